@@ -105,7 +105,7 @@ export class CellEditor {
         if (key === undefined || (value === undefined && !isNew)) {
             return undefined;
         }
-        const whyFixed = model.source.whyFixed?.(column, isNew);
+        const whyFixed = model.source.whyLocked ?? model.source.whyFixed?.(column, isNew);
         if (key === null || name === undefined) {
             model.problem = `Row ${row + 1} can't be changed here: its key isn't whole, so it can't be told from others.`;
         } else if (whyFixed !== undefined) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CellSelection, tableOf } from "./cellSelection.ts";
+import { CellSelection, movedRanges, tableOf } from "./cellSelection.ts";
 
 const at = (row: number, column: number): { row: number; column: number } => ({ row, column });
 const tableIn = (selection: CellSelection) => tableOf(selection.ranges, 1_000_000, 5);
@@ -42,4 +42,26 @@ test("what is chosen and clicked again with Ctrl is left out", () => {
     });
     expect(selection.inRow(5)).toEqual([]);
     expect(selection.active).toEqual(at(5, 2));
+});
+
+test("rows that come later belong to whole columns, and stand before those that were added", () => {
+    const selection = new CellSelection();
+    selection.choose(at(0, 1), "column", "new");
+    selection.choose(at(199, 1), "cell", "add");
+    expect(tableOf(movedRanges(selection.ranges, 200, 100), 300, 5)?.rows).toEqual([
+        { from: 0, to: 199 },
+        { from: 200, to: 300 },
+    ]);
+    selection.choose(at(198, 1), "cell", "new");
+    selection.choose(at(201, 1), "cell", "extend");
+    selection.moveRows(200, 100);
+    expect([tableIn(selection)?.rows, selection.active.row]).toEqual([
+        [
+            { from: 198, to: 200 },
+            { from: 300, to: 302 },
+        ],
+        301,
+    ]);
+    selection.keepWithin(301);
+    expect([tableIn(selection)?.rows.at(-1), selection.active.row]).toEqual([{ from: 300, to: 301 }, 300]);
 });

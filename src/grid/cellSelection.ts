@@ -49,17 +49,16 @@ function without(range: Range, hole: Range): Range[] {
     ].filter((part) => part.top <= part.bottom && part.left <= part.right && part.top < Infinity && part.left < Infinity);
 }
 
-/** The same rows after those from `from` on have moved down. */
+/** The same rows after those from `from` on have moved down by `by`. What is open below takes in the rows that have come. */
 export const movedRanges = (ranges: readonly Range[], from: number, by: number): Range[] =>
     ranges.flatMap((range) => {
         const { top, bottom } = range;
-        if (top < from && bottom >= from && bottom < Infinity) {
-            return [
-                { ...range, bottom: from - 1 },
-                { ...range, top: from + by, bottom: bottom + by },
-            ];
+        if (bottom < from || (top <= from && bottom === Infinity)) {
+            return range;
         }
-        return top >= from ? { ...range, top: top + by, bottom: bottom + by } : range;
+        const above = { ...range, top: Math.min(top, from), bottom: bottom === Infinity ? from + by - 1 : from - 1 };
+        const below = { ...range, top: Math.max(top, from) + by, bottom: bottom + by };
+        return top >= from && bottom < Infinity ? below : [above, below];
     });
 
 /** What is chosen in a grid, and the one cell that the keys start from. */

@@ -40,8 +40,13 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
 
 async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: string) => void) => Promise<string[]>): Promise<void> {
     let given: AbortSignal | undefined;
-    const copied = model.work("Copying", (signal, say) => {
+    const { edition } = model;
+    const copied = model.work("Copying", async (signal, say) => {
         given = signal;
+        if (edition !== model.edition) {
+            // What was chosen stands elsewhere now.
+            throw new Error("Nothing was copied: the rows had just been changed for others. Choose them again.");
+        }
         return parts(signal, say);
     });
     const text = copied.then((parts) => new Blob(parts, { type: "text/plain" }));

@@ -119,8 +119,21 @@ const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number,
         }),
     );
 
+/** Tells why no value can be changed just now. What was asked for before that is still done. */
+function isLocked(model: GridModel): boolean {
+    const { whyLocked } = model.source;
+    if (whyLocked !== undefined) {
+        model.problem = `Nothing can be changed now: ${whyLocked}.`;
+        model.changed(0, 0);
+    }
+    return whyLocked !== undefined;
+}
+
 /** Gives one value to all chosen cells. */
 export async function fill(model: GridModel, value: Value): Promise<void> {
+    if (isLocked(model)) {
+        return;
+    }
     const order = [...model.columns.order];
     await changeChosen(model, "Changing the chosen cells", async (signal) => {
         const ranges = await meantRanges(model, signal, mostCells + 1);
@@ -146,6 +159,9 @@ export async function paste(model: GridModel, text: string): Promise<void> {
     const given = copiedCells(text);
     if (given.length === 1 && given[0]!.length === 1) {
         await fill(model, given[0]![0]!);
+        return;
+    }
+    if (isLocked(model)) {
         return;
     }
     const order = [...model.columns.order];

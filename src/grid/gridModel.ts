@@ -7,7 +7,7 @@ import { filtersOf } from "./filterText.ts";
 import type { GridRows, GridSource } from "./gridSource.ts";
 import { heldRows, RowBlocks, type ShownCells } from "./rowBlocks.ts";
 import { RowChanges, rowName, type RowChange } from "./rowChanges.ts";
-import { Works, type Busy, type Does } from "./works.ts";
+import { Stopped, Works, type Busy, type Does } from "./works.ts";
 
 const widthUnmeasured = 120;
 /** In pixels. */
@@ -271,23 +271,14 @@ export class GridModel {
 
     /** Does something that may last, in its turn. Answers undefined when it was stopped or failed; the user is told why. */
     public async work<Result>(what: string, task: Lasting<Result>, does: Does = "looks"): Promise<Result | undefined> {
-        let given: AbortSignal | undefined;
         if (does !== "grows") {
             this.problem = undefined;
         }
         const tell = (): void => this.changed(0, 0);
         try {
-            return await this.works.run(
-                does,
-                what,
-                (signal, say) => {
-                    given = signal;
-                    return task(signal, say);
-                },
-                tell,
-            );
+            return await this.works.run(does, what, task, tell);
         } catch (error) {
-            if (!given?.aborted) {
+            if (!(error instanceof Stopped)) {
                 this.problem = (error as Error).message;
             }
             return undefined;
@@ -316,29 +307,32 @@ export class GridModel {
         const wanted: Filter[] = [...filters].flatMap(([column, typed]) => filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
         const number = (this.asked += 1);
-        // One that was stopped too late is taken all the same: the rows before it may be gone.
-        const arranged = await this.work(
+        const isTaken = await this.work(
             `${what} ${this.arrivedRows.toLocaleString("en")} rows`,
-            async (signal) =>
-                order.length === 0 && wanted.length === 0
-                    ? { rowCount: this.arrivedRows, rows: this.source }
-                    : this.source.arrange!(order, wanted, signal),
+            async (signal) => {
+                const arranged =
+                    order.length === 0 && wanted.length === 0
+                        ? { rowCount: this.arrivedRows, rows: this.source }
+                        : await this.source.arrange!(order, wanted, signal);
+                // One that was stopped too late is taken all the same: the rows before it may be gone.
+                if (number < this.taken) {
+                    return false;
+                }
+                this.taken = number;
+                this.order = order;
+                this.hasOtherRows ||= filters !== this.filters;
+                this.filters = filters;
+                this.rows = arranged.rows;
+                this.cells = this.cellsOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
+                return true;
+            },
             "arranges",
         );
         if (this.coming === coming) {
             this.coming = undefined;
+            this.changed();
         }
-        if (!arranged || number < this.taken) {
-            return false;
-        }
-        this.taken = number;
-        this.order = order;
-        this.hasOtherRows ||= filters !== this.filters;
-        this.filters = filters;
-        this.rows = arranged.rows;
-        this.cells = this.cellsOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
-        this.changed();
-        return true;
+        return isTaken === true;
     }
 
     /** Has the rows before `end` read, as far as there are any, for whoever means more than those that are here. */

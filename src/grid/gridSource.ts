@@ -44,6 +44,8 @@ export interface GridSource extends GridRows {
     key?: readonly number[];
     /** Why there is no key, for people who type all the same. */
     whyNoKey?: string;
+    /** Why no value can be changed just now. */
+    readonly whyLocked?: string | undefined;
     /** Why a column's values can't be changed, where they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;
     /** Whether a column's values are the database's own business, as the numbers of new rows are. */

@@ -47,7 +47,7 @@ export abstract class PagedModel extends GridModel {
     /** Reads the next page. */
     public async more(): Promise<void> {
         const hasStopped = this.whyStopped !== undefined && this.problem === this.whyStopped;
-        if (hasStopped || this.works.latest("grows", "arranges", "changes")) {
+        if (hasStopped || this.works.has("grows", "arranges", "changes")) {
             return;
         }
         this.whyStopped = undefined;
@@ -72,7 +72,7 @@ export abstract class PagedModel extends GridModel {
 
     public override async reach(end: number, signal: AbortSignal): Promise<void> {
         while (!this.isComplete && this.savedRowCount < end) {
-            if (this.works.latest("arranges")) {
+            if (this.works.has("arranges")) {
                 throw new Error("Other rows are being read. Try again when they are here.");
             }
             if (this.savedRowCount >= MOST_ROWS) {

@@ -14,7 +14,7 @@ const waitsFor: Record<Does, readonly Does[]> = {
     changes: ["changes", "arranges"],
     arranges: ["changes"],
 };
-/** What nobody needs any more once a work begins. All else goes on beside it. */
+/** What nobody needs any more once a work is asked for. All else goes on beside it. */
 const replaces: Record<Does, readonly Does[]> = {
     looks: [],
     grows: ["grows"],
@@ -25,30 +25,40 @@ const replaces: Record<Does, readonly Does[]> = {
 /** Why a work was ended that the user hasn't stopped. */
 export const REPLACED = "replaced";
 
-interface Running extends Busy {
+/** The work was ended, by the user or for another one. */
+export class Stopped extends Error {}
+
+interface Work extends Busy {
     does: Does;
+    hasBegun: boolean;
     replace: () => void;
-    ended: Promise<unknown>;
 }
 
-/** All works on one grid's rows, in the order in which they began. */
+/** All works on one grid's rows. */
 export class Works {
-    private readonly running = new Set<Running>();
+    /** Those that run and those that wait, in the order in which they were asked for. */
+    private readonly line = new Set<Work>();
+    private waiting: (() => void)[] = [];
 
-    /** The latest one of these kinds. */
+    /** The latest one of these kinds that has begun. */
     public latest(...kinds: Does[]): Busy | undefined {
-        return [...this.running].findLast(({ does }) => kinds.includes(does));
+        return [...this.line].findLast(({ does, hasBegun }) => hasBegun && kinds.includes(does));
     }
 
-    /** Settles when none of these kinds runs any more. */
+    /** Whether there are any of these kinds, if only in the line. */
+    public has(...kinds: Does[]): boolean {
+        return [...this.line].some(({ does }) => kinds.includes(does));
+    }
+
+    /** Settles when there are none of these kinds any more. */
     public async ended(...kinds: Does[]): Promise<void> {
-        for (let ahead = this.of(kinds); ahead.length > 0; ahead = this.of(kinds)) {
-            await Promise.all(ahead.map(({ ended }) => ended));
+        while (this.has(...kinds)) {
+            await this.change();
         }
     }
 
     public stopAll(): void {
-        this.running.forEach(({ stop }) => stop());
+        this.line.forEach(({ stop }) => stop());
     }
 
     /** Does something in its turn. `told` hears when it begins, says something new and ends. */
@@ -58,24 +68,15 @@ export class Works {
         task: (signal: AbortSignal, say: (what: string) => void) => Promise<Result>,
         told: () => void,
     ): Promise<Result> {
-        // Another one may have begun while this one waited.
-        while (this.latest(...waitsFor[does])) {
-            await this.ended(...waitsFor[does]);
-        }
-        this.of(replaces[does]).forEach((other) => other.replace());
         const controller = new AbortController();
-        let settle: () => void;
-        const ended = new Promise<void>((resolve) => {
-            settle = resolve;
-        });
         const leave = (): void => {
-            this.running.delete(work);
-            settle();
+            this.line.delete(work);
+            this.waiting.splice(0).forEach((wake) => wake());
         };
-        const work: Running = {
+        const work: Work = {
             what,
             does,
-            ended,
+            hasBegun: false,
             stop: () => controller.abort(),
             // Nobody waits for what is no longer needed.
             replace() {
@@ -83,20 +84,43 @@ export class Works {
                 leave();
             },
         };
-        this.running.add(work);
-        told();
+        // One that only looks and hasn't begun can look at the other rows as well.
+        const isNeeded = (other: Work): boolean => !replaces[does].includes(other.does) || (other.does === "looks" && !other.hasBegun);
+        [...this.line].filter((other) => !isNeeded(other)).forEach((other) => other.replace());
+        this.line.add(work);
         try {
+            while (this.mustWait(work)) {
+                await this.change();
+                if (controller.signal.aborted) {
+                    throw new Stopped();
+                }
+            }
+            work.hasBegun = true;
+            told();
             return await task(controller.signal, (now) => {
                 work.what = now;
                 told();
             });
+        } catch (error) {
+            throw controller.signal.aborted ? new Stopped() : error;
         } finally {
             leave();
             told();
         }
     }
 
-    private of(kinds: readonly Does[]): Running[] {
-        return [...this.running].filter(({ does }) => kinds.includes(does));
+    /** Other rows are wanted soon, so they wait for nothing that waits itself. */
+    private mustWait(work: Work): boolean {
+        const line = [...this.line];
+        const place = line.indexOf(work);
+        return line.some(
+            (other, at) => waitsFor[work.does].includes(other.does) && (other.hasBegun || (at < place && work.does !== "arranges")),
+        );
+    }
+
+    private change(): Promise<void> {
+        return new Promise((resolve) => {
+            this.waiting.push(resolve);
+        });
     }
 }

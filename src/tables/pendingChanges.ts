@@ -78,6 +78,9 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
         async (signal, say) => {
             const changes = model.changes.rows;
             const edits = editsOf(model);
+            if (edits.length === 0) {
+                return { isDone: true, isUnseen: false };
+            }
             const all = counted(edits.length);
             say(`Saving ${all}`);
             const saving = tableRequests
@@ -99,7 +102,7 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
 export function saveChanges(tab: string, model: TableModel): Promise<boolean> {
     model.finishEditing();
     const running = saving.get(model);
-    if (running || model.changes.rows.size === 0) {
+    if (running || (model.changes.rows.size === 0 && !model.works.has("changes"))) {
         return running ?? Promise.resolve(true);
     }
     const run = saveOnce(tab, model).finally(() => {

@@ -15,6 +15,7 @@ import { createTableExplorer } from "../../backend/table-explorer/tableExplorer.
 import { openBackend } from "../../tools/backendTest.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import { backend } from "../backend/index.ts";
+import { tableOf } from "../grid/cellSelection.ts";
 import { copySelection } from "../grid/copying.ts";
 import { deleteRows, fill, paste } from "../grid/editing.ts";
 import { findNext } from "../grid/finding.ts";
@@ -213,4 +214,76 @@ test("a row that an edit moves stands once, and the numbers of rows are counted 
         await model.more();
     }
     expect(model.savedRowCount).toBe(1000);
+});
+
+/** The same numbers for the same seed. */
+function numbersFrom(seed: number): (below: number) => number {
+    let state = seed;
+    return (below) => {
+        state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x6d2b79f5) | 0;
+        return ((state ^ (state >>> 13)) >>> 0) % below;
+    };
+}
+
+test.each([1, 2, 3, 4, 5, 6])("exactly what is chosen changes, whatever the order, the filter and the pages (%i)", async (seed) => {
+    const random = numbersFrom(seed);
+    const model = await open("many");
+    model.columns.hide(0);
+    model.columns.hide(3);
+    const shown = ["name", "note"] as const;
+    let expected = new Map(sql("select id, name, note from many").map((row) => [Number(row["id"]), row]));
+    let query = "order by id";
+    const done: string[] = [];
+    const before: (typeof expected)[] = [];
+    for (let step = 0; step < 30; step++) {
+        const ids = sql(`select id from many ${query}`).map(({ id }) => Number(id));
+        const { meant } = model.selection;
+        const next = structuredClone(expected);
+        let isStep = false;
+        const does = random(8);
+        if (does < 3) {
+            const place = { row: random(3) === 0 ? Infinity : random(model.rowCount), column: random(2) };
+            const how = [(["cell", "row", "column", "all"] as const)[random(4)]!, (["new", "add", "extend"] as const)[random(3)]!] as const;
+            model.choose(place, ...how);
+            done.push(`choose ${place.row} ${place.column} ${how.join(" ")}`);
+        } else if (does < 5) {
+            for (const range of meant) {
+                const { rows, columns } = tableOf([range], ids.length, shown.length)!;
+                for (const id of rows.flatMap(({ from, to }) => ids.slice(from, to))) {
+                    columns.forEach((column) => Object.assign(next.get(id)!, { [shown[column]!]: `v${step}` }));
+                }
+            }
+            done.push(`fill ${JSON.stringify(meant)}`);
+            isStep = true;
+            await fill(model, `v${step}`);
+        } else if (does === 5) {
+            const row = Math.min(...meant.map(({ top }) => top));
+            const pasted = ids.slice(row, row + 2 + random(300));
+            model.choose({ row, column: 0 }, "cell", "new");
+            done.push(`paste ${pasted.length} on ${row}`);
+            isStep = pasted.length > 1;
+            if (isStep) {
+                pasted.forEach((id, at) => Object.assign(next.get(id)!, { name: `p${at}`, note: `q${step}` }));
+                await paste(model, pasted.map((_, at) => `p${at}\tq${step}`).join("\n"));
+            }
+        } else if (does === 6) {
+            const below = 100 + random(900);
+            const descending = random(2) === 1;
+            done.push(`n < ${below} ${descending}`);
+            await Promise.all([model.sortBy(3, descending, false), model.filterBy(3, `< ${below}`)]);
+            query = `where n < ${below} order by n${descending ? " desc" : ""}`;
+        } else if (before.length > 0) {
+            done.push("undo");
+            model.changes.undo();
+            model.changed();
+            expected = before.pop()!;
+        }
+        expect(model.problem, done.join("\n")).toBeUndefined();
+        if (isStep) {
+            before.push(expected);
+            expected = next;
+        }
+    }
+    expect(await saveChanges("tab", model)).toBe(true);
+    expect(sql("select id, name, note from many"), done.join("\n")).toEqual([...expected.values()]);
 });

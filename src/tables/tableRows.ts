@@ -88,10 +88,11 @@ export class TableRows implements PagedSource {
         return this.loaded.length;
     }
 
+    public get whyLocked(): string | undefined {
+        return this.isSaving ? "the changes are being saved" : undefined;
+    }
+
     public whyFixed(column: number, isNewRow: boolean): string | undefined {
-        if (this.isSaving) {
-            return "the changes are being saved";
-        }
         const { fixed } = this.columns[column]!;
         return fixed && (fixed === "computed" || !isNewRow) ? fixedColumns[fixed] : undefined;
     }

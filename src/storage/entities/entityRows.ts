@@ -71,10 +71,11 @@ export class EntityRows implements PagedSource {
         throw new Error("The service arranges the entities of a table.");
     };
 
+    public get whyLocked(): string | undefined {
+        return this.isSaving ? "the changes are being saved" : undefined;
+    }
+
     public whyFixed(column: number, isNewRow: boolean): string | undefined {
-        if (this.isSaving) {
-            return "the changes are being saved";
-        }
         if (column === TIMESTAMP) {
             return "the service writes it";
         }

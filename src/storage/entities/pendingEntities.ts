@@ -77,6 +77,9 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
                     `${entitiesCounted(planned.length - writes.length)} can't be written as typed. Nothing was saved: see below.`,
                 );
             }
+            if (writes.length === 0) {
+                return true;
+            }
             say(`Saving ${entitiesCounted(writes.length)}`);
             const request = entityRequests
                 .write(model.account, model.table, writes)
@@ -94,7 +97,7 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
 export function saveEntities(model: EntityModel): Promise<boolean> {
     model.finishEditing();
     const running = saving.get(model);
-    if (running || model.changes.rows.size === 0) {
+    if (running || (model.changes.rows.size === 0 && !model.works.has("changes"))) {
         return running ?? Promise.resolve(true);
     }
     const run = saveOnce(model).finally(() => {
