@@ -69,25 +69,33 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
     const found: Part[] = [];
     const open: Section[] = [];
     let isHead = false;
+    /** Whether a declaration may begin at the next word. */
+    let isStart = false;
     let cases = 0;
     while (!walk.isOver) {
         const key = walk.key();
+        const declares = isStart && open.at(-1) === "declarations" && !otherDeclaration.test(key);
+        isStart = /^(?:DECLARE|;)$/.test(key);
         if (key === "BEGIN" || key === "DECLARE") {
             if (key === "BEGIN" && open.at(-1) === "declarations") {
                 open.pop();
             }
             open.push(key === "BEGIN" ? "statements" : "declarations");
             walk.at += 1;
-        } else if (open.at(-1) === "declarations" && /^(?:AS|DECLARE|IS|;)$/.test(walk.key(-1)) && !otherDeclaration.test(key)) {
+        } else if (declares) {
             found.push(walk.take("declaration", /^(?:;|BEGIN)$/));
         } else if (open.at(-1) !== "statements") {
             if (key === "END" && cases === 0) {
                 open.pop();
-            } else if (isHead && /^(?:AS|IS)$/.test(key)) {
+            }
+            // `RETURN SELF AS RESULT` of a constructor
+            const endsHead: boolean = isHead && /^(?:AS|IS)$/.test(key) && walk.key(-1) !== "SELF";
+            if (endsHead) {
                 open.push("declarations");
+                isStart = true;
             }
             cases += key === "CASE" ? 1 : key === "END" && cases > 0 ? -1 : 0;
-            isHead = /^(?:FUNCTION|PROCEDURE)$/.test(key) || (isHead && !/^(?:AS|IS|;)$/.test(key));
+            isHead = /^(?:FUNCTION|PROCEDURE)$/.test(key) || (isHead && !endsHead && key !== ";");
             walk.at += 1;
         } else if (/^(?:IF|ELSIF|WHEN)$/.test(key)) {
             open.push(...(key === "IF" ? (["statements"] as const) : []));

@@ -153,7 +153,8 @@ export class PartJudge {
 
     /** What has to stand in front of a stretch and behind it. */
     private around(batch: Batch, { start, kind }: Part): readonly [string, string] {
-        return start <= batch.start && this.language.isFirstAlone ? ["", ""] : this.language.forms[kind]!.around;
+        const [before, behind] = this.language.forms[kind]!.around;
+        return [start <= batch.start && this.language.isFirstAlone ? "" : before, behind];
     }
 
     private partOf(batch: Batch, stretch: Part): PartFacts {

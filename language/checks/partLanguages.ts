@@ -46,7 +46,8 @@ export const partLanguages = {
         engine: "mssql",
         partsIn: batchStatements,
         forms: {
-            statement: { around: [";", ""], standIn: "BREAK" },
+            // MERGE needs one at its end.
+            statement: { around: [";", ";"], standIn: "BREAK" },
             condition: { around: [";IF ", " BREAK"], standIn: "1 = 1" },
         },
         isFirstAlone: true,

@@ -455,6 +455,7 @@ export const quietForms: Record<DialectId, string> = {
         * » ACCESSIBLE BY *
         * FAST ON » STATEMENT *
         ALTER * » DEFERRED INVALIDATION
+        * » SQL_MACRO *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *
