@@ -2,6 +2,8 @@ import type { EngineId } from "../../language/engines.ts";
 import { firstWord } from "../query-engine-adapters/firstWord.ts";
 import type { EngineSession, Message, Sink, Statement } from "../sessions/engineSession.ts";
 import { askRows, givePlan, onlyValue, type Row } from "./askPlan.ts";
+import { canBeTakenBack, changeIn } from "./changes.ts";
+import { lastingTableIn } from "./lastingTables.ts";
 import { estimateOraclePlan, runWithOraclePlan } from "./oraclePlan.ts";
 import { NotTakenBack, runSurely, takingBack } from "./takeBack.ts";
 
@@ -67,7 +69,7 @@ const runInMysql: Explain = (session, statement, sink) => {
     if (session.server.startsWith("MariaDB")) {
         return mysqlPlan("analyze format=json ")(session, statement, sink);
     }
-    if (readingWords.has(firstWord(statement.text))) {
+    if (readingWords.has(firstWord(statement.text)) && changeIn(statement.text, "mysql") === undefined) {
         return mysqlPlan("explain analyze ")(session, statement, sink);
     }
     sink.message({ severity: "info", text: "MySQL gives real plans of queries only, so this statement ran without one." });
@@ -114,15 +116,27 @@ export function estimatePlan(engine: EngineId, session: EngineSession, statement
     return isWritten ? takingBack(engine, session, estimate) : estimate();
 }
 
+/** Why what a statement changes could not be taken back. */
+async function whyLasting(engine: EngineId, session: EngineSession, { text }: Statement, sink: Sink): Promise<string | undefined> {
+    if (!canBeTakenBack(text, engine)) {
+        return "What this statement does can't be taken back, so it was not run.";
+    }
+    const table = engine === "mysql" ? await lastingTableIn(session, text, sink) : undefined;
+    return table && `The table ${table} has no transactions, so changes there can't be taken back. The statement was not run.`;
+}
+
 /** Runs a statement and gives its plan where the engine has one. */
 export async function runWithPlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
     const { run, explained } = explainers[engine] as Explainer;
-    if (!run || (explained && !explained.has(firstWord(statement.text)))) {
-        return session.run({ ...statement, withPlan: false }, sink);
-    }
-    const work = (): Promise<boolean> => run(session, statement, sink);
+    const hasPlan = run && (!explained || explained.has(firstWord(statement.text)));
+    const work = (): Promise<boolean> => (hasPlan ? run(session, statement, sink) : session.run({ ...statement, withPlan: false }, sink));
     if (!statement.takenBack) {
         return work();
+    }
+    const why = await whyLasting(engine, session, statement, sink);
+    if (why !== undefined) {
+        sink.message({ severity: "error", text: why });
+        return false;
     }
     try {
         const worked = await takingBack(engine, session, work);

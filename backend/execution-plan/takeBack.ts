@@ -35,10 +35,13 @@ const mostTries = 3;
 
 const silent: Sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
 
+/** MySQL's warning that a rollback has left changes in tables without transactions. */
+const leftSomething = "1196";
+
 /** Sends what must not be left out, whatever has happened before. Answers whether the server did it. */
-export async function runSurely(session: EngineSession, text: string): Promise<boolean> {
+export async function runSurely(session: EngineSession, text: string, sink = silent): Promise<boolean> {
     for (let tries = 0; tries < mostTries; tries++) {
-        if (await session.run({ text }, silent)) {
+        if (await session.run({ text }, sink)) {
             return true;
         }
     }
@@ -50,8 +53,11 @@ export class NotTakenBack extends Error {
     override readonly name = "NotTakenBack";
 }
 
-/** Does something in a session and takes back all that it changed; an open transaction stays open, with what was in it. */
-export async function takingBack<Done>(engine: EngineId, session: EngineSession, work: () => Promise<Done>): Promise<Done> {
+/**
+ * Runs something in a session and takes back all that it changed; an open transaction stays open, with what was in it. Answers
+ * whether it worked.
+ */
+export async function takingBack(engine: EngineId, session: EngineSession, work: () => Promise<boolean>): Promise<boolean> {
     const { begin, rollBack, mark, goBack } = words[engine] as Words;
     const isInside = session.transaction() !== "none";
     const start = isInside ? mark : begin;
@@ -63,20 +69,29 @@ export async function takingBack<Done>(engine: EngineId, session: EngineSession,
         );
     }
     let isBack = true;
-    let done: Done;
+    let worked = false;
+    const sink: Sink = {
+        ...silent,
+        message({ code }) {
+            isBack &&= code !== leftSomething;
+        },
+    };
+    let hasEnded = false;
     try {
-        done = await work();
+        worked = await work();
     } finally {
-        if (!isInside) {
-            isBack = await runSurely(session, rollBack);
-        } else if (session.transaction() !== "none") {
-            for (const text of goBack) {
-                isBack = (await runSurely(session, text)) && isBack;
+        hasEnded = start !== undefined && session.transaction() === "none";
+        if (!hasEnded || !isInside) {
+            for (const text of isInside ? goBack : [rollBack]) {
+                isBack = (await runSurely(session, text, sink)) && isBack;
             }
         }
     }
-    if (!isBack) {
-        throw new NotTakenBack("What it changed could not be taken back. Roll the transaction back, or end the session.");
+    if (worked && hasEnded) {
+        throw new NotTakenBack("The statement ended its transaction by itself, so what it changed may have stayed.");
     }
-    return done;
+    if (!isBack) {
+        throw new NotTakenBack("Not everything that it changed could be taken back. Look at the data before you go on.");
+    }
+    return worked;
 }

@@ -156,6 +156,51 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         await session.close();
     });
 
+    test.runIf(isThere && engine !== "sqlite")("what is run to be taken back never stays, whatever the statement is", async () => {
+        const session = await openShop();
+        const statements =
+            engine === "pgsql"
+                ? [
+                      "truncate orders",
+                      "explain (analyze) delete from orders",
+                      "copy (delete from orders returning *) to stdout",
+                      "with gone as (delete from orders returning 1) select count(*) from gone",
+                  ]
+                : [
+                      "truncate orders",
+                      "analyze format=json delete from orders",
+                      "delete from orders /*! limit 10 */",
+                      "delete from taken_back.slips",
+                      // Its trigger writes to a table without transactions.
+                      "insert into taken_back.bills values (1)",
+                  ];
+        const counts = ["select count(*) from orders"];
+        if (engine === "mysql") {
+            for (const text of [
+                "create or replace database taken_back",
+                "create table taken_back.slips engine=myisam as select 1 as n",
+                "create table taken_back.bills (n int)",
+                "create trigger taken_back.log after insert on taken_back.bills for each row insert into taken_back.slips values (new.n)",
+            ]) {
+                expect(await recordRun(session, text), text).toMatchObject({ worked: true });
+            }
+            counts.push("select count(*) from taken_back.slips", "select count(*) from taken_back.bills");
+        }
+        const rows = async (): Promise<unknown[]> => {
+            const told = [];
+            for (const text of counts) {
+                told.push((await recordRun(session, text)).told);
+            }
+            return told;
+        };
+        const before = await rows();
+        for (const text of [...statements, "delete from orders"]) {
+            await plansOf(runWithPlan, session, text, true);
+            expect(await rows(), text).toEqual(before);
+        }
+        await session.close();
+    });
+
     test.runIf(isThere && engine === "pgsql")(
         "what triggers take has its place, whether they run before a change or after it",
         async () => {

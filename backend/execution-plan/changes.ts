@@ -1,0 +1,48 @@
+import type { EngineId } from "../../language/engines.ts";
+import { statementStarts, wordsIn, type Word } from "../../language/reader/index.ts";
+
+const changes = new Set(["INSERT", "UPDATE", "DELETE", "MERGE", "REPLACE", "TRUNCATE"]);
+
+/** Statements that name changes without making them: `GRANT DELETE`, `CREATE OR REPLACE VIEW`. */
+const definitions = new Set(["CREATE", "ALTER", "GRANT", "REVOKE", "DENY"]);
+
+/** The change that a statement begins with, or has in a query of its own. `FOR UPDATE` and a function named REPLACE are none. */
+export function changeIn(text: string, engine: EngineId): string | undefined {
+    const words = wordsIn(text, engine);
+    // A batch of SQL Server may have a change behind a definition.
+    if (engine !== "mssql" && definitions.has(words[0]?.key ?? "")) {
+        return undefined;
+    }
+    return words.find(
+        ({ kind, key }, at) =>
+            kind === "word" && changes.has(key) && !/^(?:FOR|ON|OR)$/.test(words[at - 1]?.key ?? "") && words[at + 1]?.key !== "(",
+    )?.key;
+}
+
+const undoable = /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE|REPLACE|WITH)$/;
+/** What may stand beside them in a batch without ending the transaction around it. */
+const harmless = /^(?:INSERT|UPDATE|DELETE|MERGE|WITH|SELECT|DECLARE|SET|PRINT)$/;
+
+function isOneStatement(words: readonly Word[]): boolean {
+    const end = words.findIndex(({ key, depth }) => key === ";" && depth === 0);
+    return end < 0 || words.slice(end).every(({ key }) => key === ";");
+}
+
+/**
+ * Whether a rollback undoes all that a statement does. Others may commit by themselves: definitions, blocks of code, calls of
+ * procedures, and TRUNCATE in some engines.
+ */
+export function canBeTakenBack(text: string, engine: EngineId): boolean {
+    const words = wordsIn(text, engine);
+    if (engine === "mssql") {
+        return (
+            words.every(({ key }) => !/^(?:EXEC|EXECUTE)$/.test(key))
+            && statementStarts(text, { start: 0, end: text.length }).every((start) =>
+                harmless.test(words.find((word) => word.start === start)?.key ?? ""),
+            )
+        );
+    }
+    // MySQL runs what stands in such a comment.
+    const hidesCode = engine === "mysql" && /\/\*M?!/.test(text);
+    return !hidesCode && undoable.test(words[0]?.key ?? "") && isOneStatement(words);
+}

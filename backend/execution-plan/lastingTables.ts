@@ -1,0 +1,46 @@
+import { wordsIn } from "../../language/reader/index.ts";
+import type { EngineSession, Sink } from "../sessions/engineSession.ts";
+import { askRows } from "./askPlan.ts";
+
+const foreign = "('information_schema', 'performance_schema', 'mysql', 'sys')";
+const withoutTransactions = `
+    select table_name as name from information_schema.tables
+    where table_type = 'BASE TABLE' and table_schema not in ${foreign}
+        and engine in (select engine from information_schema.engines where transactions = 'NO')`;
+
+/** What a statement sets off without naming it: triggers, views and functions, with the names that lead to them. */
+const code = `
+    select event_object_table as name, action_statement as text from information_schema.triggers where trigger_schema not in ${foreign}
+    union all select table_name, view_definition from information_schema.views where table_schema not in ${foreign}
+    union all select routine_name, routine_definition from information_schema.routines where routine_schema not in ${foreign}`;
+
+const namesIn = (text: string): string[] => wordsIn(text, "mysql").map(({ content }) => content);
+
+/**
+ * A table whose changes no rollback undoes (MyISAM, Aria, MEMORY) and which a statement of MySQL may change, by itself or through
+ * a trigger, view or function. Names alone decide, so a table of the same name elsewhere counts, too.
+ */
+export async function lastingTableIn(session: EngineSession, text: string, sink: Sink): Promise<string | undefined> {
+    const lasting = await askRows(session, { text: withoutTransactions }, sink);
+    if (!lasting) {
+        throw new Error("The server didn't say which tables have no transactions, so the statement was not run.");
+    }
+    const names = new Map(lasting.map(({ name }) => [String(name).toUpperCase(), String(name)]));
+    if (names.size === 0) {
+        return undefined;
+    }
+    const rows = (await askRows(session, { text: code }, sink)) ?? [];
+    const reached = new Set(namesIn(text));
+    // A set may grow while it is gone through.
+    for (const name of reached) {
+        if (names.has(name)) {
+            return names.get(name);
+        }
+        for (const row of rows) {
+            if (String(row.name).toUpperCase() === name) {
+                namesIn(String(row.text ?? "")).forEach((other) => reached.add(other));
+            }
+        }
+    }
+    return undefined;
+}
