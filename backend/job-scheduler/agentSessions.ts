@@ -1,6 +1,7 @@
+import { createTurns } from "../../desktop/turns.ts";
 import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
-import { createKeptSessions } from "../sessions/keptSessions.ts";
+import { createKeptSessions, type KeptSessions } from "../sessions/keptSessions.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { askIn, type AskAgent } from "./mssql/agentRows.ts";
 
@@ -19,10 +20,10 @@ export interface AgentSurroundings {
 
 type Task<Answer> = (ask: AskAgent, session: BackendSession, signal: AbortSignal) => Promise<Answer>;
 
-/** The sessions in which the Agents of servers are asked and changed, one for each connection. */
+/** The sessions in which the Agents of servers are asked and changed. */
 export interface AgentSessions {
     ask<Answer>(connection: string, task: Task<Answer>): Promise<Answer>;
-    /** Refuses where the connection only reads. */
+    /** One change after the other, in a session where nothing else happens: a transaction holds only its own calls. Refuses where the connection only reads. */
     change<Answer>(connection: string, task: Task<Answer>): Promise<Answer>;
     /** The next question gets a new session. */
     renew(connection: string): Promise<void>;
@@ -30,14 +31,15 @@ export interface AgentSessions {
 
 export function createAgentSessions({ open, targetOf }: AgentSurroundings): AgentSessions {
     const sessions = createKeptSessions(idleTime);
+    const changes = createKeptSessions(idleTime);
+    const turns = createTurns();
 
-    async function ask<Answer>(connection: string, task: Task<Answer>): Promise<Answer> {
-        const saved = (await targetOf(connection)).connection;
+    function within<Answer>(kept: KeptSessions, saved: SavedConnection, connection: string, task: Task<Answer>): Promise<Answer> {
         const { engine, name } = saved;
         if (engine !== "mssql") {
             throw new Error(`${name} is no SQL Server, so it has no Agent.`);
         }
-        return sessions.within(
+        return kept.within(
             keyOf(saved),
             () => open(connection),
             async (session) => {
@@ -52,14 +54,19 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
     }
 
     return {
-        ask,
+        ask: async (connection, task) => within(sessions, (await targetOf(connection)).connection, connection, task),
         async change(connection, task) {
-            const { name, readOnly } = (await targetOf(connection)).connection;
-            if (readOnly) {
-                throw new Error(`${name} only reads. Changing jobs needs a connection that may change something.`);
+            const saved = (await targetOf(connection)).connection;
+            if (saved.readOnly) {
+                throw new Error(`${saved.name} only reads. Changing jobs needs a connection that may change something.`);
             }
-            return ask(connection, task);
+            return turns.take(keyOf(saved), async () => within(changes, saved, connection, task));
         },
-        renew: async (connection) => sessions.close(keyOf((await targetOf(connection)).connection)),
+        async renew(connection) {
+            const key = keyOf((await targetOf(connection)).connection);
+            await sessions.close(key);
+            // A change that is under way keeps its session.
+            await turns.take(key, () => changes.close(key));
+        },
     };
 }

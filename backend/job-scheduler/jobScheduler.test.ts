@@ -119,8 +119,9 @@ test("a login that may not read the tables is served by the procedures, and one 
 test("a save runs whole or not at all, with its values beside the statements, and never over somebody else's changes", async () => {
     const sent: [string, string[]][] = [];
     const evil = "x'; DROP TABLE y; --";
+    let lockedVersion = 4;
     const agents = await agentsOf({
-        tables: exampleAgent,
+        tables: { ...exampleAgent, version: [{ version_number: 4 }], lockedVersion: () => [{ version_number: lockedVersion }] },
         called(call, values) {
             sent.push([call, values]);
             return values.includes("refuse me") ? 14262 : undefined;
@@ -151,4 +152,21 @@ test("a save runs whole or not at all, with its values beside the statements, an
     sent.length = 0;
     expect(await save({ ...job, description: "as it was before" }, "Close")).toMatchObject({ is: "changed", job: { description: "" } });
     expect(sent).toEqual([]);
+    // Somebody adds a step just before the calls, which name steps by their numbers.
+    lockedVersion = 5;
+    expect(await save(job, "Close")).toMatchObject({ is: "changed" });
+    expect(sent).toEqual([["ROLLBACK", []]]);
+    lockedVersion = 4;
+
+    // Two at once: neither gets into the other's transaction.
+    sent.length = 0;
+    await Promise.allSettled([save(job, "refuse me"), save(job, "Close")]);
+    expect(sent.map(([name]) => name.split(" ")[0])).toEqual([
+        "sp_update_jobstep",
+        "sp_update_job",
+        "ROLLBACK",
+        "sp_update_jobstep",
+        "sp_update_job",
+        "COMMIT",
+    ]);
 });

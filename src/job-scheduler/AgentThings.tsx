@@ -77,7 +77,9 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
         setSaving(false);
         await readThings(id, part);
     };
-    const why = now && kind.whyUnfinished(now);
+    // What was so before is no reason to refuse another change.
+    const unfinished = now && kind.whyUnfinished(now);
+    const why = before && kind.whyUnfinished(before) === unfinished ? undefined : unfinished;
     const save = (): void => {
         const wrong = document.querySelector<HTMLInputElement>(`[data-things="${tab}"] input:invalid`);
         if (wrong) {

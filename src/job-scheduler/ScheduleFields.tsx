@@ -38,7 +38,7 @@ function Dates({ schedule, change }: Omit<Props, "remove">): ReactNode {
             return (
                 <>
                     <span>that is, every</span>
-                    <NumberField label="Days" value={interval} form={countForm(1)} width={2} onValue={(interval) => change({ interval })} />
+                    <NumberField label="Days" value={interval} form={countForm(2)} width={2} onValue={(interval) => change({ interval })} />
                     <span>days</span>
                 </>
             );
@@ -52,7 +52,7 @@ function Dates({ schedule, change }: Omit<Props, "remove">): ReactNode {
                             <NumberField
                                 label="Weeks"
                                 value={recurrence}
-                                form={countForm(1)}
+                                form={countForm(2)}
                                 width={2}
                                 onValue={(recurrence) => change({ recurrence })}
                             />
@@ -86,7 +86,7 @@ function Dates({ schedule, change }: Omit<Props, "remove">): ReactNode {
                             <NumberField
                                 label="Months"
                                 value={recurrence}
-                                form={countForm(1)}
+                                form={countForm(2)}
                                 width={2}
                                 onValue={(recurrence) => change({ recurrence })}
                             />

@@ -54,6 +54,8 @@ export const pace = 10_000;
 /** How often somebody looks whether a reading is due (ms). */
 const beat = 500;
 
+const mostKept = 20;
+
 /** What was asked for while it was being read: by then the answer may be an old one. */
 const askedMeanwhile = new Set<string>();
 
@@ -63,13 +65,17 @@ async function read<Part extends keyof Told>(
     ask: () => Promise<Told[Part] extends ReadonlyMap<string, Reading<infer Answer>> ? Answer : never>,
 ): Promise<void> {
     const put = (reading: Reading<unknown>): void =>
-        useTold.setState((told) => ({ [part]: new Map<string, unknown>(told[part]).set(key, reading) }));
-    const { answer, failure, outage, isReading } = useTold.getState()[part].get(key) ?? unread;
+        useTold.setState((told) => {
+            const kept = [...(told[part] as ReadonlyMap<string, Reading<unknown>>)].filter(([other]) => other !== key);
+            // Histories are long, so only those of the jobs that were chosen last are kept.
+            return { [part]: new Map([...kept.slice(-mostKept), [key, reading]]) };
+        });
+    const { answer, failure, outage, isReading, at } = useTold.getState()[part].get(key) ?? unread;
     if (isReading) {
         askedMeanwhile.add(`${part} ${key}`);
         return;
     }
-    put({ answer, failure, outage, isReading: true, at: 0 });
+    put({ answer, failure, outage, isReading: true, at });
     try {
         put({ answer: await ask(), isReading: false, at: Date.now() });
     } catch (error) {
@@ -111,16 +117,22 @@ export function useJobsRead(connection: string | undefined): void {
 
 const keyOf = (connection: string, job: string): string => JSON.stringify([connection, job]);
 
-/** The history of a job, read anew whenever the list says that something has happened. */
+/** What had happened to a job when its history was read last. */
+const readFor = new Map<string, string>();
+
+/** The history of a job, read again whenever the list says that something has happened. */
 export function useHistory(connection: string, job: ListedJob | undefined): Reading<JobHistory> {
     const id = job?.id ?? "";
     const happened = `${job?.lastRun} ${job?.outcome} ${job?.running?.since} ${job?.running?.lastStep} ${job?.running?.step}`;
+    const key = keyOf(connection, id);
     useEffect(() => {
-        if (id !== "") {
-            void read("histories", keyOf(connection, id), () => agentRequests.history(connection, id));
+        // The page and its panel often show the same job.
+        if (id !== "" && !(readFor.get(key) === happened && useTold.getState().histories.get(key)?.isReading)) {
+            readFor.set(key, happened);
+            void read("histories", key, () => agentRequests.history(connection, id));
         }
-    }, [connection, id, happened]);
-    return useTold(({ histories }) => histories.get(keyOf(connection, id)) ?? unread);
+    }, [connection, id, key, happened]);
+    return useTold(({ histories }) => histories.get(key) ?? unread);
 }
 
 export const readThings = (connection: string, part: ThingPart): Promise<void> =>

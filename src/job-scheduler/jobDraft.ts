@@ -7,8 +7,8 @@ import { scheduleWords } from "./scheduleWords.ts";
 
 const newKey = (): string => `new ${crypto.randomUUID()}`;
 
-const newStep = (database: string): JobStep => ({
-    key: newKey(),
+export const newStep = (database: string, key = newKey()): JobStep => ({
+    key,
     name: "",
     subsystem: "TSQL",
     command: "",
@@ -74,18 +74,22 @@ export const setStep = (job: JobDefinition, key: string, changes: Partial<JobSte
     steps: job.steps.map((step) => (step.key === key ? { ...step, ...changes } : step)),
 });
 
-/** Adds a step behind another one, or at the end. What was last goes on to it instead of ending the job. */
-export function addStep(job: JobDefinition, behind: string | undefined, database: string): { job: JobDefinition; key: string } {
-    const at = job.steps.findIndex(({ key }) => key === behind);
-    const place = at < 0 ? job.steps.length : at + 1;
-    const step = newStep(database);
+/** Puts a step at a place. What was last goes on to it instead of ending the job. */
+export function insertStep(job: JobDefinition, place: number, step: JobStep): JobDefinition {
     const before = job.steps[place - 1];
     const isLast = place === job.steps.length;
     const steps = job.steps.map((other) =>
         isLast && other === before && other.onSuccess === THEN.succeed ? { ...other, onSuccess: THEN.next } : other,
     );
     const added = isLast ? step : { ...step, onSuccess: THEN.next };
-    return { job: { ...job, steps: steps.toSpliced(place, 0, added), ...(steps.length === 0 && { startStep: step.key }) }, key: step.key };
+    return { ...job, steps: steps.toSpliced(place, 0, added), ...(steps.length === 0 && { startStep: step.key }) };
+}
+
+/** Adds a step behind another one, or at the end. */
+export function addStep(job: JobDefinition, behind: string | undefined, database: string): { job: JobDefinition; key: string } {
+    const at = job.steps.findIndex(({ key }) => key === behind);
+    const step = newStep(database);
+    return { job: insertStep(job, at < 0 ? job.steps.length : at + 1, step), key: step.key };
 }
 
 /** Takes a step out. Those that led to it go on to the next one, and what is last then ends the job. */
@@ -161,34 +165,4 @@ export function whyUnfinished(job: JobDefinition): string | undefined {
         || job.steps.map((step) => tooLong(stepFields, step)).find(Boolean)
         || undefined
     );
-}
-
-const same = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
-
-function mergeParts<Part extends { key: string; name: string }>(before: Part[], mine: Part[], theirs: Part[]): Part[] {
-    if (same(before, mine) || same(before, theirs)) {
-        return same(before, mine) ? theirs : mine;
-    }
-    // Numbers of steps say nothing any more when others have come or gone.
-    const isInOrder = same(
-        before.map(({ key, name }) => [key, name]),
-        theirs.map(({ key, name }) => [key, name]),
-    );
-    return isInOrder
-        ? mine.map((part) => {
-              const at = before.findIndex(({ key }) => key === part.key);
-              return at >= 0 && same(before[at], part) ? theirs[at]! : part;
-          })
-        : mine;
-}
-
-/** Puts what was changed here upon the job as others have changed it meanwhile. */
-export function rebaseJob(before: JobDefinition, mine: JobDefinition, theirs: JobDefinition): JobDefinition {
-    const own = (Object.keys(jobFields) as (keyof typeof jobFields)[]).filter((name) => mine[name] !== before[name]);
-    return {
-        ...theirs,
-        ...Object.fromEntries(own.map((name) => [name, mine[name]])),
-        steps: mergeParts(before.steps, mine.steps, theirs.steps),
-        schedules: mergeParts(before.schedules, mine.schedules, theirs.schedules),
-    };
 }

@@ -11,7 +11,8 @@ import {
 import { THEN } from "../../backend/job-scheduler/mssql/constants.ts";
 import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
-import { addStep, copyOf, dropStep, rebaseJob, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
+import { addStep, copyOf, dropStep, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
+import { rebaseJob } from "./jobRebase.ts";
 import { countForm, dateForm, endDateForm, paceChanges, paceOf, timeForm, type FieldForm } from "./fieldTexts.ts";
 import { scheduleWords, whenWords } from "./scheduleWords.ts";
 
@@ -135,7 +136,7 @@ test("a job that is read and saved untouched isn't changed, nor is one whose fie
             });
         }
         expect(planJob(job, typed), `seed ${seed}`).toEqual([]);
-        expect(rebaseJob(job, job, typed)).toEqual(job);
+        expect(rebaseJob(job, job, typed)).toEqual({ job, lost: [] });
     }
 });
 
@@ -188,26 +189,87 @@ function afterCalls(before: JobDefinition | undefined, calls: readonly AgentCall
     return { start, steps };
 }
 
+/** Does something to a job's steps. New ones are called by `word`. */
+function editedSteps(before: JobDefinition, dice: ReturnType<typeof createDice>, word: string): JobDefinition {
+    let job = before;
+    for (let change = dice(1, 2, 3, 5); change > 0; change--) {
+        const { key } = dice(...job.steps);
+        const target = dice(...job.steps).key;
+        const what = dice("add", "add", "drop", "go", "start");
+        if (what === "add") {
+            const added = addStep(job, dice(key, undefined), "Shop");
+            job = setStep(added.job, added.key, { name: `${word} ${change}`, ...dice({}, { onFailure: THEN.goTo, onFailureStep: key }) });
+        } else if (what === "drop" && job.steps.length > 1) {
+            job = dropStep(job, key);
+        } else if (what === "go") {
+            job = setStep(job, key, { onSuccess: THEN.goTo, onSuccessStep: target, retries: 9, ...dice({}, { proxy: 0 }) });
+        } else {
+            job = { ...job, startStep: target };
+        }
+    }
+    return job;
+}
+
+/** A job as the server gives it, with its steps numbered. */
+function numbered(job: JobDefinition): JobDefinition {
+    const numberOf = (key: string): string => {
+        const at = job.steps.findIndex((step) => step.key === key);
+        return at < 0 ? key : String(at + 1);
+    };
+    return {
+        ...job,
+        startStep: numberOf(job.startStep),
+        steps: job.steps.map((step) => ({
+            ...step,
+            key: numberOf(step.key),
+            onSuccessStep: numberOf(step.onSuccessStep),
+            onFailureStep: numberOf(step.onFailureStep),
+        })),
+    };
+}
+
+test("when two people change a job, what both have added stays, and what was changed here is changed in the same steps", () => {
+    for (const seed of seeds) {
+        const before = anyJob(seed);
+        const mine = editedSteps(before, createDice(seed * 3), "Mine");
+        expect(rebaseJob(before, mine, before), `seed ${seed}`).toEqual({ job: mine, lost: [] });
+
+        const theirs = numbered(editedSteps(before, createDice(seed * 5), "Theirs"));
+        const { job, lost } = rebaseJob(before, mine, theirs);
+        const names = job.steps.map(({ name }) => name);
+        for (const step of [...mine.steps, ...theirs.steps].filter(({ name }) => /^(?:Mine|Theirs)/.test(name))) {
+            expect(names, `seed ${seed}`).toContain(step.name);
+        }
+        for (const step of mine.steps.filter(({ retries }) => retries === 9)) {
+            expect(job.steps.find(({ name }) => name === step.name)?.retries ?? lost.includes(step.name), `seed ${seed}`).toBeTruthy();
+        }
+        for (const { onSuccess, onSuccessStep } of job.steps) {
+            expect(onSuccess === THEN.goTo && onSuccessStep.startsWith("new") && !job.steps.some(({ key }) => key === onSuccessStep)).toBe(
+                false,
+            );
+        }
+    }
+    const schedule = { key: "7", name: "Nightly", enabled: true, jobs: 1, ...times };
+    const before = { ...anyJob(3), schedules: [schedule] };
+    const mine = setSchedule(before, "7", { startTime: 50_000 });
+    const theirs = {
+        ...before,
+        schedules: [
+            { ...schedule, enabled: false },
+            { ...schedule, key: "9" },
+        ],
+    };
+    expect(rebaseJob(before, mine, theirs).job.schedules).toMatchObject([
+        { key: "7", enabled: false, startTime: 50_000 },
+        { key: "9", startTime: 60_000 },
+    ]);
+});
+
 test("whatever is done to a job's steps, the calls lead to that very job, with every way to the step that was meant", () => {
     for (const seed of seeds) {
         const dice = createDice(seed * 7);
         const before = dice(true, true, true, false) ? anyJob(seed) : undefined;
-        let job = before ?? copyOf(anyJob(seed));
-        for (let change = dice(1, 2, 3, 5); change > 0; change--) {
-            const { key } = dice(...job.steps);
-            const target = dice(...job.steps).key;
-            const what = dice("add", "add", "drop", "go", "start");
-            if (what === "add") {
-                const added = addStep(job, dice(key, undefined), "Shop");
-                job = setStep(added.job, added.key, { name: `New ${change}`, ...dice({}, { onFailure: THEN.goTo, onFailureStep: key }) });
-            } else if (what === "drop" && job.steps.length > 1) {
-                job = dropStep(job, key);
-            } else if (what === "go") {
-                job = setStep(job, key, { onSuccess: THEN.goTo, onSuccessStep: target, retries: 9, ...dice({}, { proxy: 0 }) });
-            } else {
-                job = { ...job, startStep: target };
-            }
-        }
+        const job = editedSteps(before ?? copyOf(anyJob(seed)), dice, "New");
         const numberOf = (key: string): number => job.steps.findIndex((step) => step.key === key) + 1;
         for (const mends of [true, false]) {
             const { start, steps } = afterCalls(before, planJob(before, job), mends);

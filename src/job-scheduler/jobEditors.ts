@@ -9,7 +9,8 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { onTabClosed, readTabText, setTabState, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
 import { agentRequests, readJobs } from "./agentStore.ts";
-import { copyOf, newJob, rebaseJob, whyUnfinished } from "./jobDraft.ts";
+import { copyOf, newJob, whyUnfinished } from "./jobDraft.ts";
+import { rebaseJob, type RebasedJob } from "./jobRebase.ts";
 
 export interface JobState {
     connection: string;
@@ -79,7 +80,10 @@ export function editJob(tab: string, change: (job: JobDefinition) => JobDefiniti
     }
 }
 
-const changedMeanwhile = "Somebody else has changed this job meanwhile. What you changed now starts from the job as it is.";
+const changedMeanwhile = ({ lost }: Pick<RebasedJob, "lost">): string =>
+    `Somebody else has changed this job meanwhile. Your changes have been added to the job as it is now${
+        lost.length > 0 ? `, but not those of ${lost.join(", ")}: please make them again` : ""
+    }.`;
 
 /** Reads the job, and finds what was left to be saved. */
 export async function openEditor(tab: string): Promise<void> {
@@ -93,10 +97,11 @@ export async function openEditor(tab: string): Promise<void> {
             copied === undefined
                 ? newJob(connectionOf(connection)?.database ?? "master")
                 : copyOf(await agentRequests.read(connection, copied));
-        const job = kept.job ? (kept.before && before ? rebaseJob(kept.before, kept.job, before) : kept.job) : (before ?? (await begin()));
-        const isOther = kept.before && before && planJob(kept.before, before).length > 0;
+        const rebased = kept.job && kept.before && before && rebaseJob(kept.before, kept.job, before);
+        const job = rebased?.job ?? kept.job ?? before ?? (await begin());
+        const isOther = rebased && planJob(kept.before, before!).length > 0;
         if (useJobEditors.getState().tabs.get(tab)?.is === "opening") {
-            const editor: JobEditor = { job, offers, ...(before && { before }), ...(isOther && { news: changedMeanwhile }) };
+            const editor: JobEditor = { job, offers, ...(before && { before }), ...(isOther && { news: changedMeanwhile(rebased) }) };
             put(tab, { is: "open", editor: { ...editor, ...(job.steps[0] && { step: job.steps[0].key }) } });
             keep(tab);
         }
@@ -126,16 +131,19 @@ export async function saveJob(tab: string): Promise<boolean> {
     try {
         const saved = await agentRequests.save(connection, before && { id: id!, job: before }, callsOf(editor));
         if (saved.is === "changed") {
+            const rebased = saved.job && rebaseJob(before!, job, saved.job);
+            const chosen = job.steps.find(({ key }) => key === editor.step)?.name;
             changeEditor(
                 tab,
-                saved.job
+                rebased
                     ? {
                           isSaving: false,
                           before: saved.job,
-                          job: rebaseJob(before!, job, saved.job),
-                          news: `${changedMeanwhile} Nothing was saved.`,
+                          job: rebased.job,
+                          step: (rebased.job.steps.find(({ name }) => name === chosen) ?? rebased.job.steps[0])?.key,
+                          news: `Nothing was saved yet. ${changedMeanwhile(rebased)}`,
                       }
-                    : { isSaving: false, before: undefined, news: "Somebody else has deleted this job. Saving makes it anew." },
+                    : { isSaving: false, before: undefined, news: "Somebody else has deleted this job. Saving creates it again." },
             );
             if (!saved.job) {
                 setTabState(tab, { connection } satisfies JobState);

@@ -18,9 +18,10 @@ const entry = (step: number, started: string, outcome = 1): HistoryEntry => ({
 test("each step stands with its run, also when the server went down in the middle of one, or one runs now", () => {
     const entries = [
         entry(1, "4T06:00"),
-        entry(0, "3T06:00", 0),
-        entry(2, "3T06:02", 0),
-        entry(1, "3T06:00"),
+        // Its second step began in the hour that comes twice when summer time ends.
+        entry(0, "3T02:50", 0),
+        entry(2, "3T02:05", 0),
+        entry(1, "3T02:50"),
         // This run never came to its end.
         entry(1, "2T06:00"),
         entry(0, "1T06:00"),

@@ -103,12 +103,14 @@ const operators: ThingKind<AgentThings["operators"]> = {
 };
 
 const events = { message: "the message", severity: "all errors of the severity", condition: "the counter" };
-const eventOf = ({ message, condition }: Alert): keyof typeof events =>
-    condition !== "" ? "condition" : message > 0 ? "message" : "severity";
+/** A condition is empty while it is typed. */
+const eventOf = ({ message, severity, condition }: Alert): keyof typeof events =>
+    condition !== "" || (message === 0 && severity === 0) ? "condition" : message > 0 ? "message" : "severity";
 const answered: Record<keyof typeof events, (alert: Alert) => string> = {
     message: ({ message }) => `Message ${message}`,
     severity: ({ severity }) => `Severity ${severity}`,
-    condition: ({ condition }) => condition,
+    // Only an alert for an event of the operating system has none.
+    condition: ({ condition }) => condition || "An event outside of SQL Server",
 };
 const reachedBy = [
     [REACHED_BY.email, "e-mail"],
@@ -156,7 +158,7 @@ function AlertFields({ thing, change, offers }: FieldsProps<Alert>): ReactNode {
                     <NumberField
                         label="Severity"
                         value={thing.severity}
-                        form={countForm(0, 25)}
+                        form={countForm(1, 25)}
                         width={2}
                         onValue={(severity) => change({ severity })}
                     />
@@ -243,7 +245,12 @@ const alerts: ThingKind<Alert> = {
         count: 0,
     },
     plan: thingPlans.alerts,
-    whyUnfinished: (alert) => (alert.name.trim() === "" ? "The alert has no name yet." : tooLong(alertFields, alert)),
+    whyUnfinished: (alert) =>
+        alert.name.trim() === ""
+            ? "The alert has no name yet."
+            : eventOf(alert) === "condition" && alert.condition.trim() === ""
+              ? "The alert has no counter yet."
+              : tooLong(alertFields, alert),
     Fields: AlertFields,
 };
 

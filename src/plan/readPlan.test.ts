@@ -187,7 +187,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
             counts.push("select count(*) from taken_back.slips", "select count(*) from taken_back.bills");
         }
         const rows = async (): Promise<unknown[]> => {
-            const told = [];
+            const told: unknown[] = [];
             for (const text of counts) {
                 told.push((await recordRun(session, text)).told);
             }

@@ -45,6 +45,10 @@ export const agentQueries = {
         WHERE j.job_id = @p1`,
         procedure: "EXEC msdb.dbo.sp_help_job @job_id = @p1, @job_aspect = N'JOB'",
     },
+    /** It grows with each change of the job and its steps. */
+    version: { table: "SELECT j.version_number FROM msdb.dbo.sysjobs AS j WHERE j.job_id = @p1" },
+    /** Until the transaction ends, nobody else can change them. */
+    lockedVersion: { table: "SELECT j.version_number FROM msdb.dbo.sysjobs AS j WITH (UPDLOCK) WHERE j.job_id = @p1" },
     idOf: {
         table: "SELECT j.job_id FROM msdb.dbo.sysjobs AS j WHERE j.name = @p1 ORDER BY j.originating_server_id",
         procedure: "EXEC msdb.dbo.sp_help_job @job_name = @p1, @job_aspect = N'JOB'",
@@ -93,5 +97,11 @@ export const agentQueries = {
         table: `SELECT ps.proxy_id, s.subsystem FROM msdb.dbo.sysproxysubsystem AS ps
         JOIN msdb.dbo.syssubsystems AS s ON s.subsystem_id = ps.subsystem_id ORDER BY s.subsystem`,
     },
-    proxyLogins: { table: "SELECT l.proxy_id, SUSER_SNAME(l.sid) AS login_name FROM msdb.dbo.sysproxylogin AS l" },
+    // A proxy may also be granted to a role of the server or of msdb, which isn't a login.
+    proxyLogins: {
+        table: `SELECT l.proxy_id, COALESCE(SUSER_SNAME(l.sid),
+        (SELECT TOP (1) s.name COLLATE DATABASE_DEFAULT FROM sys.server_principals AS s WHERE s.sid = l.sid),
+        (SELECT TOP (1) d.name COLLATE DATABASE_DEFAULT FROM msdb.sys.database_principals AS d WHERE d.sid = l.sid), N'') AS login_name
+        FROM msdb.dbo.sysproxylogin AS l`,
+    },
 } satisfies Record<string, AgentQuestion>;

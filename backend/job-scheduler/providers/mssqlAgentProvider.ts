@@ -15,7 +15,7 @@ import {
 } from "../mssql/agentFields.ts";
 import { readAgentDuration, readAgentMoment } from "../mssql/agentJobsDateUtils.ts";
 import { agentQueries } from "../mssql/agentQueries.ts";
-import { isRefusedRight, momentIn, numberIn, type AskAgent } from "../mssql/agentRows.ts";
+import { isRefusedRight, momentIn, numberIn, type AgentQuestion, type AskAgent } from "../mssql/agentRows.ts";
 import { OUTCOME } from "../mssql/constants.ts";
 import type { JobSave, SavedJob } from "../requests.ts";
 import type { JobOffers } from "../types/agentPropertyTypes.ts";
@@ -28,6 +28,8 @@ import type { Schedule } from "../types/scheduleTypes.ts";
 
 /** Older runs are left out. */
 const mostEntries = 2000;
+/** In milliseconds. */
+const rollbackPatience = 10_000;
 /** The edition that has no Agent: a single database in Azure. */
 const azureDatabase = 5;
 /** What a job does, as `sp_help_job` tells it: executing, waiting for a thread, between retries, finishing. */
@@ -121,21 +123,35 @@ async function call(session: BackendSession, one: AgentCall, signal: AbortSignal
     }
 }
 
-/** All calls, or none. */
-async function callAll(session: BackendSession, calls: readonly AgentCall[], signal: AbortSignal): Promise<void> {
-    if (calls.length === 1) {
+/** All calls, or none. `isCurrent` is asked in their transaction; with false nothing is called, and the answer is false. */
+async function callAll(
+    session: BackendSession,
+    calls: readonly AgentCall[],
+    signal: AbortSignal,
+    isCurrent?: () => Promise<boolean>,
+): Promise<boolean> {
+    if (calls.length === 1 && !isCurrent) {
         await call(session, calls[0]!, signal);
-        return;
+        return true;
     }
-    await session.query("BEGIN TRANSACTION");
+    await session.query("BEGIN TRANSACTION", { signal });
+    let isDone = false;
     try {
-        for (const one of calls) {
-            await call(session, one, signal);
+        if (!isCurrent || (await isCurrent())) {
+            for (const one of calls) {
+                await call(session, one, signal);
+            }
+            await session.query("COMMIT TRANSACTION", { signal });
+            isDone = true;
         }
-        await session.query("COMMIT TRANSACTION");
-    } catch (error) {
-        await session.query("IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION");
-        throw error;
+        return isDone;
+    } finally {
+        if (!isDone) {
+            // Without its session the server rolls back by itself.
+            await session
+                .query("IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION", { signal: AbortSignal.timeout(rollbackPatience) })
+                .catch(() => session.close());
+        }
     }
 }
 
@@ -233,12 +249,19 @@ export const mssqlAgentProvider = {
         signal: AbortSignal,
     ): Promise<JobSave> {
         if (known) {
+            const versionNow = async (question: AgentQuestion): Promise<string | undefined> =>
+                (await ifAllowed(ask(question, known.id)))?.[0]?.["version_number"];
+            const version = await versionNow(agentQueries.version);
             const job = await readJob(ask, known.id);
-            if (!job || !isDeepStrictEqual(withoutRuns(job), withoutRuns(known.job))) {
-                return { is: "changed", job };
+            const isSame = job !== undefined && isDeepStrictEqual(withoutRuns(job), withoutRuns(known.job));
+            // Steps are called by their numbers, so nobody may add or delete one in between.
+            const isCurrent = async (): Promise<boolean> => (await versionNow(agentQueries.lockedVersion)) === version;
+            if (!isSame || !(await callAll(session, calls, signal, version === undefined ? undefined : isCurrent))) {
+                return { is: "changed", job: isSame ? await readJob(ask, known.id) : job };
             }
+        } else {
+            await callAll(session, calls, signal);
         }
-        await callAll(session, calls, signal);
         // From here on it is saved, whatever else fails.
         try {
             const id = known?.id ?? (await ask(agentQueries.idOf, String(calls[0]!.values["job_name"])))[0]?.["job_id"] ?? "";
@@ -248,7 +271,9 @@ export const mssqlAgentProvider = {
         }
     },
 
-    call: callAll,
+    async call(session: BackendSession, calls: readonly AgentCall[], signal: AbortSignal): Promise<void> {
+        await callAll(session, calls, signal);
+    },
 
     async alerts(ask: AskAgent): Promise<Alert[]> {
         const [alerts, notifications] = [await ask(agentQueries.alerts), await ifAllowed(ask(agentQueries.notifications))];
