@@ -5,7 +5,8 @@ import { tasks, type Fault, type Task, type TaskName } from "./tasks.ts";
 for (const signal of ["SIGINT", "SIGHUP"] as const) {
     process.on(signal, () => {});
 }
-process.on("disconnect", () => process.exit());
+// An orderly exit would wait for a read of a dead network disk, perhaps for ever.
+process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));
 
 const report = (message: unknown): Promise<void> =>
     new Promise((resolve) => {
