@@ -4,7 +4,7 @@ import type { ParserText } from "./checks/parserText.ts";
 import { PartJudge } from "./checks/partJudge.ts";
 import { partLanguages } from "./checks/partLanguages.ts";
 import { readOnce } from "./checks/repeatedTexts.ts";
-import { longestRead, parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
+import { longestRead, longestWhole, parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
 import { keywordsOf } from "./completion/keywords.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
@@ -20,8 +20,6 @@ export interface Script {
     declarationsAt?(offset: number): ScopedDeclarations;
 }
 
-/** In characters. What is longer is read in parts at once. */
-const longestWhole = 20_000;
 const mayHoldOthers = /\b(?:begin|declare|package)\b/i;
 /** MySQL's code in comments may end anywhere in a statement. */
 const codeInComment = /\/\*M?!/;

@@ -5,7 +5,16 @@ import type { ParserText } from "./parserText.ts";
 import { TextParter, type Part, type PartedText, type PartLanguage } from "./partedText.ts";
 import { PartMemory } from "./partMemory.ts";
 import { repetitionsOf } from "./repeatedTexts.ts";
-import { longestRead, moved, parseStatement, sum, type Mistake, type StatementFacts, type StatementJudge } from "./statementErrors.ts";
+import {
+    longestRead,
+    longestWhole,
+    moved,
+    parseStatement,
+    sum,
+    type Mistake,
+    type StatementFacts,
+    type StatementJudge,
+} from "./statementErrors.ts";
 
 interface PartFacts {
     isSound: boolean;
@@ -59,9 +68,39 @@ export class PartJudge {
         // Nothing behind it can be told.
         const own = mark ? text.slice(0, mark.start).trimEnd() : text;
         const batch = { ...this.parter.part(own), variables, closing, isCut: mark !== undefined };
+        const found = this.judgeParts(batch);
+        if (mark) {
+            const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
+            return sum(found, { errors: [unclosed], unchecked: 0 });
+        }
+        // Words may part a long text wrongly. Nobody waits for a parser at each key, but when the text is new.
+        const isInDoubt = found.errors.length > 0 && batch.isNew && text.length > longestWhole && text.length < longestRead;
+        if (isInDoubt && parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
+            this.pardon(batch);
+            return this.judgeParts(batch);
+        }
+        return found;
+    }
+
+    private judgeParts(batch: Batch): StatementFacts {
         const { facts, broken } = this.judgeStatements(batch);
-        const unclosed = mark && { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
-        return sum(facts, this.judgeFrame(batch, broken), { errors: unclosed ? [unclosed] : [], unchecked: 0 });
+        return sum(facts, this.judgeFrame(batch, broken));
+    }
+
+    /** Remembers that all parts of a text are sound. */
+    private pardon(batch: Batch): void {
+        for (const part of batch.parts) {
+            if (!this.partOf(batch, part).isSound) {
+                this.parts.put(this.textOf(batch, part), { isSound: true, mistakes: [] });
+            }
+        }
+        this.judged.put(batch.frame.text, { errors: [], unchecked: 0 });
+    }
+
+    /** A part with what has to stand around it. */
+    private textOf(batch: Batch, part: Part): string {
+        const [before, behind] = this.around(batch, part);
+        return before + batch.text.slice(part.start, part.end) + behind;
     }
 
     /** What is wrong with the statements, and the stretches that hold a mistake. */
@@ -161,8 +200,8 @@ export class PartJudge {
         if (stretch.end - stretch.start > longestRead) {
             return { isSound: false, mistakes: [] };
         }
-        const [before, behind] = this.around(batch, stretch);
-        const text = before + batch.text.slice(stretch.start, stretch.end) + behind;
+        const [before] = this.around(batch, stretch);
+        const text = this.textOf(batch, stretch);
         const read = (): PartFacts => {
             const parsed = this.parse(text);
             const hasNone = parsed.errors.length === 0;

@@ -13,6 +13,11 @@ export class PartMemory<Facts> {
             return known;
         }
         const facts = this.older.get(text) ?? find();
+        this.put(text, facts);
+        return facts;
+    }
+
+    public put(text: string, facts: Facts): void {
         this.length += text.length;
         if (this.length > mostKept) {
             this.older = this.recent;
@@ -21,6 +26,5 @@ export class PartMemory<Facts> {
         }
         // A cut may keep the whole script in memory. A copy doesn't.
         this.recent.set(` ${text}`.slice(1), facts);
-        return facts;
     }
 }

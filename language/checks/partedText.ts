@@ -79,6 +79,8 @@ export interface PartedText {
     parts: readonly Part[];
     frame: Excerpt;
     openBracket: Span | undefined;
+    /** Whether it isn't just another state of a text before. */
+    isNew: boolean;
 }
 
 /** How many texts are remembered: those of the scripts that somebody edits in turn. */
@@ -116,6 +118,7 @@ export class TextParter {
             parts,
             frame: frameOf(text, words, parts, this.language),
             openBracket: bracket?.opens ? bracket.word : undefined,
+            isNew: true,
         };
     }
 
@@ -132,6 +135,7 @@ export class TextParter {
                 return {
                     ...before,
                     text,
+                    isNew: false,
                     parts: before.parts.map((part, index) =>
                         index < at ? part : { kind: part.kind, start: part.start + (index > at ? by : 0), end: part.end + by },
                     ),

@@ -9,6 +9,9 @@ import { laxitiesIn } from "./laxities.ts";
 import { isInText, isRareStatement, siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
 
+/** In characters. What is longer is read in parts at once. */
+export const longestWhole = 20_000;
+
 /** In characters. To read more at once takes too long, and too much memory. */
 export const longestRead = 400_000;
 /** What is read of a longer statement. */

@@ -6,14 +6,11 @@ import type { ParserText } from "../checks/parserText.ts";
 import { PartJudge } from "../checks/partJudge.ts";
 import { partLanguages } from "../checks/partLanguages.ts";
 import { readOnce } from "../checks/repeatedTexts.ts";
-import { StatementJudge, type Mistake, type StatementFacts } from "../checks/statementErrors.ts";
+import { longestWhole, StatementJudge, type Mistake, type StatementFacts } from "../checks/statementErrors.ts";
 import { keywordsOf } from "../completion/keywords.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
 import { missingCommas } from "./missingCommas.ts";
-
-/** In characters: longer batches are read in parts at once. */
-const longestWhole = 20_000;
 
 const { keywords } = await keywordsOf("mssql");
 const commasIn = ({ tree, offsetOf }: ParsedScript, text: string): Mistake[] => missingCommas(tree, { text, offsetOf });
