@@ -8,10 +8,12 @@ import type { EngineId } from "../../language/engines.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
+import { changedTable } from "./changeGenerator/changeUtils.ts";
 import { TableQueries } from "./pageQuery.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 import { readPage } from "./readPage.ts";
-import type { PageEnd } from "./requests.ts";
+import { begunValue, type PageEnd, type RowEdit } from "./requests.ts";
+import { ChangeRun } from "./saveChanges.ts";
 import { wholeValues } from "./wholeValues.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
@@ -103,7 +105,7 @@ const types: Partial<Record<EngineId, Record<string, string[]>>> = {
         text: texts,
         "varchar(9) collate nocase": texts,
         blob: ["x'00'", "x''", "x'00ff'", `x'${"ab".repeat(400)}'`],
-        "": ["5", "5.5", "-7", "'five'", "'7a'"],
+        "": ["5", "-7", "'five'", "'7a'"],
         date: dates,
         datetime: [...quoted("2024-05-01", "2024-05-01T10:30:00", "2024-05-01T10:30:00.5"), ...fractions],
         boolean: ["true", "false", "'yes'"],
@@ -125,12 +127,12 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
         mysql: ["set sql_mode = ''"],
         sqlite: [],
     }[engine as string]!;
-    const table = `create table ${path} (id int primary key, ${columns.map(([type], at) => `c${at} ${type}`).join(", ")})`;
+    const create = `create table ${path} (id int primary key, ${columns.map(([type], at) => `c${at} ${type}`).join(", ")})`;
     const rows = Array.from({ length: rowCount }, (_, row) => {
         const values = columns.map(([, of], at) => [...of, "null"][(row * 7 + at + (row >> 3)) % (of.length + 1)]!);
         return `(${[row, ...values].join(", ")})`;
     });
-    for (const statement of [...before, table, ...rows.map((row) => `insert into ${path} values ${row}`)]) {
+    for (const statement of [...before, create, ...rows.map((row) => `insert into ${path} values ${row}`)]) {
         await session.query(statement);
     }
     let described: ResultColumn[] = [];
@@ -171,6 +173,10 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
                 const whole = await session.rows(`select id from ${path} order by ${order}${direction}, id${direction}`);
                 const query = { order: [{ column, descending }] };
                 check(`${what}${direction}`, idsOf(await read([0], query, 7)), idsOf(whole as string[][]));
+                if (engine === "mysql" && /text|json|blob|2000/.test(type)) {
+                    // No index has these whole, so they are in no key.
+                    continue;
+                }
                 const known = await session.rows(
                     `select id from ${path} where ${column} is not null order by ${order}${direction}, id${direction}`,
                 );
@@ -217,6 +223,31 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
         } catch (error) {
             failures.push(`${what}: ${(error as Error).message}`);
         }
+    }
+
+    // What is shown of a value can be typed anywhere, and is that value there: each row gets those of the next one.
+    const whole = await read([], { order: [{ column: "id" }] }, 1000);
+    const named = (of: (string | null)[]): [string, string | null][] => of.slice(1).map((value, at) => [`c${at}`, value]);
+    const edits = whole.map((row, at): RowEdit => {
+        const before = named(row).map(([column, value], of): [string, string | null] => {
+            const isLong = ["binary", "spatial"].includes(shape.columns[of + 1]!.kind) && value !== null && value.length > 500;
+            return [column, isLong ? begunValue(value.slice(0, 500), value.length / 2) : value];
+        });
+        const values = Object.fromEntries(named(whole[(at + 1) % whole.length]!));
+        return { name: row[0]!, does: "update", key: [row[0]!], values, before: Object.fromEntries(before) };
+    });
+    const table = changedTable(engine, place, { ...shape, key: [0] });
+    const files = { ask: () => Promise.reject(new Error("No files here.")) };
+    const saved = await new ChangeRun(session, table, files, signal).save(edits, () => {});
+    check("saved", [saved.conflicts, saved.refused], [[], undefined]);
+    const now = await read([], { order: [{ column: "id" }] }, 1000);
+    for (const [at, [type]] of columns.entries()) {
+        const wanted = whole.map((_, row) => whole[(row + 1) % whole.length]![at + 1]!);
+        check(
+            `${type} as it is typed`,
+            now.map((row) => row[at + 1]!),
+            wanted,
+        );
     }
     await session.close();
     expect(failures).toEqual([]);

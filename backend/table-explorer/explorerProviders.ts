@@ -62,7 +62,7 @@ function mysqlPlacing(name: string, { type, kind }: ValueColumn): Placing | unde
     const [, length] = /^var(?:char|binary)\((\d+)\)/.exec(type) ?? [];
     if (Number(length) > mostOrderedLetters || /^(?:medium|long)?(?:text|blob)$|^json$/.test(type)) {
         const beginning = `LEFT(${name}, ${orderedLetters})`;
-        return { name: beginning, column: { type: "text", kind: kind === "binary" ? kind : "text" }, value: beginning };
+        return { name: beginning, column: { type: "text", kind: kind === "binary" ? kind : "text" }, value: beginning, isPart: true };
     }
     return undefined;
 }

@@ -107,7 +107,10 @@ export class TableQueries {
         return [...wanted, ...rest.map((column) => ({ column, descending }))].map((term) => {
             const { column } = term;
             const name = nameInSql(this.engine, column.name);
-            return { ...term, name, placing: this.provider.placing?.(name, column) ?? { name, column, value: name } };
+            const placing = this.provider.placing?.(name, column);
+            // A key's own index has its whole order, and only the whole value tells a row from the next one.
+            const isUsable = placing && !(placing.isPart && key.includes(columns.indexOf(column)));
+            return { ...term, name, placing: isUsable ? placing : { name, column, value: name } };
         });
     }
 

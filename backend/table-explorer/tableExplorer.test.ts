@@ -316,6 +316,8 @@ test.each(engines)("%s: rows whose long keys begin alike are told apart, and for
         explorer.save.lasting(call, "tab", of, [{ name: "a", does: "update", key: [], values: {}, before: {}, ...edit }]);
     const { rows, cut } = await explorer.page.lasting(call, "tab", links, everything, undefined, 10);
     expect([rows.map(([url]) => url), cut]).toEqual([[key, `${key}2`, `${key}3`], []]);
+    const first = await explorer.page.lasting(call, "tab", links, everything, undefined, 1);
+    expect((await explorer.page.lasting(call, "tab", links, everything, first.end, 1)).rows).toEqual([rows[1]]);
     expect(await save({ key: [rows[1]![0]!], values: { note: "second" }, before: { note: "same" } })).toMatchObject({ conflicts: [] });
     expect(await save({ does: "delete", key: [rows[2]![0]!], seen: rows[2]! })).toMatchObject({ conflicts: [] });
     expect(await run(engine, `select length(url), note from ${schema}links order by url`)).toEqual([

@@ -26,6 +26,8 @@ export interface StandIn {
 export interface Placing extends StandIn {
     /** Gives the value that `name` is compared with. */
     value: string;
+    /** Whether rows with other values may stand in the same place. */
+    isPart?: boolean;
 }
 
 /** What the table explorer must know of an engine's SQL. */

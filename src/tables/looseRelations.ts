@@ -1,6 +1,7 @@
 import { databaseOf, followDatabase } from "../metaInfo/metaInfoStore.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { askValues } from "../pieces/questions.tsx";
+import { counted } from "../pieces/shownTimes.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { openTable } from "./openTables.ts";
 import type { TableModel } from "./tableModel.ts";
@@ -44,6 +45,10 @@ export async function declareRelation(tab: string, state: TableState, model: Tab
     if (!target || columns.length === 0 || unknown !== undefined) {
         const what = target ? `${table} has no column "${unknown ?? ""}".` : `There is no table "${wanted}".`;
         tell(`${what} The relation wasn't declared.`, { failed: true });
+        return;
+    }
+    if (targetColumns.length > 0 && targetColumns.length !== columns.length) {
+        tell(`${counted(columns.length, "column")} can't name ${targetColumns.length}. The relation wasn't declared.`, { failed: true });
         return;
     }
     await tableRequests.addRelation(connection, database, {

@@ -105,7 +105,11 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         model.ownEntries = () => cellEntries(tab, model);
         void learnValues(model);
         put({ is: "open", model });
-        if (!state.waits) {
+        if (model.missing.length > 0) {
+            // All rows would pass for those that were wanted.
+            model.problem = `${step.name} has no column ${model.missing.join(", ")}, by which its rows were to be chosen.`;
+            model.changed(0, 0);
+        } else if (!state.waits) {
             await model.refresh();
         }
     } catch (error) {

@@ -27,6 +27,8 @@ export class TableModel extends PagedModel {
     public total: number | undefined;
     /** Told when the user wants other rows, so that they can be wanted again after a restart. */
     public onWanted: (wanted: Pick<TableStep, "filters" | "where" | "order">) => void = () => {};
+    /** Columns that are gone, by which rows were to be chosen. */
+    public readonly missing: readonly string[];
     /** The values that columns may hold, where their definitions list them. */
     public listedValues: ReadonlyMap<number, string[]> = new Map();
     declare protected coming: WantedRows | undefined;
@@ -42,6 +44,7 @@ export class TableModel extends PagedModel {
         this.where = where ?? "";
         this.showsWhere = this.where !== "";
         this.filters = new Map(Object.entries(filters).flatMap(([name, typed]) => this.numberOf(name).map((column) => [column, typed])));
+        this.missing = Object.keys(filters).filter((name) => this.numberOf(name).length === 0);
         this.order = (order ?? []).flatMap(({ column, descending }) =>
             this.numberOf(column).map((number): Order => ({ column: number, descending })),
         );

@@ -44,16 +44,16 @@ const columnOf = ({ columns }: ChangedTable, name: string): ExplorerColumn => {
 export const fileOf = ({ kind }: ValueColumn, value: string | null): string | undefined =>
     kind === "binary" && value?.startsWith(FILE_VALUE) ? value.slice(FILE_VALUE.length) : undefined;
 
-/** An empty text is a value of a text only; anywhere else it says that there is none. */
+/** Texts and bytes can be empty; anywhere else an empty text says that there is no value. */
 function written(column: ExplorerColumn, value: string | null, write: WriteValue, storage?: string): string {
-    const isText = column.kind === "text" || column.kind === "json" || column.kind === "xml" || storage !== undefined;
+    const mayBeEmpty = ["text", "json", "xml", "binary"].includes(column.kind) || storage !== undefined;
     const typed: ValueColumn = { ...column, ...(storage !== undefined && { storage }) };
     const file = fileOf(column, value);
     if (file !== undefined) {
         // Whoever runs the statement puts the bytes in its place; people read where they come from.
         return `/* all bytes of ${file.replaceAll("*/", "* /")} */`;
     }
-    return value === null || (value === "" && !isText) ? "NULL" : write(typed, columnValue(typed, value));
+    return value === null || (value === "" && !mayBeEmpty) ? "NULL" : write(typed, columnValue(typed, value));
 }
 
 /** The columns that get a value, and the values. */
