@@ -114,6 +114,8 @@ const types: Partial<Record<EngineId, Record<string, string[]>>> = {
 };
 const rowCount = 60;
 
+/** By the columns' names. */
+const named = (row: (string | null)[]): [string, string | null][] => row.slice(1).map((value, at) => [`c${at}`, value]);
 const idsOf = (found: (string | null)[][]): (string | null)[] => found.map(([id]) => id!);
 
 const engines = [...(postgresql ? ["pgsql"] : []), ...(mariadb ? ["mysql"] : []), "sqlite"] as const;
@@ -227,7 +229,6 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
 
     // What is shown of a value can be typed anywhere, and is that value there: each row gets those of the next one.
     const whole = await read([], { order: [{ column: "id" }] }, 1000);
-    const named = (of: (string | null)[]): [string, string | null][] => of.slice(1).map((value, at) => [`c${at}`, value]);
     const edits = whole.map((row, at): RowEdit => {
         const before = named(row).map(([column, value], of): [string, string | null] => {
             const isLong = ["binary", "spatial"].includes(shape.columns[of + 1]!.kind) && value !== null && value.length > 500;
