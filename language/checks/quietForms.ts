@@ -456,6 +456,8 @@ export const quietForms: Record<DialectId, string> = {
         * FAST ON » STATEMENT *
         ALTER * » DEFERRED INVALIDATION
         * » SQL_MACRO *
+        * USING INDEX » , *
+        * USING INDEX » ) *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *

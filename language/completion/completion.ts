@@ -62,10 +62,13 @@ export interface Knowledge {
 const nothing: Completion = { offers: [], names: { kinds: [], score: 0 }, columnsOf: [] };
 
 /** In characters. Further back, nothing says much about what may follow; a whole package body would take too long. */
-const longestBeginning = 20_000;
+const longestBeginning = 10_000;
 
 /** In characters; a batch may hold all of a dump, and nobody waits for what stands so far away. */
-const farthestName = 30_000;
+const farthestName = 15_000;
+
+/** In characters: the beginning of a routine, with its parameters and variables. */
+const longestHead = 5000;
 
 const createsTable = /\bcreate\b[^;(]{0,60}\b(?:table|view)\b|@\w+\s+(?:as\s+)?table\s*\(/gi;
 /** In characters. */
@@ -108,7 +111,10 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
     const whole = isInside || isOpen ? { start: piece.start, end: Math.max(piece.end, start) } : { start, end: start };
     const statement = { start: Math.max(whole.start, start - farthestName), end: Math.min(whole.end, start + farthestName) };
     if (!reader.isQuiet(start)) {
-        return { text, statement, start, parameters: [], isInRoutine: false };
+        // What a long routine declares first is known in all of it.
+        const head = Math.min(statement.start, whole.start + longestHead);
+        const parameters = head > whole.start ? variablesIn(text, engine, wordsIn(text, engine, whole.start, head)) : [];
+        return { text, statement, start, parameters, isInRoutine: false };
     }
     // The text of a routine is a string, and code all the same.
     const own = text.slice(statement.start, statement.end);
@@ -138,6 +144,22 @@ function beginningOf({ text, statement, start, isInRoutine }: Place, engine: Eng
     const words = wordsIn(text, engine, Math.max(statement.start, start - longestBeginning), start);
     const last = words.findLastIndex(({ key }) => /^(?:;|BEGIN|THEN|ELSE|LOOP|DECLARE)$/.test(key));
     return words[last + 1]?.start ?? start;
+}
+
+const lastIndex = (text: string, pattern: RegExp): number => Array.from(text.matchAll(pattern), ({ index }) => index).at(-1) ?? -1;
+
+/** The code in front of a place, as a parser can read it that knows nothing of what stands further up. */
+function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: number, engine: EngineId): string {
+    const code = text.slice(beginning, start);
+    if (isInRoutine) {
+        return asQuery(code);
+    }
+    const before = beginning > statement.start ? text.slice(statement.start, beginning) : "";
+    if (before === "" || (engine !== "oracle" && engine !== "mysql")) {
+        return code;
+    }
+    const declares = lastIndex(before, /\bdeclare\b|\b(?:procedure|function)\b[^;]*?\b(?:is|as)\b/gi) > lastIndex(before, /\bbegin\b/gi);
+    return engine === "mysql" ? `CREATE PROCEDURE p() BEGIN ${code}` : `${declares ? "DECLARE" : "BEGIN"} ${code}`;
 }
 
 /** What a name of the script stands for. */
@@ -189,7 +211,7 @@ export class Completer {
         const before = words.filter(({ end }) => end <= start);
         const beginning = beginningOf(place, engine);
         const ownWords = before.filter((word) => word.start >= beginning);
-        const code = isInRoutine ? asQuery(text.slice(beginning, start)) : text.slice(beginning, start);
+        const code = codeBefore(place, beginning, engine);
         const expected = finder?.behind(code);
         const likelihoods = order.likelihoods(isInRoutine ? wordsIn(code, engine) : ownWords, finder !== undefined);
         const nameScore = likelihoods.get(aName) ?? 0;
