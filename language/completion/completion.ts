@@ -278,7 +278,7 @@ export class Completer {
                     })),
             );
         }
-        if (takesValue || takesOnlyVariables || isStatementStart) {
+        if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
             offers.push(...variableOffers(declared, before, nameScore));
         }
         const common = commonColumns(before, () => ownNames.sourcesAt(start)[0] ?? [], known);
@@ -316,7 +316,8 @@ export class Completer {
         if (kinds.has("table")) {
             offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
             add(usualTables(engine), "keyword");
-            const sources = isAsked ? usualSources[engine] : [];
+            const isSource = !takesValue || /^(?:APPLY|FROM|JOIN|LATERAL)$/.test(before.at(-1)?.key ?? "");
+            const sources = isAsked && isSource ? usualSources[engine] : [];
             offers.push(
                 ...sources.map((word, index) => ({ text: word, kind: "function" as const, score: nameScore - 0.3 - index / 1000 })),
             );
@@ -432,6 +433,15 @@ export class Completer {
 const beforeVariable = /(?:^| )(?:OPEN|CLOSE|DEALLOCATE|FETCH(?: NEXT)?(?: FROM)?|FETCH (?:[^; ]+ ){1,4}INTO(?: \S+ ,)*)$/;
 /** A query in a routine puts what it finds into variables. SQL Server makes a table there. */
 const intoVariable = /(?:^| )(?:SELECT|EXECUTE|RETURNING) (?:(?!;|FROM|INSERT|WHERE)\S+ )*INTO(?: STRICT)?(?: \S+ ,)*$/;
+/** `RAISE no_stock`, `WHEN no_stock OR`, and the pragma that gives an exception its number. */
+const isExceptionPlace = (before: readonly Word[]): boolean =>
+    /(?:^| )(?:RAISE|WHEN|WHEN \S+ OR|EXCEPTION_INIT \()$/.test(
+        before
+            .slice(-3)
+            .map(({ key }) => key)
+            .join(" "),
+    );
+
 /** In words. */
 const longestInto = 60;
 
