@@ -262,7 +262,8 @@ export class Completer {
             add(usualValues(engine), "keyword", 1);
             const fitting = new Set(expected?.words.map(({ word }) => word));
             const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
-            const usual = isAsked && !beginsHere ? this.usualAt(text, start) : [];
+            const mayCall = !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
+            const usual = isAsked && mayCall ? this.usualAt(text, start) : [];
             const last = before
                 .slice(-2)
                 .map(({ key }) => key)
