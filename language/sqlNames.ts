@@ -59,3 +59,20 @@ export const pathInSql = (engine: EngineId, ...names: string[]): string =>
         .filter((name) => name !== "")
         .map((name) => nameInSql(engine, name))
         .join(".");
+
+/** PostgreSQL cuts the rest of a longer name without a word (bytes). */
+const longestKept = 63;
+
+/** Whether the server would give something another name than this one. */
+export const isCutName = (engine: EngineId, name: string): boolean =>
+    engine === "pgsql" && new TextEncoder().encode(name).length > longestKept;
+
+/** As much of a text as makes a name for every engine, with room for a number behind it. */
+export function shortName(text: string): string {
+    const most = longestKept - 3;
+    let name = text.slice(0, most);
+    while (new TextEncoder().encode(name).length > most) {
+        name = Array.from(name).slice(0, -1).join("");
+    }
+    return name;
+}

@@ -71,7 +71,11 @@ export class DelimitedReader implements RowReader {
                     if (next === length && !isLast) {
                         break;
                     }
-                    this.take.broken({ line: this.line, value: text.slice(at, next), why: "The quote in front of it is never closed" });
+                    this.take.broken({
+                        line: this.line,
+                        value: text.slice(rowStart, next),
+                        why: "The quote at the start of a value is never closed",
+                    });
                     this.line += lines;
                     at = rowStart = this.afterLineEnd(text, next);
                     count = 0;

@@ -13,7 +13,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { runImport } from "./importRunner.ts";
-import type { ImportColumn, ImportOptions, ImportOutcome, LeftOutRow, RowSource } from "./importTypes.ts";
+import type { ImportColumn, ImportOptions, ImportOutcome, ImportProgress, LeftOutRow, RowSource } from "./importTypes.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
@@ -91,26 +91,52 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
 
     const path = (table: string): string => (schema ? `${schema}.${table}` : table);
 
+    const countOf = (table: string): Promise<number> =>
+        run(`select count(*) from ${path(table)}`).then(
+            ([[count] = []]) => Number(count),
+            () => 0,
+        );
+
+    /** However an import ends, what is told of the table is what is in it. */
     async function load(
         table: string,
         columns: ImportColumn[],
         source: RowSource,
         {
             isNew = false,
+            isLocked = false,
             signal = new AbortController().signal,
             ...options
-        }: Partial<ImportOptions> & { isNew?: boolean; signal?: AbortSignal } = {},
+        }: Partial<ImportOptions> & { isNew?: boolean; isLocked?: boolean; signal?: AbortSignal } = {},
     ): Promise<ImportOutcome & { rows: LeftOutRow[] }> {
         const rows: LeftOutRow[] = [];
-        const outcome = await runImport(
-            { target, schema, table, isNew },
-            columns,
-            source,
-            { stopsAtBadRow: false, keepsPart: false, ...options },
-            async ({ leftOut }) => void rows.push(...leftOut),
-            signal,
-        );
-        return { ...outcome, rows };
+        let told: ImportProgress | undefined;
+        const before = isLocked ? 0 : await countOf(table);
+        try {
+            const outcome = await runImport(
+                { target, schema, table, isNew },
+                columns,
+                source,
+                { stopsAtBadRow: false, ...options },
+                async (progress) => {
+                    rows.push(...progress.leftOut);
+                    told = progress;
+                },
+                signal,
+            );
+            expect(told).not.toHaveProperty("remains");
+            return { ...outcome, rows };
+        } catch (error) {
+            const { written, remains } = told!;
+            const stay =
+                written > 0 ? `${written} ${written === 1 ? "row of the import stays" : "rows of the import stay"} in ${table}` : "";
+            expect(remains).toMatch(stay || /^There is no table|is as it was\.$|^Nothing was imported\.$/);
+            throw error;
+        } finally {
+            if (!isLocked) {
+                expect((await countOf(table)) - before).toBe(told!.written);
+            }
+        }
     }
 
     beforeAll(async () => {
@@ -224,7 +250,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             { target: here, schema, table: "moments", isNew: false },
             [{ name: "made", type: { kind: "timestamp", hasZone: true, ...(engine === "mysql" && { endsIn2038: true }) } }],
             sourceOf([["2026-04-03 07:58:00"], ["2026-04-03 07:58:00+02:00"], ["2026-04-03 07:58:00.5 -08:00"]]),
-            { stopsAtBadRow: true, keepsPart: false },
+            { stopsAtBadRow: true },
             async () => {},
             new AbortController().signal,
         );
@@ -282,12 +308,55 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         ]);
     });
 
-    test("what is in stays when the user wants it, also in a new table", async () => {
-        await expect(load("part", all, breaking(), { isNew: true, keepsPart: true })).rejects.toThrow("The file is gone.");
-        const [[count] = []] = await run(`select count(*) from ${path("part")}`);
-        expect(Number(count)).toBeGreaterThan(0);
-        await expect(load("part", all, breaking())).rejects.toThrow("The file is gone.");
-        expect(await run(`select count(*) from ${path("part")}`)).toEqual([[count]]);
+    const id: ImportColumn = { name: "id", type: { kind: "integer", bits: 32 } };
+
+    test("a cancel at any moment near the end either takes all back or comes too late", async () => {
+        await run(`create table ${path("late")} (id int)`);
+        for (let after = 0; after < 12; after++) {
+            const cancelled = new AbortController();
+            async function* source(): RowSource {
+                yield { lines: [1, 2], rows: [["1"], ["2"]], leftOut: [] };
+                setTimeout(() => cancelled.abort(), after);
+            }
+            await load("late", [id], source(), { signal: cancelled.signal }).catch(({ message }: Error) =>
+                expect(message).toContain("aborted"),
+            );
+        }
+    });
+
+    test("rows that name later ones of the same table get in, whatever else is refused", async () => {
+        await run(
+            `create table ${path("staff")} (id int primary key, boss int, name varchar(9), foreign key (boss) references ${path("staff")} (id), check (name <> ''))`,
+        );
+        const columns: ImportColumn[] = [id, { ...id, name: "boss" }, { name: "name", type: { kind: "text", length: 9 } }];
+        const rows = [
+            ["1", "9", "Anna"],
+            ["2", "1", "Ben"],
+            ["4", null, ""],
+            ["5", "77", "Eve"],
+            ["9", null, "Dora"],
+        ];
+        const { written, rows: left } = await load("staff", columns, sourceOf(rows, 2));
+        expect([written, ...left.map(({ line }) => line)]).toEqual([3, 4, 5]);
+        await expect(load("staff", columns, sourceOf([["6", "78", "Max"]]), { stopsAtBadRow: true })).rejects.toThrow(/^Line 2/);
+    });
+
+    test.runIf(engine !== "mysql")("rows that the table itself passes over don't count", async () => {
+        const made: Partial<Record<EngineId, string[]>> = {
+            pgsql: [
+                "create table importing.picky (id int)",
+                "create function importing.skip() returns trigger language plpgsql as $$ begin if new.id = 2 then return null; end if; return new; end $$",
+                "create trigger skip before insert on importing.picky for each row execute function importing.skip()",
+            ],
+            sqlite: ["create table picky (id int unique on conflict ignore)"],
+        };
+        await run(...made[engine]!);
+        expect(await load("picky", [id], sourceOf([["1"], ["2"], ["2"], ["3"]]))).toMatchObject({ written: engine === "pgsql" ? 2 : 3 });
+    });
+
+    test("a file that breaks off leaves nothing behind", async () => {
+        await expect(load("part", all, breaking(), { isNew: true })).rejects.toThrow("The file is gone.");
+        expect(await isThere("part")).toBe(false);
     });
 
     /** The statement that waits for a lock, and what a session is called by its server. */
@@ -306,7 +375,9 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         setTimeout(() => cancelled.abort(), 300);
         const columns: ImportColumn[] = [{ name: "id", type: { kind: "integer", bits: 32 } }];
         // The lock is held until this has been refused.
-        await expect(load("products", columns, sourceOf([["77"]]), { signal: cancelled.signal })).rejects.toThrow("aborted");
+        await expect(load("products", columns, sourceOf([["77"]]), { signal: cancelled.signal, isLocked: true })).rejects.toThrow(
+            "aborted",
+        );
         await other.close();
         expect(await run(`select * from ${path("products")} where id = 77`)).toEqual([]);
     });
@@ -362,5 +433,6 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             written: 3,
             left: [{ line: 4, column: "id", value: "2", why: "There is a row with this id already" }],
         });
+        await expect(load("plain", [id], sourceOf([["4"], ["5"], ["5"], ["6"]]), { stopsAtBadRow: true })).rejects.toThrow(/^Line 4/);
     });
 });

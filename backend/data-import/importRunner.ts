@@ -10,6 +10,7 @@ import type {
     RowSource,
 } from "./importTypes.ts";
 import { rowWriters } from "./writers/index.ts";
+import { NotBegun } from "./writers/openWriter.ts";
 import type { RefusedRow, Row, WriteBatch } from "./writers/rowWriter.ts";
 
 /** The user is told no more often (ms). */
@@ -55,9 +56,8 @@ const placeOf = ({ line, column }: LeftOutRow): string => `Line ${line.toLocaleS
 /** Counts the rows of an import and tells of them. */
 class ImportCount {
     written = 0;
-    /** Rows that stay whatever happens. */
-    kept = 0;
     leftOut = 0;
+    isLasting = false;
     private untold: LeftOutRow[] = [];
     private toldAt = 0;
     private readonly stopsAtBadRow: boolean;
@@ -78,21 +78,21 @@ class ImportCount {
         this.leftOut += rows.length;
     }
 
-    async tell(isLast: boolean): Promise<void> {
+    /** `remains` says at the end how the table stands. */
+    async tell(isLast: boolean, remains?: string): Promise<void> {
         if (isLast || Date.now() - this.toldAt > tellEvery) {
             this.toldAt = Date.now();
             const leftOut = this.untold;
             this.untold = [];
-            await this.progress({ written: this.written, leftOut });
+            const { written, isLasting } = this;
+            await this.progress({ written, leftOut, isLasting, ...(remains !== undefined && { remains }) });
         }
     }
 }
 
 /** The whole reason in sentences: a second one of the server says what helps, such as who holds a lock. */
-function withReason(error: Error & { detail?: string }, remains = ""): Error {
-    const more = [error.detail, remains].filter(Boolean);
-    return more.length > 0 ? new Error([error.message.replace(/[^.]$/, "$&."), ...more].join(" "), { cause: error }) : error;
-}
+const withReason = (error: Error & { detail?: string }): Error =>
+    error.detail ? new Error(`${error.message.replace(/[^.]$/, "$&.")} ${error.detail}`, { cause: error }) : error;
 
 /** What the user is told of refused rows; `lines` tells where in the file each row of their batch began. */
 const leftOutRows = (refused: readonly RefusedRow[], lines: readonly number[]): LeftOutRow[] =>
@@ -105,7 +105,7 @@ const leftOutRows = (refused: readonly RefusedRow[], lines: readonly number[]): 
 
 /**
  * Writes all rows of a source into a table. While the server takes one batch, the next ones are read. Rejects when the import
- * doesn't come to its end; then nothing of it stays, unless the user wanted to keep what is in.
+ * doesn't come to its end; what of it stays is the last thing that `progress` hears.
  */
 export async function runImport(
     target: ImportTarget,
@@ -118,19 +118,27 @@ export async function runImport(
     const { engine } = target.target.connection;
     const openWriter = await rowWriters[engine]();
     signal.throwIfAborted();
-    const writer = await openWriter(target, columns, signal).catch((error: Error) => {
-        throw withReason(error);
-    });
     const count = new ImportCount(options, progress);
+    const writer = await openWriter(target, columns, signal).catch(async (error: Error) => {
+        await count.tell(true, (error instanceof NotBegun ? error.remains?.what : undefined) ?? "Nothing was imported.");
+        signal.throwIfAborted();
+        throw withReason(error instanceof NotBegun ? (error.cause as Error) : error);
+    });
+    count.isLasting = writer.isLasting;
 
-    async function write(batch: WriteBatch, lines: readonly number[]): Promise<void> {
+    /** Rows that may need one which comes later, and where in the file they began. */
+    let again: { rows: Row[]; lines: number[] } = { rows: [], lines: [] };
+    let isLastTry = !writer.refersToItself;
+
+    async function write(batch: WriteBatch, lines: readonly number[], rows: readonly Row[]): Promise<void> {
         signal.throwIfAborted();
         const refused = await batch();
         count.written += lines.length - refused.length;
-        count.leaveOut(leftOutRows(refused, lines));
-        if (options.keepsPart) {
-            await writer.commit(false);
-            count.kept = count.written;
+        if (isLastTry) {
+            count.leaveOut(leftOutRows(refused, lines));
+        } else {
+            again.rows.push(...refused.map(({ row }) => rows[row]!));
+            again.lines.push(...refused.map(({ row }) => lines[row]!));
         }
         await count.tell(false);
     }
@@ -140,10 +148,13 @@ export async function runImport(
     let last = Promise.resolve();
     /** Of the rows that have been added to the next batch. */
     let lines: number[] = [];
+    /** Those rows themselves, where they may have to be written again. */
+    let rows: Row[] = [];
     async function writeNext(): Promise<void> {
-        const [batch, itsLines] = [writer.take(), lines];
+        const [batch, itsLines, itsRows] = [writer.take(), lines, rows];
         lines = [];
-        last = last.then(() => write(batch, itsLines));
+        rows = [];
+        last = last.then(() => write(batch, itsLines, itsRows));
         // It is waited for, but later.
         last.catch(() => {});
         waiting.push(last);
@@ -155,12 +166,34 @@ export async function runImport(
         const most = resolveWriteBatchRows(engine, lengthOfRow(block.rows));
         for (let at = 0; at < block.rows.length;) {
             const to = at + Math.max(1, most - lines.length);
-            writer.add(block.rows.slice(at, to));
+            const some = block.rows.slice(at, to);
+            writer.add(some);
             lines.push(...block.lines.slice(at, to));
+            if (writer.refersToItself) {
+                rows.push(...some);
+            }
             at = to;
             if (lines.length >= most) {
                 await writeNext();
             }
+        }
+    }
+    async function writeRest(): Promise<void> {
+        if (lines.length > 0) {
+            await writeNext();
+        }
+        await last;
+    }
+    /** As long as some of them get in, others may follow. */
+    async function writeAgain(): Promise<void> {
+        let before = Infinity;
+        while (again.rows.length > 0) {
+            const { rows: some, lines: itsLines } = again;
+            again = { rows: [], lines: [] };
+            isLastTry = some.length === before;
+            before = some.length;
+            await add({ rows: some, lines: itsLines });
+            await writeRest();
         }
     }
     try {
@@ -173,26 +206,25 @@ export async function runImport(
                 since = performance.now();
             }
         }
-        if (lines.length > 0) {
-            await writeNext();
+        await writeRest();
+        await writeAgain();
+        const notes = await writer.commit();
+        const passedOver = writer.passedOver?.() ?? 0;
+        count.written -= passedOver;
+        if (passedOver > 0) {
+            notes.push(
+                `${passedOver.toLocaleString("en")} more ${passedOver === 1 ? "was" : "were"} taken by the server, but a trigger kept ${passedOver === 1 ? "it" : "them"} out.`,
+            );
         }
-        await last;
-        signal.throwIfAborted();
-        const notes = await writer.commit(true);
         await count.tell(true);
         return { written: count.written, leftOut: count.leftOut, notes };
     } catch (error) {
         await last.catch(() => {});
-        const remains = await writer.undo().then(
-            () => "",
-            ({ message }: Error) => message,
-        );
-        count.written = count.kept;
-        await count.tell(true);
-        if (remains === "") {
-            signal.throwIfAborted();
-        }
-        throw withReason(error as Error, remains);
+        const remains = await writer.undo();
+        count.written = remains.rows;
+        await count.tell(true, remains.what);
+        signal.throwIfAborted();
+        throw withReason(error as Error);
     } finally {
         await writer.close().catch(() => {});
     }

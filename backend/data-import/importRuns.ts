@@ -55,17 +55,21 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
     async function carryOut(id: string, run: Run, options: ImportOptions, signal: AbortSignal): Promise<void> {
         const { place, plan } = run.now;
         const { connection, database, schema, table, isNew } = place;
-        const progress = ({ written, leftOut }: ImportProgress): void =>
-            change(id, run, { written, leftOut: run.now.leftOut + leftOut.length }, leftOut);
+        const progress = ({ leftOut, ...told }: ImportProgress): void =>
+            change(id, run, { ...told, leftOut: run.now.leftOut + leftOut.length }, leftOut);
+        let hasBegun = false;
         const ending = await endingOf(signal, async (): Promise<ImportOutcome> => {
             const target = await targetOf(connection);
             if (target.connection.readOnly) {
                 throw new Error(`${target.connection.name} is a connection that only reads.`);
             }
+            hasBegun = true;
             const order = { target: { target: inDatabase(target, database), schema, table, isNew }, plan, options };
             return doJob(processes, "import", order, signal, progress, longestUndo);
         });
-        change(id, run, ending.state === "cancelled" ? { ...ending, written: 0 } : ending);
+        const { remains = hasBegun ? `Look into ${table} before you import again: some rows may be there.` : "Nothing was imported." } =
+            run.now;
+        change(id, run, { ...ending, ...(ending.state !== "done" && { remains }) });
         if (isNew) {
             restructured(connection, database);
         }
@@ -84,6 +88,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                     written: 0,
                     ...expected,
                     leftOut: 0,
+                    isLasting: false,
                     started: Date.now(),
                     ms: 0,
                     notes: [],

@@ -56,6 +56,9 @@ export interface FileColumn extends ImportColumn {
 /** What is read of a file, and how. It is a plain value, so that it can go to another process. */
 export interface FilePlan {
     file: string;
+    /** The size (bytes) and the last change (ms since 1970) of the file that the plan was made for. Another one would be read wrongly. */
+    size?: number;
+    modified?: number;
     form: FileForm;
     /** Whether numbers are written as "12,50". */
     decimalComma: boolean;
@@ -76,8 +79,6 @@ export interface ImportTarget {
 export interface ImportOptions {
     /** The first row that doesn't fit, or that the server refuses, ends the import. Otherwise such rows are left out. */
     stopsAtBadRow: boolean;
-    /** What is in stays in when the import doesn't come to its end. Otherwise all rows come at once, with the last one. */
-    keepsPart: boolean;
 }
 
 /** How far it is, and what was left out since the last time. */
@@ -85,6 +86,10 @@ export interface ImportProgress {
     /** Rows that the server has taken. */
     written: number;
     leftOut: LeftOutRow[];
+    /** Whether the table can't take rows back. */
+    isLasting: boolean;
+    /** How the table stands when the import hasn't come to its end, as a sentence. */
+    remains?: string;
 }
 
 export interface ImportOutcome {

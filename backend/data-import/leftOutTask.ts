@@ -50,7 +50,8 @@ async function writeLeftOut({ source, form, reasons }: LeftOutOrder, handle: Fil
             }
         },
         broken({ line, value }) {
-            add(reasons.get(line) ?? "", [value]);
+            // Its quotes can't tell where its values end.
+            add(reasons.get(line) ?? "", form.kind === "delimited" ? value.split(form.delimiter) : [value]);
         },
     };
     for await (const _ of readRows(source, form, take)) {

@@ -20,12 +20,12 @@ const shownSize = 1 << 14;
 
 type TextForm = Exclude<FileForm, { kind: "xlsx" }>;
 
-async function startOf(file: string): Promise<{ start: Uint8Array; size: number }> {
+async function startOf(file: string): Promise<{ start: Uint8Array; size: number; modified: number }> {
     const handle = await open(file);
     try {
-        const { size } = await handle.stat();
+        const { size, mtimeMs } = await handle.stat();
         const { buffer, bytesRead } = await handle.read(Buffer.alloc(Math.min(size, startSize)), 0, Math.min(size, startSize), 0);
-        return { start: Uint8Array.from(buffer.subarray(0, bytesRead)), size };
+        return { start: Uint8Array.from(buffer.subarray(0, bytesRead)), size, modified: mtimeMs };
     } finally {
         await handle.close();
     }
@@ -122,9 +122,9 @@ async function lookThroughSheet(file: string, size: number, known: FileKnown, te
 
 /** Reads the whole file: what holds for its first rows needn't hold for the last. */
 export async function lookThrough(file: string, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
-    const { start, size } = await startOf(file);
+    const { start, size, modified } = await startOf(file);
     if (begins(start, 0x50, 0x4b, 3, 4)) {
-        return lookThroughSheet(file, size, known, tell);
+        return { ...(await lookThroughSheet(file, size, known, tell)), modified };
     }
     if (begins(start, 0xd0, 0xcf, 0x11, 0xe0)) {
         throw new Error("This workbook has Excel's old format (XLS). Save it as XLSX and import that.");
@@ -149,5 +149,5 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     const look = await readAll(form);
     const { betterWidth } = look.rows;
     const best = form.kind === "delimited" && betterWidth !== undefined ? await readAll({ ...form, width: betterWidth }) : look;
-    return { ...best.result(true), size, start: shown, ...(word && { word }) };
+    return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
 }

@@ -87,7 +87,7 @@ test("SQL Server gets exact texts, converts them itself, and tells which rows it
         { target: { connection, secrets: {} }, schema: "dbo", table: "t", isNew: true },
         columns,
         sourceOf(rows),
-        { stopsAtBadRow: false, keepsPart: false },
+        { stopsAtBadRow: false },
         async (progress) => void leftOut.push(...progress.leftOut),
         new AbortController().signal,
     );

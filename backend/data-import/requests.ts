@@ -48,6 +48,8 @@ export interface FileSeen extends RowsSeen {
     form: FileForm;
     /** In bytes. */
     size: number;
+    /** When it was last changed, in milliseconds since 1970; missing for a guess by its beginning. */
+    modified?: number;
     /** A workbook's. */
     sheets?: string[];
     /** The file's beginning, by which other guesses can be tried at once; none of a workbook. */
@@ -98,7 +100,6 @@ export interface ExpectedRows {
 export interface ImportRun extends ExpectedRows {
     place: ImportPlace;
     plan: FilePlan;
-    /** A cancelled or failed one has taken back what was in. */
     state: "running" | "cancelling" | "done" | "cancelled" | "failed";
     /** Rows that are in. */
     written: number;
@@ -106,8 +107,12 @@ export interface ImportRun extends ExpectedRows {
     /** In milliseconds since 1970. */
     started: number;
     ms: number;
+    /** Whether the table can't take rows back. */
+    isLasting: boolean;
     /** Why it failed. */
     why?: string;
+    /** How the table stands after one that failed or was cancelled, as a sentence. */
+    remains?: string;
     /** What else there is to know of the table, as sentences. */
     notes: string[];
 }
@@ -139,7 +144,7 @@ export interface DataImportRequests {
     start: (id: string, place: ImportPlace, plan: FilePlan, options: ImportOptions, expected: ExpectedRows) => void;
     /** Tells of every import, first as it is, then as it changes, until the window ends. */
     watch: () => Lasting<ImportChange>;
-    /** Ends an import and takes back what is in. */
+    /** Ends an import and takes back what is in, where the table can do that. */
     cancel: (id: string) => void;
     /**
      * Writes the rows that an import has left out into a new CSV file ("~" is the user's folder), as their own file has them and

@@ -1,3 +1,5 @@
+import { stat } from "node:fs/promises";
+import { basename } from "node:path";
 import { readRows } from "./fileReader.ts";
 import { isNoRow } from "./fileLook.ts";
 import type { BrokenRow, FileRow } from "./fileRow.ts";
@@ -75,9 +77,20 @@ class RowMaker {
     }
 }
 
-/** Reads the file of a plan anew for each time it is gone through. Whoever stops before its end closes the file. */
+async function mustBeSame({ file, size, modified }: FilePlan): Promise<void> {
+    const now = await stat(file);
+    if (modified !== undefined && (now.size !== size || now.mtimeMs !== modified)) {
+        throw new Error(`${basename(file)} has changed since its columns were read. Look at it again before you import it.`);
+    }
+}
+
+/**
+ * Reads the file of a plan anew for each time it is gone through, and fails when it isn't the one that the plan was made for. Whoever
+ * stops before its end closes the file.
+ */
 export const openRowSource = (plan: FilePlan): RowSource => ({
     async *[Symbol.asyncIterator]() {
+        await mustBeSame(plan);
         const maker = new RowMaker(plan);
         const takeBlock = (): Block => {
             const { block } = maker;
@@ -89,6 +102,7 @@ export const openRowSource = (plan: FilePlan): RowSource => ({
                 yield takeBlock();
             }
         }
+        await mustBeSame(plan);
         yield takeBlock();
     },
 });

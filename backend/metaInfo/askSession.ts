@@ -2,9 +2,9 @@ import type { AskRows } from "../catalogQuery.ts";
 import { StatementError } from "../sessions/backendSession.ts";
 import type { Cell, EngineSession } from "../sessions/engineSession.ts";
 
-/** The first result of each statement. An error of the server rejects with a `StatementError`. */
+/** The first result of each statement. An error of the server rejects with a `StatementError`. `changed` hears how many rows each has changed. */
 export const askSession =
-    (session: EngineSession): AskRows =>
+    (session: EngineSession, changed: (rows: number) => void = () => {}): AskRows =>
     async (statement) => {
         const results: Cell[][][] = [];
         let failure: Error | undefined;
@@ -25,7 +25,7 @@ export const askSession =
                     failure ??= new StatementError(message);
                 }
             },
-            changed() {},
+            changed,
         });
         if (!worked) {
             throw failure ?? new Error("The question was cancelled.");

@@ -251,7 +251,9 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             let row = 0;
             for (const values of rows) {
                 try {
-                    statement.run(...values);
+                    if (Number(statement.run(...values).changes) === 0) {
+                        refused.push({ row, why: "The table's own rules pass over such a row" });
+                    }
                 } catch (error) {
                     if (![codes.constraint, codes.mismatch, codes.tooBig].some((code) => isCode(error, code))) {
                         throw error;

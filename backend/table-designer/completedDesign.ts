@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { shortName } from "../../language/sqlNames.ts";
 import { isKey } from "../ddl/tableDdl.ts";
 import type { Column, Index } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, TableDesign } from "./designTypes.ts";
@@ -11,13 +12,23 @@ export function completedDesign(engine: EngineId, before: TableDesign | undefine
     const { columns, indexes } = engine === "sqlite" || engine === "mysql" ? withCountingKey(engine, before, design) : design;
     const key = primaryKey({ ...design, indexes });
     const isRequired = ({ name, value }: Column): boolean => engine !== "sqlite" && (value.from === "identity" || key.includes(name));
+    const taken = new Set([...(before?.indexes ?? []), ...indexes].map(({ name }) => name.toLowerCase()));
+    const freeName = (parts: Index["parts"]): string => {
+        const words = [design.name, ...parts.map(({ column, isExpression }) => (isExpression ? "by" : column)), "idx"];
+        const wanted = shortName(words.join("_"));
+        let name = wanted;
+        for (let number = 2; taken.has(name.toLowerCase()); number++) {
+            name = `${wanted}_${number}`;
+        }
+        taken.add(name.toLowerCase());
+        return name;
+    };
     return {
         ...design,
         columns: columns.map((column) => (isRequired(column) ? { ...column, nullable: false } : column)),
-        indexes: indexes.map((index) => {
-            const words = [design.name, ...index.parts.map(({ column, isExpression }) => (isExpression ? "by" : column)), "idx"];
-            return index.name === "" && !isKey(index) ? { ...index, name: words.join("_").slice(0, 60), named: true } : index;
-        }),
+        indexes: indexes.map((index) =>
+            index.name === "" && !isKey(index) ? { ...index, name: freeName(index.parts), named: true } : index,
+        ),
     };
 }
 

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { EngineId } from "../../language/engines.ts";
+import { isCutName } from "../../language/sqlNames.ts";
 import type { Check, Column, ForeignKey, Index, Table } from "../metaInfo/schemaModel.ts";
 import { idSign, mentions, renamedParts, type Renames } from "./columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "./designTypes.ts";
@@ -113,6 +114,12 @@ export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, 
         throw new Error(`Column ${nameless + 1} has no name yet.`);
     }
     const names = columns.map((column) => column.name);
+    const tooLong = [name, ...names, ...[...indexes, ...foreignKeys, ...checks].map((part) => part.name)].find((other) =>
+        isCutName(engine, other),
+    );
+    if (tooLong !== undefined) {
+        throw new Error(`The name ${tooLong} is too long for PostgreSQL. Write a shorter one.`);
+    }
     const twice = duplicate(names);
     if (twice !== undefined) {
         throw new Error(`Two columns are called ${twice}.`);

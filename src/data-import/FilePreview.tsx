@@ -23,21 +23,26 @@ interface EmptyChoice extends Pick<ColumnChoice, "empty" | "hasNullWord"> {
     label: string;
 }
 
-/** What the values of a column of texts can mean that may be no values. */
-function emptyChoices({ hasEmpty, empty, nullWord }: GuessedColumn): EmptyChoice[] {
-    const empties: [empty: FileColumn["empty"], label: string][] = hasEmpty
-        ? [
-              ...(empty === "as written" ? [["as written", 'only "" is a text'] as [FileColumn["empty"], string]] : []),
-              ["null", "empty is NULL"],
-              ["text", "empty is a text"],
-          ]
-        : [];
+/** What the values of a column can mean that may be no values. */
+function emptyChoices({ column, guess: { hasEmpty, empty, nullWord } }: PlannedColumn): EmptyChoice[] {
+    if (!column) {
+        return [];
+    }
+    const isOfTexts = isText(column.type);
+    const empties: [empty: FileColumn["empty"], label: string][] =
+        hasEmpty && isOfTexts
+            ? [
+                  ...(empty === "as written" ? [["as written", 'only "" is a text'] as [FileColumn["empty"], string]] : []),
+                  ["null", "empty is NULL"],
+                  ["text", "empty is a text"],
+              ]
+            : [];
     if (nullWord === undefined) {
         return empties.map(([empty, label]) => ({ empty, label }));
     }
     const words = [
         { hasNullWord: true, label: `${nullWord === "NULL" ? "the word" : nullWord} is NULL` },
-        { hasNullWord: false, label: `${nullWord} is a text` },
+        { hasNullWord: false, label: isOfTexts ? `${nullWord} is a text` : `${nullWord} doesn't fit` },
     ];
     return empties.length === 0
         ? words
@@ -53,8 +58,8 @@ interface PreviewProps extends TabProps<ImportState> {
 }
 
 function EmptyValues({ planned, choose }: { planned: PlannedColumn; choose: (choice: ColumnChoice) => void }): ReactNode {
-    const { column, guess } = planned;
-    const choices = column && isText(column.type) ? emptyChoices(guess) : [];
+    const { column } = planned;
+    const choices = emptyChoices(planned);
     if (choices.length === 0) {
         return null;
     }
@@ -162,7 +167,7 @@ export function FilePreview({ state, setState, engine, seen, columns, table, pre
     const rows = previewRows(seen);
     const imported = columns.filter(({ column }) => column);
     const cellsOf = new Map(imported.map(({ from }, at) => [from, preview[at]]));
-    const hasEmpties = columns.some(({ column, guess }) => column && isText(column.type) && emptyChoices(guess).length > 0);
+    const hasEmpties = columns.some((planned) => emptyChoices(planned).length > 0);
     return (
         <div className="scroll import-preview" data-focus tabIndex={0}>
             <table className="import-table" aria-label="The file's first rows as they will be written">

@@ -11,7 +11,7 @@ import { focusContent, mayTakeKeys } from "../workspace/focus.ts";
 import { chooseImportFile } from "./chooseImportFile.ts";
 import { FilePreview, previewRows } from "./FilePreview.tsx";
 import { ImportBar } from "./ImportBar.tsx";
-import { followImport, readAgain, useImportDraft } from "./importDrafts.ts";
+import { followImport, readAgain, readIfChanged, useImportDraft } from "./importDrafts.ts";
 import { useImportRun } from "./importRuns.ts";
 import type { ImportState } from "./importState.ts";
 import { MisfitPanel } from "./MisfitPanel.tsx";
@@ -100,6 +100,16 @@ export default function ImportPage(props: TabProps<ImportState>): ReactNode {
     const engine = useConnection(state.connection)?.engine;
     useEffect(() => followImport(id, state), [id, state, engine, provenance?.stamp]);
     const run = useImportRun(id);
+    const isPrepared = run === undefined;
+    useEffect(() => {
+        // Files are mended in other programs.
+        const comeBack = (): void => void readIfChanged(id);
+        if (isPrepared) {
+            comeBack();
+            window.addEventListener("focus", comeBack);
+        }
+        return () => window.removeEventListener("focus", comeBack);
+    }, [id, isPrepared]);
     if (run) {
         return (
             <div className="import-page">

@@ -3,7 +3,7 @@ import { encodings, type Encoding } from "../../backend/data-import/encodingName
 import type { FileKnown, FileSeen } from "../../backend/data-import/requests.ts";
 import { askValues } from "../pieces/questions.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
-import type { PlannedColumn } from "./importPlan.ts";
+import { isTime, type PlannedColumn } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 
 const delimiters = new Map([
@@ -51,7 +51,9 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
         }
     }
 
-    const order = state.dayFirst ?? columns.find(({ column }) => column?.dayFirst !== undefined)?.column!.dayFirst;
+    // Where a value tells it, there is nothing to choose.
+    const isOpen = columns.some(({ column, guess }) => column && isTime(column.type) && guess.openDate !== undefined);
+    const order = isOpen ? state.dayFirst : undefined;
     return (
         <div className="read-as">
             {form.kind !== "xlsx" && (

@@ -37,8 +37,8 @@ function timeLeft({ written, leftOut, rows, ms }: ImportRun): string {
 }
 
 function Standing({ run }: { run: ImportRun }): ReactNode {
-    const { state, written, fitting, ms, why, notes, place } = run;
-    const { table, isNew } = place;
+    const { state, written, fitting, ms, why, notes, place, isLasting, remains } = run;
+    const { table } = place;
     switch (state) {
         case "running":
             return (
@@ -50,8 +50,8 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
         case "cancelling":
             return (
                 <h1 className="sentence">
-                    <Ring /> Taking back what is in
-                    <small className="muted">With many rows the server needs a while for that.</small>
+                    <Ring /> {isLasting ? "Stopping the import" : "Taking back what is in"}
+                    {!isLasting && <small className="muted">With many rows the server needs a while for that.</small>}
                 </h1>
             );
         case "done":
@@ -65,7 +65,7 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
             return (
                 <h1 className="sentence">
                     The import was cancelled.
-                    <small className="muted">{isNew ? `${table} is gone again.` : `${table} is as it was.`}</small>
+                    <small className="muted">{remains}</small>
                 </h1>
             );
         case "failed":
@@ -75,7 +75,7 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
                         <Icon name="failed" size={17} /> The import stopped.
                     </span>{" "}
                     {why}
-                    <small className="muted">{isNew ? `There is no table ${table}.` : `${table} is as it was.`}</small>
+                    <small className="muted">{remains}</small>
                 </h1>
             );
     }
@@ -83,12 +83,19 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
 
 /** What goes on costs something when it is cancelled; what has ended leads on. */
 function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
-    const { state, place } = run;
+    const { state, place, isLasting } = run;
     const { table, isNew } = place;
     if (state === "running" || state === "cancelling") {
+        const stays = isLasting && !isNew;
         return (
             <>
-                <h2>{isNew ? `${table} is half filled` : `Others see the rows in ${table} when all are in`}</h2>
+                <h2>
+                    {isNew
+                        ? `${table} is half filled`
+                        : stays
+                          ? `${table} can't take rows back: what is in stays`
+                          : `Others see the rows in ${table} when all are in`}
+                </h2>
                 <span className="push" />
                 <button
                     type="button"
@@ -97,7 +104,7 @@ function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
                     data-hint={hintOf("cancelImport")}
                     onClick={() => void importRequests.cancel(id)}
                 >
-                    {isNew ? `Cancel and remove ${table}` : "Cancel and take the rows back"}
+                    {isNew ? `Cancel and remove ${table}` : stays ? "Cancel and keep what is in" : "Cancel and take the rows back"}
                 </button>
             </>
         );

@@ -1,6 +1,7 @@
 import { chooseFile } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { setTabState, setTabSubject } from "../stores/workspaceStore.ts";
+import { readIfChanged } from "./importDrafts.ts";
 import type { ImportState } from "./importState.ts";
 
 export const askForFile = (near?: string): ReturnType<typeof chooseFile> =>
@@ -19,5 +20,8 @@ export async function chooseImportFile(tab: string, state: ImportState): Promise
             columns: {},
         } satisfies ImportState);
         setTabSubject(tab, nameOfPath(chosen.path));
+        if (chosen.path === state.file) {
+            await readIfChanged(tab);
+        }
     }
 }

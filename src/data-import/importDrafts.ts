@@ -4,6 +4,7 @@ import type { FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { Checked, FileSeen, GuessedColumn, OfferedType, PreviewCell } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { fileRequests } from "../files/fileRequests.ts";
 import { databaseOf, loadObjects } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
 import { checkedPlan, plannedColumns, type PlannedColumn, type TableColumn } from "./importPlan.ts";
@@ -84,6 +85,19 @@ export function readAgain(tab: string): void {
         work.file = undefined;
         work.table = undefined;
         void look(tab, work);
+    }
+}
+
+/** Reads the file anew when another program has written it meanwhile. */
+export async function readIfChanged(tab: string): Promise<void> {
+    const { seen, state } = works.get(tab) ?? {};
+    if (seen?.modified === undefined) {
+        return;
+    }
+    const now = await fileRequests.look(state!.file).catch(() => undefined);
+    const isOther = now === null || (now !== undefined && (now.size !== seen.size || now.modified !== seen.modified));
+    if (isOther && works.get(tab)?.seen === seen) {
+        readAgain(tab);
     }
 }
 

@@ -2,6 +2,7 @@ import type { CanonicalType } from "../../backend/cross-engine/canonicalType.ts"
 import type { FileColumn, FileForm, FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { FileSeen, GuessedColumn, OfferedType } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { shortName } from "../../language/sqlNames.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
 
 /** A column of a table that is there already. */
@@ -32,16 +33,15 @@ export interface PlannedColumn {
 /** What a row's number counts. */
 export const rowPlaces = { delimited: "Line", json: "Object", xlsx: "Row" } as const satisfies Record<FileForm["kind"], string>;
 
-const longestName = 60;
-
 /** A name that fits among those of the engine's tables. */
 export function proposedName(engine: EngineId | undefined, text: string, otherwise: string): string {
     const words = engine === "pgsql" || engine === "oracle" ? text.replaceAll(/(\p{Ll})(\p{Lu})/gu, "$1_$2") : text;
-    const name = words
-        .normalize()
-        .replaceAll(/[^\p{L}\p{N}_]+/gu, "_")
-        .replaceAll(/^_+|_+$/g, "")
-        .slice(0, longestName);
+    const name = shortName(
+        words
+            .normalize()
+            .replaceAll(/[^\p{L}\p{N}_]+/gu, "_")
+            .replaceAll(/^_+|_+$/g, ""),
+    );
     const cased = engine === "pgsql" ? name.toLowerCase() : engine === "oracle" ? name.toUpperCase() : name;
     return cased || otherwise;
 }
@@ -91,7 +91,8 @@ function plannedColumn(
     if (into === undefined) {
         return undefined;
     }
-    const order = dayFirst ?? guess.dayFirst;
+    // The user has answered for those whose values leave it open.
+    const order = guess.dayFirst ?? dayFirst;
     const nullWord = choice.hasNullWord === false ? undefined : guess.nullWord;
     return {
         name: into,
@@ -150,8 +151,10 @@ export function doubledColumn(planned: readonly PlannedColumn[]): string | undef
 }
 
 /** The import as the back end takes it. */
-export const filePlan = (file: string, { form, decimalComma }: FileSeen, columns: readonly PlannedColumn[]): FilePlan => ({
+export const filePlan = (file: string, { size, modified, form, decimalComma }: FileSeen, columns: readonly PlannedColumn[]): FilePlan => ({
     file,
+    size,
+    ...(modified !== undefined && { modified }),
     form,
     decimalComma,
     columns: columns.flatMap(({ column }) => column ?? []),

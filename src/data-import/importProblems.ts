@@ -1,9 +1,11 @@
+import { isCutName } from "../../language/sqlNames.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import type { ImportDraft } from "./importDrafts.ts";
 import { doubledColumn, isTime, missingColumns, type PlannedColumn } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
+import { schemaOf } from "./importTarget.ts";
 
 /** The first column with a date that nobody but the user can read. */
 export const openColumn = ({ columns }: Pick<ImportDraft, "columns">): PlannedColumn | undefined =>
@@ -17,17 +19,22 @@ export interface ImportProblem {
     advice: string;
 }
 
-function newTableProblem(name: string, names: readonly string[], { connection, database, schema }: ImportState): ImportProblem | undefined {
+function newTableProblem(name: string, names: readonly string[], state: ImportState): ImportProblem | undefined {
+    const { engine } = connectionOf(state.connection)!;
     if (name.trim() === "" || names.includes("")) {
         return name.trim() === ""
             ? { what: "The new table needs a name.", advice: "Write it above." }
             : { what: "A column has no name.", advice: "Write it above its values." };
     }
-    const isThere = databaseOf(connection!, database).names.some(
+    const tooLong = [name, ...names].find((other) => isCutName(engine, other));
+    if (tooLong !== undefined) {
+        return { what: `The name ${tooLong} is too long for PostgreSQL.`, advice: "Write a shorter one." };
+    }
+    const known = databaseOf(state.connection!, state.database).names;
+    const schema = schemaOf(state, engine, known);
+    const isThere = known.some(
         (other) =>
-            (other.kind === "table" || other.kind === "view")
-            && other.name.toLowerCase() === name.toLowerCase()
-            && (schema === undefined || other.schema === schema),
+            (other.kind === "table" || other.kind === "view") && other.name.toLowerCase() === name.toLowerCase() && other.schema === schema,
     );
     return isThere
         ? { what: `There is a table ${name} already.`, advice: "Choose it above to add the rows to it, or write another name." }

@@ -111,12 +111,12 @@ export async function mayImportsEnd(): Promise<boolean> {
     if (!first) {
         return true;
     }
-    const { written, place } = first.run;
+    const { written, place, isLasting } = first.run;
     const choice = await ask({
         title: running.length === 1 ? `Stop the import into ${place.table}?` : `Stop ${running.length} imports?`,
-        text: `${counted(written)} ${written === 1 ? "is" : "are"} in ${place.table} and would be taken back.`,
+        text: `${counted(written)} ${written === 1 ? "is" : "are"} in ${place.table} and would ${isLasting ? "stay there" : "be taken back"}.`,
         stay: "Let it go on",
-        choices: [{ id: "stop", label: "Stop and take the rows back" }],
+        choices: [{ id: "stop", label: isLasting ? "Stop" : "Stop and take the rows back" }],
     });
     return choice === "stop";
 }
@@ -172,7 +172,7 @@ export async function startImport(tab: string, state: ImportState): Promise<void
         table: state.table ?? newTableName(state, connection.engine).trim(),
         isNew,
     };
-    const options = { stopsAtBadRow: state.stopsAtBadRow === true, keepsPart: false };
+    const options = { stopsAtBadRow: state.stopsAtBadRow === true };
     try {
         const expected = { rows: seen!.rows, fitting: isChecked ? checked!.fitting : seen!.rows };
         await importRequests.start(tab, place, filePlan(state.file, seen!, columns), options, expected);

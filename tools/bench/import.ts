@@ -103,7 +103,7 @@ export async function bench(): Promise<Measure[]> {
     async function importInto(engine: SavedConnection["engine"], more: Partial<SavedConnection>): Promise<number> {
         const connection = { id: engine, name: engine, engine, tls: "off", ...more } as const;
         const target: ImportTarget = { target: { connection, secrets: {} }, schema: "", table: `imported${tables++}`, isNew: true };
-        const order = { target, plan, options: { stopsAtBadRow: true, keepsPart: false } };
+        const order = { target, plan, options: { stopsAtBadRow: true } };
         const since = performance.now();
         const { written } = await doJob(processes, "import", order, new AbortController().signal, () => {
             memory = Math.max(memory, largestProcess() ?? 0);

@@ -51,7 +51,9 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             }
         }
 
-        return gatherRows(columns, async (rows) => {
+        const ownKey = "SELECT 1 FROM sys.foreign_keys WHERE parent_object_id = OBJECT_ID(@p1) AND referenced_object_id = parent_object_id";
+        const refersToItself = (await ask({ text: ownKey, parameters: [path] })).length > 0;
+        const writing = gatherRows(columns, async (rows) => {
             await ask({ text: "TRUNCATE TABLE #rows" });
             await session.loadTexts("#rows", ["row", ...staged], rows);
             const misfits = problems.length > 0 ? await ask({ text: findProblems }) : [];
@@ -62,4 +64,5 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             refused.push(...(await writeAroundRefusals(rows.length, write)));
             return refused.toSorted((one, other) => one.row - other.row);
         });
+        return { refersToItself, ...writing };
     });

@@ -19,6 +19,10 @@ const computedColumns = `
     select column_name from information_schema.columns
     where table_schema = database() and table_name = ? and generation_expression <> ''`;
 
+const ownKeys = `
+    select 1 from information_schema.key_column_usage
+    where table_schema = database() and table_name = ? and referenced_table_schema = database() and referenced_table_name = table_name limit 1`;
+
 const uniqueKeys = `
     select index_name, column_name from information_schema.statistics
     where table_schema = database() and table_name = ? and non_unique = 0 order by index_name, seq_in_index`;
@@ -68,6 +72,8 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         const options = optionsOf({ "default charset": characterSet !== "utf8mb4" && "utf8mb4" });
         await transaction.begin(target.isNew ? columns : undefined, options);
         const isTransactional = await hasTransactions(ask, target.table);
+        transaction.lastingRows = isTransactional ? undefined : 0;
+        const refersToItself = (await ask({ text: ownKeys, parameters: [target.table] })).length > 0;
         const computed = new Set((await ask({ text: computedColumns, parameters: [target.table] })).map(([name]) => name));
         const columnsOfKey = new Map<string, string[]>();
         for (const [key, column] of (await ask({ text: uniqueKeys, parameters: [target.table] })) as [string, string][]) {
@@ -113,12 +119,17 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                 const refusal = await write(rows, row, row + 1);
                 if (refusal) {
                     refused.push({ ...refusal, row });
+                } else {
+                    transaction.lastingRows!++;
                 }
             }
             return refused;
         }
 
-        return gatherRows(columns, (rows) =>
-            isTransactional ? writeAroundRefusals(rows.length, (from, to) => write(rows, from, to)) : writeSingly(rows),
-        );
+        return {
+            refersToItself,
+            ...gatherRows(columns, (rows) =>
+                isTransactional ? writeAroundRefusals(rows.length, (from, to) => write(rows, from, to)) : writeSingly(rows),
+            ),
+        };
     });

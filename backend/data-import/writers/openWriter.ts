@@ -4,13 +4,30 @@ import { askSession } from "../../metaInfo/askSession.ts";
 import type { EngineSession } from "../../sessions/engineSession.ts";
 import type { ImportTarget } from "../importTypes.ts";
 import type { RowWriter } from "./rowWriter.ts";
-import { TableTransaction } from "./tableTransaction.ts";
+import { TableTransaction, type Remains } from "./tableTransaction.ts";
 
 /** What a writer is built from. */
 export interface WriterSession<Session extends EngineSession> {
     session: Session;
     ask: AskRows;
     transaction: TableTransaction;
+    /** How many rows the server says that it has written until now. */
+    changedRows: () => number;
+}
+
+/** What a writer does in its engine's own way. */
+export interface WriterParts extends Pick<RowWriter, "add" | "take" | "refersToItself" | "passedOver"> {
+    /** Comes before the commit. Answers what the user should know of the table, as sentences. */
+    finish?: () => Promise<string[]>;
+}
+
+/** An import that couldn't begin. */
+export class NotBegun extends Error {
+    readonly remains: Remains | undefined;
+    constructor(cause: Error, remains?: Remains) {
+        super(cause.message, { cause });
+        this.remains = remains;
+    }
 }
 
 /**
@@ -21,40 +38,54 @@ export async function openWriter<Session extends EngineSession>(
     target: ImportTarget,
     signal: AbortSignal,
     open: (target: Target, onLost: () => void) => Promise<Session>,
-    make: (parts: WriterSession<Session>) => Promise<Pick<RowWriter, "add" | "take"> & Partial<Pick<RowWriter, "commit">>>,
+    make: (parts: WriterSession<Session>) => Promise<WriterParts>,
 ): Promise<RowWriter> {
     const session = await open(target.target, () => {});
     const cancel = (): void => session.cancel();
     signal.addEventListener("abort", cancel);
-    const ask = askSession(session);
+    let changed = 0;
+    const ask = askSession(session, (rows) => {
+        changed += rows;
+    });
     const transaction = new TableTransaction(target, ask);
-    const close = async (): Promise<void> => {
-        signal.removeEventListener("abort", cancel);
-        await session.close();
-    };
-    const undo = async (): Promise<void> => {
+    /** What ends an import, the one way or the other, is done to its end. */
+    const heedNoCancel = (): void => signal.removeEventListener("abort", cancel);
+    async function undo(): Promise<Remains> {
+        heedNoCancel();
         try {
-            await transaction.undo();
+            return await transaction.undo();
         } catch {
-            const other = await open(target.target, () => {});
-            await transaction.undo(askSession(other)).finally(() => other.close());
+            try {
+                const other = await open(target.target, () => {});
+                return await transaction.undo(askSession(other)).finally(() => other.close());
+            } catch (error) {
+                return transaction.remains(error as Error);
+            }
         }
-    };
+    }
+    async function close(): Promise<void> {
+        heedNoCancel();
+        await session.close();
+    }
     try {
         signal.throwIfAborted();
+        const { finish, ...parts } = await make({ session, ask, transaction, changedRows: () => changed });
         return {
-            async commit(isLast) {
-                await transaction.commit(isLast);
-                return [];
+            ...parts,
+            isLasting: transaction.lastingRows !== undefined,
+            async commit() {
+                const notes = (await finish?.()) ?? [];
+                heedNoCancel();
+                signal.throwIfAborted();
+                await transaction.commit();
+                return notes;
             },
             undo,
             close,
-            ...(await make({ session, ask, transaction })),
         };
     } catch (error) {
-        await undo().catch(() => {});
+        const remains = await undo();
         await close().catch(() => {});
-        signal.throwIfAborted();
-        throw error;
+        throw new NotBegun(error as Error, remains);
     }
 }

@@ -4,13 +4,17 @@ import { openOracleSession, type OracleSession } from "../../query-engine-adapte
 import { openSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./oracleRefusals.ts";
-import { openWriter, type WriterSession } from "./openWriter.ts";
-import { gatherRows, type OpenRowWriter, type RowWriter } from "./rowWriter.ts";
+import { openWriter, type WriterParts, type WriterSession } from "./openWriter.ts";
+import { gatherRows, type OpenRowWriter } from "./rowWriter.ts";
 
 /** Without a schema it is the session's own. */
 const computedColumns = `
     SELECT c.column_name FROM all_tab_cols c
     WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND c.virtual_column = 'YES'`;
+
+const ownKeys = `
+    SELECT 1 FROM all_constraints c JOIN all_constraints t ON t.owner = c.r_owner AND t.constraint_name = c.r_constraint_name
+    WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND t.owner = c.owner AND t.table_name = c.table_name`;
 
 interface Binding {
     /** How the server makes the column's value of what it gets, whatever the session's settings. */
@@ -50,7 +54,7 @@ function bindingOf({ type }: ImportColumn): Binding {
 
 export const makeOracleWriter =
     (target: ImportTarget, columns: readonly ImportColumn[]) =>
-    async ({ session, ask, transaction }: WriterSession<OracleSession>): Promise<Pick<RowWriter, "add" | "take">> => {
+    async ({ session, ask, transaction }: WriterSession<OracleSession>): Promise<WriterParts> => {
         const { path } = transaction;
         await ask({ text: "ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,'" });
         await transaction.begin(target.isNew ? columns : undefined);
@@ -59,7 +63,8 @@ export const makeOracleWriter =
         const names = given.map(({ name }) => nameInSql("oracle", name)).join(", ");
         const insert = `INSERT INTO ${path} (${names}) VALUES (${given.map(({ expression }, at) => expression(`:${at + 1}`)).join(", ")})`;
 
-        return gatherRows(columns, async (rows) => {
+        const refersToItself = (await ask({ text: ownKeys, parameters: [target.schema, target.table] })).length > 0;
+        const writing = gatherRows(columns, async (rows) => {
             const failures = await session.insertRows(
                 insert,
                 rows.map((row) =>
@@ -75,6 +80,7 @@ export const makeOracleWriter =
             }
             return failures.map(({ row, failure }) => ({ ...refusalOf(failure), row }));
         });
+        return { refersToItself, ...writing };
     };
 
 export const openOracleWriter: OpenRowWriter = (target, columns, signal) =>

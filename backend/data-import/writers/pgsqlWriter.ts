@@ -14,7 +14,7 @@ const columnFacts = `
     from pg_attribute a where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
 
 export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
-    openWriter(target, signal, openEngineSession, async ({ ask, transaction }) => {
+    openWriter(target, signal, openEngineSession, async ({ ask, transaction, changedRows }) => {
         const { path } = transaction;
         await transaction.begin(target.isNew ? columns : undefined);
         const facts = (await ask({ text: columnFacts, parameters: [path] })) as [string, string, string | null, string | null][];
@@ -33,8 +33,10 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         let waitingRows = 0;
 
         /** What waits for the end of a transaction otherwise shall be told of its row. */
-        const prepare = (): Promise<unknown> => ask({ text: "set constraints all immediate; savepoint part" });
-        await prepare();
+        await ask({ text: "set constraints all immediate; savepoint part" });
+        const ownKey = "select from pg_constraint where contype = 'f' and conrelid = $1::regclass and confrelid = conrelid limit 1";
+        const refersToItself = (await ask({ text: ownKey, parameters: [path] })).length > 0;
+        let passedOver = 0;
 
         async function copy(batch: CopyBatch, from: number, to: number): Promise<Refusal | undefined> {
             try {
@@ -72,6 +74,9 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         }
 
         return {
+            refersToItself,
+            passedOver: () => passedOver,
+            finish: countOn,
             add(rows) {
                 waiting.push(copiedRows(rows, given));
                 waitingRows += rows.length;
@@ -80,20 +85,14 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                 const batch = new CopyBatch(waiting, waitingRows);
                 [waiting, waitingRows] = [[], 0];
                 return async () => {
+                    const before = changedRows();
                     const refused = await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
+                    passedOver += batch.count - refused.length - (changedRows() - before);
                     return refused.map((refusal) => {
                         const at = placeOf(refusal.column);
                         return at < 0 ? refusal : { ...refusal, value: batch.value(refusal.row, at) };
                     });
                 };
-            },
-            async commit(isLast) {
-                const notes = isLast ? await countOn() : [];
-                await transaction.commit(isLast);
-                if (!isLast) {
-                    await prepare();
-                }
-                return notes;
             },
         };
     });

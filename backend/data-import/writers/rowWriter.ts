@@ -1,4 +1,5 @@
 import type { ImportColumn, ImportRows, ImportTarget } from "../importTypes.ts";
+import type { Remains } from "./tableTransaction.ts";
 
 export type Row = ImportRows["rows"][number];
 
@@ -14,16 +15,22 @@ export interface RefusedRow {
 /** Answers the rows that the server refuses; all others are in then. Whatever else goes wrong rejects. */
 export type WriteBatch = () => Promise<RefusedRow[]>;
 
-/** Puts rows into one table. What is written stays only after `commit`. */
+/** Puts rows into one table. What is written stays only after `commit`, unless the table can't take it back. */
 export interface RowWriter {
+    /** Whether rows stay as soon as they are written. */
+    isLasting: boolean;
+    /** Whether the table has a foreign key to itself, so that a row may need one that comes later. */
+    refersToItself?: boolean;
+    /** How many rows the server has taken without putting them into the table. */
+    passedOver?: () => number;
     /** Adds rows to a batch. */
     add(rows: readonly Row[]): void;
     /** Ends the batch, which can then be written in its turn, while the next one grows. */
     take(): WriteBatch;
-    /** `isLast` when no more rows come. Answers what the user should know of the table, as sentences. */
-    commit(isLast: boolean): Promise<string[]>;
-    /** Takes back what hasn't been committed, and with it a table that has been made for it. */
-    undo(): Promise<void>;
+    /** Answers what the user should know of the table, as sentences. */
+    commit(): Promise<string[]>;
+    /** Takes back what it can, and with it a table that has been made for the import. */
+    undo(): Promise<Remains>;
     close(): Promise<void>;
 }
 

@@ -131,7 +131,8 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             return made;
         }
 
-        return gatherRows(columns, async (rows) => {
+        const refersToItself = foreignKeys.some(({ table }) => table.toLowerCase() === target.table.toLowerCase());
+        const writing = gatherRows(columns, async (rows) => {
             const changed: RefusedRow[] = [];
             /** The numbers of the rows that are tried. */
             const tried: number[] = [];
@@ -153,4 +154,5 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             await new Promise(setImmediate);
             return [...changed, ...refused].toSorted((one, other) => one.row - other.row);
         });
+        return { refersToItself, ...writing };
     });

@@ -21,14 +21,26 @@ const columnOf = (engine: EngineId, { name, type }: ImportColumn): Column => ({
     options: noOptions,
 });
 
+/** How the table stands after an import that didn't come to its end. */
+export interface Remains {
+    /** Rows of the import that are in it. */
+    rows: number;
+    /** As a sentence. */
+    what: string;
+}
+
 /** What an import has done to the database, kept or taken back as one. */
 export class TableTransaction {
     readonly path: string;
+    /** Counts the rows in a table that can't take any back. */
+    lastingRows: number | undefined;
     private readonly name: TableName;
     private readonly engine: EngineId;
     private readonly ask: AskRows;
-    /** Whether a table stands there that nobody wants without its rows. */
-    private isHalfMade = false;
+    /** Whether the import has made the table. */
+    private isMade = false;
+    /** Whether nobody knows if the server has heard the commit. */
+    private isInDoubt = false;
 
     constructor({ target, schema, table }: ImportTarget, ask: AskRows) {
         this.engine = target.connection.engine;
@@ -40,13 +52,21 @@ export class TableTransaction {
     /** Makes the table if there are columns for a new one. */
     async begin(columns: readonly ImportColumn[] | undefined, options: Options = noOptions): Promise<void> {
         const text = columns && this.newTable(columns, options);
-        if (text && commitsTables[this.engine]) {
-            await this.ask({ text });
-            this.isHalfMade = true;
+        const make = async (): Promise<void> => {
+            if (text) {
+                await this.ask({ text });
+                this.isMade = true;
+            }
+        };
+        const { begin } = explorerProviders[this.engine];
+        if (commitsTables[this.engine]) {
+            await make();
         }
-        await this.next();
-        if (text && !this.isHalfMade) {
-            await this.ask({ text });
+        if (begin) {
+            await this.ask({ text: begin });
+        }
+        if (!commitsTables[this.engine]) {
+            await make();
         }
     }
 
@@ -61,40 +81,43 @@ export class TableTransaction {
         });
     }
 
-    private async next(): Promise<void> {
-        const { begin } = explorerProviders[this.engine];
-        if (begin) {
-            await this.ask({ text: begin });
-        }
-    }
-
-    async commit(isLast: boolean): Promise<void> {
+    async commit(): Promise<void> {
         try {
             await this.ask({ text: explorerProviders[this.engine].commit });
         } catch (error) {
-            throw error instanceof StatementError
-                ? error
-                : new Error(`${(error as Error).message} Look into ${this.path} before you import again: the rows may be there.`, {
-                      cause: error,
-                  });
-        }
-        this.isHalfMade = false;
-        if (!isLast) {
-            await this.next();
+            this.isInDoubt = !(error instanceof StatementError);
+            throw error;
         }
     }
 
-    /** A session that is lost takes its changes along; only a new table may remain, which another one can drop. */
-    async undo(ask = this.ask): Promise<void> {
-        try {
-            await ask({ text: explorerProviders[this.engine].rollback });
-            if (this.isHalfMade) {
-                await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
-            }
-        } catch (error) {
-            if (this.isHalfMade) {
-                throw new Error(`The new table ${this.path} is still there, without rows: ${(error as Error).message}`, { cause: error });
-            }
+    /** Rejects where only another session can do it. */
+    async undo(ask = this.ask): Promise<Remains> {
+        const { rollback } = explorerProviders[this.engine];
+        const mustDrop = this.isMade && commitsTables[this.engine];
+        // A session that is lost takes its changes along.
+        await (mustDrop ? ask({ text: rollback }) : ask({ text: rollback }).catch(() => {}));
+        if (mustDrop) {
+            await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
+            return { rows: 0, what: `There is no table ${this.name.name}.` };
         }
+        return this.remains();
+    }
+
+    /** Without having taken anything back. `error` says why. */
+    remains(error?: Error): Remains {
+        const { name } = this.name;
+        const { lastingRows: rows = 0 } = this;
+        if (this.isInDoubt) {
+            return { rows: 0, what: `Look into ${name} before you import again: the rows may be there.` };
+        }
+        if (error) {
+            const without = rows === 0 ? ", without rows" : "";
+            return { rows, what: `The new table ${name} is still there${without}: ${error.message.replace(/\.?$/, ".")}` };
+        }
+        if (rows > 0) {
+            const stay = rows === 1 ? "1 row of the import stays" : `${rows.toLocaleString("en")} rows of the import stay`;
+            return { rows, what: `${stay} in ${name}: a table of this kind can't take rows back.` };
+        }
+        return { rows, what: this.isMade ? `There is no table ${name}.` : `${name} is as it was.` };
     }
 }
