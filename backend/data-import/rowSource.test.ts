@@ -165,7 +165,7 @@ test("rows come with their lines, those that don't fit with their reasons", asyn
         leftOut: [
             { line: 5, column: "count", value: "many", why: "Not a number" },
             { line: 7, value: "2 values", why: "The other lines have 3" },
-            { line: 8, value: '"x', why: "The quote in front of it is never closed" },
+            { line: 8, value: 'D,3,"x', why: "The quote at the start of a value is never closed" },
         ],
     });
 });

@@ -21,8 +21,10 @@ const ownName = (part: { name: string; named: boolean }): string => (part.named 
 
 const state = (options: Options): string => `${wordsText(options, "deferrable")}${optionText(options, "disable")}`;
 
-export const identityText = ({ always, options }: { always: boolean; options: Options }): string =>
-    `GENERATED ${always ? "ALWAYS" : "BY DEFAULT"}${optionText(options, "on null")} AS IDENTITY`;
+export function identityText({ always, options }: { always: boolean; options: Options }): string {
+    const counting = `${optionText(options, "start with")}${optionText(options, "increment by")}`.trim();
+    return `GENERATED ${always ? "ALWAYS" : "BY DEFAULT"}${optionText(options, "on null")} AS IDENTITY${counting && ` (${counting})`}`;
+}
 
 export function columnText({ name: called, type, nullable, value, options }: Column): string {
     let given = "";

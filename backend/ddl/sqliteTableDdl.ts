@@ -11,12 +11,13 @@ const plainDefault = /^(?:x?'(?:[^']|'')*'|"(?:[^"]|"")*"|[-+]?(?:\d+\.?\d*|\.\d
 function columnText({ name: called, type, nullable, value, options }: Column, key?: Index): string {
     const conflict = wordsText(options, "on conflict");
     const isRowNumber = value.from === "identity";
+    const constraint = ` ${constraintName("sqlite", key?.name ?? "")}`;
     let own = "";
     if (isRowNumber || key?.role === "primary key") {
         const order = key?.parts[0]!.descending ? " DESC" : "";
-        own = ` PRIMARY KEY${order}${nullable ? conflict : ""}${isRowNumber ? optionText(value.options, "autoincrement") : ""}`;
+        own = `${constraint}PRIMARY KEY${order}${nullable ? conflict : ""}${isRowNumber ? optionText(value.options, "autoincrement") : ""}`;
     } else if (key) {
-        own = ` UNIQUE${conflict}`;
+        own = `${constraint}UNIQUE${conflict}`;
     }
     let given = "";
     if (value.from === "default") {
@@ -54,6 +55,21 @@ function ownKeys({ columns, indexes }: Table): Map<string, Index> {
     );
 }
 
+/** The text of a table; `noteOf` gives what people have written about a column, `behind` what about all else. */
+export function sqliteTableText(table: Table, noteOf: (column: string) => string = () => "", behind = ""): string {
+    const { options, columns, indexes, foreignKeys, checks } = table;
+    const own = ownKeys(table);
+    const inColumns = new Set(own.values());
+    const inside = [
+        ...columns.map((column) => columnText(column, own.get(column.name)) + noteOf(column.name)),
+        ...indexes.filter((index) => isKey(index) && !inColumns.has(index)).map(sqliteTableDdl.key),
+        ...checks.map(sqliteTableDdl.check),
+        ...foreignKeys.map(sqliteTableDdl.foreignKey),
+    ];
+    const kinds = ["without rowid", "strict"].filter((word) => word in options).map((word) => word.toUpperCase());
+    return `CREATE TABLE ${name(table.name)} (\n${indented(inside)}${behind}\n)${kinds.length > 0 ? ` ${kinds.join(", ")}` : ""}`;
+}
+
 export const sqliteTableDdl: TableDdl = {
     column: (column) => columnText(column),
     key: (index) =>
@@ -62,22 +78,7 @@ export const sqliteTableDdl: TableDdl = {
     check: ({ name: called, expression }) => `${constraintName("sqlite", called)}CHECK ${enclosed(expression)}`,
     createIndex: (table, index) =>
         `CREATE ${index.role === "unique index" ? "UNIQUE " : ""}INDEX ${name(index.name)} ON ${name(table.name)} (${partsText(index)})${optionText(index.options, "where")}`,
-    createTable(table) {
-        const { options, columns, indexes, foreignKeys, checks } = table;
-        if (options.definition) {
-            return options.definition;
-        }
-        const own = ownKeys(table);
-        const inColumns = new Set(own.values());
-        const inside = [
-            ...columns.map((column) => columnText(column, own.get(column.name))),
-            ...indexes.filter((index) => isKey(index) && !inColumns.has(index)).map(sqliteTableDdl.key),
-            ...checks.map(sqliteTableDdl.check),
-            ...foreignKeys.map(sqliteTableDdl.foreignKey),
-        ];
-        const kinds = ["without rowid", "strict"].filter((word) => word in options).map((word) => word.toUpperCase());
-        return `CREATE TABLE ${name(table.name)} (\n${indented(inside)}\n)${kinds.length > 0 ? ` ${kinds.join(", ")}` : ""}`;
-    },
+    createTable: (table) => table.options.definition || sqliteTableText(table),
     indexes: (table) => table.indexes.filter((index) => !isKey(index)).map((index) => sqliteTableDdl.createIndex(table, index)),
     constraints: () => [],
     settings: () => [],

@@ -212,7 +212,8 @@ export function createMetaInfoStore(
                 }
             }
             const files = await readdir(folder).catch(() => []);
-            const left = files.filter((file) => !kept.has(file.replace(/\.\w+\.json\.gz$/, "")));
+            // The others are just being written.
+            const left = files.filter((file) => file.endsWith(".json.gz") && !kept.has(file.replace(/\.\w+\.json\.gz$/, "")));
             await Promise.all(left.map((file) => rm(join(folder, file), { force: true })));
             await Promise.all(moved.map((readAnew) => readAnew()));
         },

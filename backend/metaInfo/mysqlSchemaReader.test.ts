@@ -23,6 +23,8 @@ create function tax(amount decimal(10,2), rate int) returns decimal(10,2) determ
 create procedure p(in a int, inout c varchar(10)) begin set c = 'it''s'; end
 create trigger second before insert on orders for each row set new.amount = 1
 create trigger first before insert on orders for each row precedes second set new.amount = 2
+create table renamed (a int check (a > 0), b int)
+alter table renamed rename column a to c, rename column b to a
 create event nightly on schedule every 1 day disable do delete from parts
 create view z_first as select id, tax(amount, 1) as tax, 'it''s \`parts\`' as lit from orders
 create view a_second as select * from z_first`;
@@ -51,6 +53,15 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         schema = await readMysqlSchema(ask);
     });
     afterAll(() => session.close());
+
+    test("a column's own check follows its name", () => {
+        expect(find("table", "renamed")).toMatchObject({
+            columns: [
+                { name: "c", options: { check: "`c` > 0" } },
+                { name: "a", options: {} },
+            ],
+        });
+    });
 
     test("tables with columns, keys and indexes", () => {
         expect(find("table", "orders")).toMatchObject({

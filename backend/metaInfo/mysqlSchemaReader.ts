@@ -248,8 +248,12 @@ class MysqlStructure {
     private addForeignKeys(): void {
         const references = new Map(this.rows.references.map((reference) => [`${reference.table} ${reference.name}`, reference]));
         for (const { table, name, column, otherDatabase, target, targetColumn } of this.rows.foreignKeys) {
-            const keys = (this.relations.get(table) as Table).foreignKeys;
-            let key = keys.at(-1);
+            const owner = this.relations.get(table);
+            if (owner?.kind !== "table") {
+                // It was made while the catalog was asked.
+                continue;
+            }
+            let key = owner.foreignKeys.at(-1);
             if (key?.name !== name) {
                 const rules = references.get(`${table} ${name}`);
                 key = {
@@ -263,7 +267,7 @@ class MysqlStructure {
                     onDelete: actionOf(rules?.onDelete),
                     onUpdate: actionOf(rules?.onUpdate),
                 };
-                keys.push(key);
+                owner.foreignKeys.push(key);
             }
             key.columns.push(column);
             key.targetColumns.push(targetColumn);

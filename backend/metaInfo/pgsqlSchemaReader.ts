@@ -132,7 +132,12 @@ class PgsqlStructure {
     }
 
     private columnNames(relation: string, list: string): string[] {
-        return numbers(list).map((number) => this.columns.get(relation)!.get(number)!.name);
+        return numbers(list).flatMap((number) => this.columns.get(relation)?.get(number)?.name ?? []);
+    }
+
+    /** Somebody may have added a column while the catalog was asked. Its keys are left for the next reading. */
+    private hasColumns(relation: string, list: string): boolean {
+        return numbers(list).length === this.columnNames(relation, list).length;
     }
 
     private readColumns(): void {
@@ -328,7 +333,7 @@ class PgsqlStructure {
             }
             if (row.kind === "c") {
                 owner.checks.push(checkOf(row, this.constraintOptions(row)));
-            } else if (row.kind === "f") {
+            } else if (row.kind === "f" && this.hasColumns(row.relation, row.columns)) {
                 const target = this.objects.get(row.target);
                 owner.foreignKeys.push({
                     name: row.name,

@@ -68,10 +68,18 @@ class SqliteStructure {
         });
         const clauses = isVirtual ? [] : tableDefinitions(definition).map(tableClauses);
         for (const clause of clauses) {
-            (clause.column === undefined ? this.keyClauses : this.columnClauses).set(
-                `${name}\0${clause.column ?? clause.keyColumns}`,
-                clause,
-            );
+            if (clause.column !== undefined) {
+                this.columnClauses.set(`${name}\0${clause.column}`, clause);
+                continue;
+            }
+            // The same columns may be a key and a foreign key.
+            const place = `${name}\0${clause.keyColumns}`;
+            const { conflict, deferrable } = this.keyClauses.get(place) ?? {};
+            this.keyClauses.set(place, {
+                ...clause,
+                conflict: clause.conflict ?? conflict,
+                deferrable: clause.deferrable ?? deferrable,
+            });
         }
         const checks = clauses
             .flatMap((clause) => clause.checks)

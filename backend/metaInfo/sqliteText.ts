@@ -9,13 +9,15 @@ export interface Token {
 const token =
     /--[^\n]*|\/\*[^]*?(?:\*\/|$)|'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|[\p{L}_$][\p{L}\p{N}_$]*|\d[\w.]*|\s+|./gsu;
 
-/** Without blanks and comments. */
-export const tokensOf = (text: string): Token[] =>
-    [...text.matchAll(token)]
-        .map((found) => ({ text: found[0], from: found.index, to: found.index + found[0].length }))
-        .filter((found) => !/^(?:--|\/\*|\s)/.test(found.text));
+export const allTokens = (text: string): Token[] =>
+    [...text.matchAll(token)].map((found) => ({ text: found[0], from: found.index, to: found.index + found[0].length }));
 
-function unquote(name: string): string {
+/** Neither a blank nor a comment. */
+export const isCode = ({ text }: Token): boolean => !/^(?:--|\/\*|\s)/.test(text);
+
+export const tokensOf = (text: string): Token[] => allTokens(text).filter(isCode);
+
+export function unquote(name: string): string {
     const quote = name[0]!;
     if (quote === "[") {
         return name.slice(1, -1);

@@ -82,7 +82,7 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
         }
     };
     // Most servers want a table to have a column at any time.
-    const isReplaced = changes.keptColumns.length === 0;
+    const isReplaced = engine !== "pgsql" && changes.keptColumns.length === 0;
     await (isReplaced ? addColumns() : dropColumns());
     for (const { from, to } of changes.columnNames) {
         add(words.renameColumn(from, to), "change", from, whyNot(from, "rename"));

@@ -25,11 +25,26 @@ export function completedDesign(engine: EngineId, before: TableDesign | undefine
     };
     return {
         ...design,
-        columns: columns.map((column) => (isRequired(column) ? { ...column, nullable: false } : column)),
+        columns: columns.map((column) => completedColumn(engine, before, isRequired(column) ? { ...column, nullable: false } : column)),
         indexes: indexes.map((index) =>
             index.name === "" && !isKey(index) ? { ...index, name: freeName(index.parts), named: true } : index,
         ),
     };
+}
+
+/** Types whose values have no letters. */
+const withoutLetters =
+    /^(?:(?:big|small|tiny|medium)?(?:int|serial)|integer|decimal|numeric|number|real|float|double|date|time|bool|uuid|bytea|(?:var)?binary|(?:tiny|medium|long)?blob|bit|money|year)/i;
+
+function completedColumn(engine: EngineId, before: TableDesign | undefined, column: DesignColumn): DesignColumn {
+    const { was, type, value, options } = column;
+    if (engine === "sqlite" && value.from === "identity") {
+        // Only such a column counts.
+        return { ...column, type: "INTEGER" };
+    }
+    const { collate, "character set": characterSet, ...others } = options;
+    const isOther = type !== before?.columns.find(({ name }) => name === was)?.type;
+    return isOther && (collate ?? characterSet) !== undefined && withoutLetters.test(type) ? { ...column, options: others } : column;
 }
 
 /** Here a column counts only as a key; in SQLite it's always the table's primary one. */

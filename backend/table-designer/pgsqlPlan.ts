@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { nameInSql, pathInSql, shortName } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import {
     columnComment,
@@ -171,12 +171,19 @@ async function changeColumn(
     const steps: DesignStep[] = [];
     const isTyped = isOtherType(change) || change.before.options.collate !== options.collate;
     const { first, last } = valueClauses(change, isTyped);
+    /** The sequence that has counted until now. */
+    let counter: string | undefined;
     if (change.before.value.from === "default" && value.from === "identity") {
         // Numbers have come from a sequence of the column's own, whose place the identity's takes.
         const [[sequence] = []] = await ask({ text: "select pg_get_serial_sequence($1, $2)", parameters: [old, was] });
         if (typeof sequence === "string") {
             steps.push({ sql: `ALTER TABLE ${path} ${alter}${first.pop()}`, does: "change", about: was });
-            steps.push({ sql: `DROP SEQUENCE ${sequence}`, does: "change", about: was });
+            // It stays until the new one goes on where it is, and leaves its name to that.
+            const [, schema = "", own = ""] = /^(.*\.)?("(?:[^"]|"")+"|[^."]+)$/.exec(sequence) ?? [];
+            const between = name(`${shortName(own.replace(/^"|"$/g, "").replaceAll('""', '"'))}_1`);
+            steps.push({ sql: `ALTER SEQUENCE ${sequence} OWNED BY NONE`, does: "change", about: was });
+            steps.push({ sql: `ALTER SEQUENCE ${sequence} RENAME TO ${between}`, does: "change", about: was });
+            counter = schema + between;
         }
     }
     const clauses = [...first];
@@ -217,7 +224,14 @@ async function changeColumn(
     }
     if (change.before.value.from !== "identity" && value.from === "identity") {
         const place = `pg_get_serial_sequence(${textInSql("pgsql", path)}, ${textInSql("pgsql", change.after.name)})`;
-        steps.push({ sql: `SELECT setval(${place}, max(${name(change.after.name)})) FROM ${path}`, does: "change", about: was });
+        const most = `SELECT max(${name(change.after.name)}) FROM ${path}`;
+        if (counter === undefined) {
+            steps.push({ sql: `SELECT setval(${place}, (${most}))`, does: "change", about: was });
+        } else {
+            const last = `greatest(last_value, (${most})), is_called OR EXISTS (SELECT FROM ${path})`;
+            steps.push({ sql: `SELECT setval(${place}, ${last}) FROM ${counter}`, does: "change", about: was });
+            steps.push({ sql: `DROP SEQUENCE ${counter}`, does: "change", about: was });
+        }
     }
     return steps;
 }

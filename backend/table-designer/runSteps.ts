@@ -3,7 +3,7 @@ import { StatementError, type BackendSession } from "../sessions/backendSession.
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { isTransactional } from "./designerOffers.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { sqliteFaults } from "./sqliteFaults.ts";
+import { newFault, sqliteFaults, type SqliteFaults } from "./sqliteFaults.ts";
 
 export interface RefusedStep {
     /** Missing when all have run, but the database wouldn't work as before. */
@@ -21,7 +21,7 @@ export async function runSteps(
     signal: AbortSignal,
     told: (step: number) => void,
 ): Promise<RefusedStep | undefined> {
-    const { strictly, begin, commit, rollback } = explorerProviders[engine];
+    const { strictly, foreignKeys, begin, commit, rollback } = explorerProviders[engine];
     const isOne = isTransactional(engine);
     if (engine === "pgsql") {
         // The catalog was read without it, but people write names as their sessions understand them.
@@ -30,7 +30,11 @@ export async function runSteps(
     if (strictly) {
         await session.query(strictly);
     }
-    const faults = (): Promise<Set<string>> => sqliteFaults((statement) => session.rows(statement, { signal }));
+    if (foreignKeys) {
+        // A table that is made anew is dropped on the way, which would delete the rows that refer to it.
+        await session.query(foreignKeys.off);
+    }
+    const faults = (): Promise<SqliteFaults> => sqliteFaults((statement) => session.rows(statement, { signal }));
     const before = engine === "sqlite" ? await faults() : undefined;
     if (isOne && begin) {
         await session.query(begin);
@@ -50,7 +54,7 @@ export async function runSteps(
             return { step, error: isCancelled ? new Error("You cancelled it.") : (error as Error), done: isOne ? 0 : at };
         }
     }
-    const fault = before && [...(await faults())].find((other) => !before.has(other));
+    const fault = before && newFault(before, await faults());
     if (fault !== undefined) {
         await session.query(rollback);
         return { error: new Error(fault), done: 0 };

@@ -1,19 +1,25 @@
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
+import type { Cell } from "../sessions/engineSession.ts";
+import { rowsText } from "./planServer.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
 
-/**
- * What doesn't work in the database, as sentences: views and triggers that name something missing, and rows whose foreign keys
- * name no row. SQLite itself notices only when they are used.
- */
-export async function sqliteFaults(ask: AskRows): Promise<Set<string>> {
-    const faults = new Set<string>();
+export interface SqliteFaults {
+    /** Views and triggers that name something missing, as sentences. */
+    broken: Set<string>;
+    /** How many rows name no row, by their table and the one that they refer to. */
+    orphans: Map<string, number>;
+}
+
+/** What doesn't work in the database. SQLite itself notices only when it is used. */
+export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
+    const broken = new Set<string>();
     const tryOut = async (text: string, sentence: (why: string) => string): Promise<void> => {
         try {
             await ask({ text });
         } catch (error) {
-            faults.add(sentence((error as Error).message));
+            broken.add(sentence((error as Error).message));
         }
     };
     const views = await ask({ text: "SELECT name FROM sqlite_schema WHERE type = 'view'" });
@@ -34,9 +40,23 @@ export async function sqliteFaults(ask: AskRows): Promise<Set<string>> {
             await tryOut(`EXPLAIN ${change}`, (why) => `A trigger of ${table} doesn't work any more: ${why}.`);
         }
     }
-    const orphans = await ask({ text: 'SELECT "table", parent, COUNT(*) FROM pragma_foreign_key_check GROUP BY 1, 2' }).catch(() => []);
-    for (const [table, parent, count] of orphans) {
-        faults.add(`${String(count)} rows of ${String(table)} name no row of ${String(parent)}.`);
-    }
-    return faults;
+    const orphans = await ask({ text: 'SELECT "table", parent, COUNT(*) FROM pragma_foreign_key_check GROUP BY 1, 2' }).catch(
+        (): Cell[][] => [],
+    );
+    return {
+        broken,
+        orphans: new Map(
+            orphans.map(([table, parent, count]): [string, number] => [
+                `of ${String(table)} name no row of ${String(parent)}`,
+                Number(count),
+            ]),
+        ),
+    };
+}
+
+/** What is worse than before, as a sentence. Rows that name no row may have been there already, and be fewer now. */
+export function newFault(before: SqliteFaults, now: SqliteFaults): string | undefined {
+    const sum = ({ orphans }: SqliteFaults): number => [...orphans.values()].reduce((one, other) => one + other, 0);
+    const grown = sum(now) > sum(before) ? [...now.orphans].find(([whose, count]) => count > (before.orphans.get(whose) ?? 0)) : undefined;
+    return [...now.broken].find((fault) => !before.broken.has(fault)) ?? (grown && `${rowsText(grown[1])} ${grown[0]}.`);
 }

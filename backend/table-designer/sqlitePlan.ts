@@ -1,14 +1,15 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
-import { sqliteTableDdl } from "../ddl/sqliteTableDdl.ts";
+import { sqliteTableDdl, sqliteTableText } from "../ddl/sqliteTableDdl.ts";
 import { isKey } from "../ddl/tableDdl.ts";
-import type { Column } from "../metaInfo/schemaModel.ts";
-import type { DesignColumn, DesignStep } from "./designTypes.ts";
+import type { Column, Index } from "../metaInfo/schemaModel.ts";
+import type { DesignColumn, DesignStep, TableDesign } from "./designTypes.ts";
 import { changedOptions, droppedColumnLoss, missingValues } from "./planSentences.ts";
-import type { PlanServer } from "./planServer.ts";
+import { inEnglish, type PlanServer } from "./planServer.ts";
 import { rowsAgainst } from "./rowsAgainst.ts";
-import type { PartChanges, TableChanges } from "./tableChanges.ts";
+import type { ColumnChange, PartChanges, TableChanges } from "./tableChanges.ts";
+import { notesOf, withKeyNames } from "./sqliteNotes.ts";
 import { typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
@@ -49,6 +50,59 @@ function mustBeMadeAnew({ before, after, keptColumns, addedColumns, indexes, for
         || keptColumns.some(({ before: column, after: { was: _was, ...wanted } }) => !isDeepStrictEqual(column, wanted))
         || kept.some((was, at) => order[at] !== was)
         || !addedColumns.every(canBeAdded)
+    );
+}
+
+const isRetyped = (change: ColumnChange | undefined): boolean =>
+    change !== undefined && change.before.type !== change.after.type && /int|real|floa|doub|num|dec/i.test(change.after.type);
+
+/** Texts that are one number in a column of numbers: "1" and "01". */
+async function doubledByTypes(
+    { before, keptColumns }: TableChanges,
+    { parts, options }: Index,
+    count: PlanServer["count"],
+): Promise<Pick<DesignStep, "fails">> {
+    const columns = parts.map(({ column }) => keptColumns.find(({ after }) => after.name === column));
+    if (options.where !== undefined || !columns.every(Boolean) || !columns.some(isRetyped)) {
+        return {};
+    }
+    const old = columns.map((change) => name(change!.after.was!));
+    const values = old.map((column, at) => (isRetyped(columns[at]) ? `CAST(${column} AS NUMERIC)` : column));
+    const filled = old.map((column) => `${column} IS NOT NULL`).join(" AND ");
+    const groups = `SELECT 1 FROM ${name(before.name)} WHERE ${filled} GROUP BY ${values.join(", ")} HAVING COUNT(*) > 1`;
+    const twice = await count(`SELECT COUNT(*) FROM (${groups})`);
+    return twice
+        ? { fails: `${inEnglish(twice)} ${twice === 1 ? "value" : "values"} of ${old.join(" and ")} would stand in several rows.` }
+        : {};
+}
+
+/** What is copied into the new table. Rows keep their own numbers, by which others may know them, such as a full-text search. */
+function copiedColumns({ before, after, keptColumns }: TableChanges): { from: string; to: string }[] {
+    const copied = keptColumns
+        .filter((change) => !isComputed(change.after))
+        .map(({ after: column }) => ({ from: name(column.name), to: name(column.name) }));
+    const names = new Set([...before.columns, ...after.columns].map((column) => column.name.toLowerCase()));
+    const number = ["rowid", "_rowid_", "oid"].find((word) => !names.has(word));
+    const counting = after.columns.find(({ value }) => value.from === "identity");
+    const isNumbered = !("without rowid" in before.options || "without rowid" in after.options);
+    if (number === undefined || !isNumbered || counting?.was !== undefined) {
+        return copied;
+    }
+    return [{ from: number, to: counting ? name(counting.name) : number }, ...copied];
+}
+
+/** A comment that ends before its line does. */
+const block = (comment: string): string =>
+    comment.startsWith("--") ? `/* ${comment.slice(2).replaceAll("*/", "* /").trim()} */` : comment;
+
+/** The table's text with what people have written into the old one. */
+function newTable(design: TableDesign, written: string): string {
+    const notes = notesOf(written);
+    const before = new Map(design.columns.map((column) => [column.name, column.was]));
+    return sqliteTableText(
+        withKeyNames(design, notes),
+        (column) => (notes.ofColumns.get(before.get(column) ?? "") ?? []).map((comment) => ` ${block(comment)}`).join(""),
+        notes.others.map((comment) => `\n    ${block(comment)}`).join(""),
     );
 }
 
@@ -101,7 +155,8 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         steps.push({ sql: alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`), does: "change", about: from });
     }
     const renames = [...steps];
-    const isAnew = mustBeMadeAnew(changes);
+    // No table can be without columns, not even for a moment.
+    const isAnew = mustBeMadeAnew(changes) || changes.keptColumns.length === 0;
     if (isAnew && before.options.definition) {
         throw new Error("SQLite can't change a virtual table. Make a new one.");
     }
@@ -140,7 +195,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         if (was.type !== column.type) {
             told.push(await typeChangeLoss("sqlite", old, column.was!, was.type, column.type, count));
         }
-        if (was.nullable && !column.nullable && !("on conflict" in column.options)) {
+        if (was.nullable && !column.nullable) {
             told.push(await missingValues("sqlite", old, column.was!, count));
         }
     }
@@ -151,6 +206,10 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     }
     for (const part of [...indexes.added, ...changes.foreignKeys.added, ...changes.checks.added]) {
         told.push(await rowsAgainst("sqlite", changes, part, count));
+    }
+    const kept = after.indexes.filter((index) => !indexes.added.includes(index) && index.role !== "index");
+    for (const index of kept) {
+        told.push(await doubledByTypes(changes, index, count));
     }
     const [loses, fails] = (["loses", "fails"] as const).map((word) =>
         told
@@ -166,13 +225,22 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         between += "_";
     }
     const triggers = await triggersAfter(before.name, after.name, renames, server);
-    const copied = changes.keptColumns.filter((change) => !isComputed(change.after)).map((change) => name(change.after.name));
-    step(sqliteTableDdl.createTable({ ...after, name: between }));
-    step(`INSERT INTO ${name(between)} (${copied.join(", ")}) SELECT ${copied.join(", ")} FROM ${name(after.name)}`, {
+    const [[written] = []] = await server.ask({
+        text: "SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?",
+        parameters: [before.name],
+    });
+    const copied = copiedColumns(changes);
+    // No row may give way to another one, whatever the table's keys say for new rows.
+    const copy = `INSERT OR ABORT INTO ${name(between)} (${copied.map(({ to }) => to).join(", ")}) SELECT ${copied.map(({ from }) => from).join(", ")} FROM ${name(after.name)}`;
+    const more = {
         ...(loses && { loses }),
         ...(fails && { fails }),
         costs: "All rows are written anew, and nobody can change the database meanwhile.",
-    });
+    };
+    step(newTable({ ...after, name: between }, String(written)), copied.length === 0 ? more : {});
+    if (copied.length > 0) {
+        step(copy, more);
+    }
     if (before.columns.some(counts) && after.columns.some(counts)) {
         // The numbers of rows that are gone must not come again.
         step(`DELETE FROM sqlite_sequence WHERE name = ${text(between)}`);

@@ -417,6 +417,15 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
     });
 });
 
+/** Gives one column another type. */
+const retype = async (table: string, column: number, type: string) => {
+    const { read, plan, save } = designerOf("sqlite", "", table);
+    const { design: before } = await read();
+    const after = structuredClone(before!);
+    after.columns[column]!.type = type;
+    return { steps: await plan(before, after), saved: await save(before, after) };
+};
+
 describe("the design of a SQLite table", () => {
     let server: BackendSession;
     beforeAll(async () => {
@@ -493,5 +502,33 @@ create virtual table found using fts5(body, title)`;
         expect(await server.rows("insert into purchases (title) values ('new') returning id, n")).toEqual([["4", "-5"]]);
         expect(await server.rows("select * from totals")).toHaveLength(3);
         await expect(server.query("insert into purchases (title) values ('')")).rejects.toThrow("filled");
+    });
+
+    test("a table that is made anew keeps its row numbers, comments and names, and no row gives way", async () => {
+        const script = `
+create table plain (t text, n int /* it's counted */, -- twice\\n constraint pair unique (t, n) on conflict replace, foreign key (t, n) references two (a, b) -- why\\n)
+insert into plain values ('one', 1), ('two', 2), ('1', 3)
+delete from plain where n = 2
+create virtual table words using fts5(t, content = plain)
+insert into words (words) values ('rebuild')
+create table codes (code text unique on conflict replace)
+insert into codes values ('1'), ('01')`;
+        for (const text of script.trim().split("\n")) {
+            await server.query(text.replaceAll("\\n", "\n"));
+        }
+        expect((await retype("plain", 1, "BIGINT")).saved).toMatchObject({ is: "saved" });
+        expect(await server.rows("select rowid, n from plain")).toEqual([
+            ["1", "1"],
+            ["3", "3"],
+        ]);
+        expect(await server.rows("select t from words where words match '1'")).toEqual([["1"]]);
+        const [[text] = []] = await server.rows("select sql from sqlite_schema where name = 'plain'");
+        for (const kept of ["n BIGINT /* it's counted */ /* twice */", "CONSTRAINT pair UNIQUE (t, n) ON CONFLICT REPLACE", "/* why */"]) {
+            expect(text).toContain(kept);
+        }
+        const codes = await retype("codes", 0, "INTEGER");
+        expect(codes.steps.find(({ fails }) => fails)?.fails).toBe("1 value of code would stand in several rows.");
+        expect(codes.saved).toMatchObject({ is: "refused", done: 0 });
+        expect(await server.rows("select * from codes")).toHaveLength(2);
     });
 });

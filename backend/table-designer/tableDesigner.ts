@@ -34,6 +34,7 @@ const asker =
 function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSignal): PlanServer & { end: () => void } {
     let session: Promise<BackendSession> | undefined;
     let limit: Promise<"too late"> | undefined;
+    let isLate = false;
     const opened = (): Promise<BackendSession> => (session ??= open());
     const end = (): void => {
         void session?.then(
@@ -46,6 +47,9 @@ function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSign
         end,
         ask: async (statement) => asker(await opened(), signal)(statement),
         async count(query) {
+            if (isLate) {
+                return undefined;
+            }
             const counting = await opened();
             limit ??= new Promise((resolve) => setTimeout(resolve, countingTime, "too late").unref());
             const counted = counting.rows(query, { signal }).then((rows) => Number(rows[0]?.[0]));
@@ -55,6 +59,7 @@ function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSign
             }
             // Not every engine can stop, so the next question gets another session.
             counted.catch(() => {});
+            isLate = true;
             end();
             return undefined;
         },
@@ -108,14 +113,19 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     if (await isOther(engine, ask, place, before, after)) {
                         return { is: "changed", read: await readAnew(before ? place.name : after.name) };
                     }
+                    if (engine === "pgsql") {
+                        // The catalog was read without it, but people write names as their sessions understand them.
+                        await session.query("RESET search_path");
+                    }
                     // What it loses and costs has been told.
                     const steps = await planDesignerSave(engine, before, after, { ask, count: async () => undefined });
                     const statements = steps.map(({ sql }) => sql);
                     if (!isDeepStrictEqual(statements, shown)) {
                         return { is: "changed", read: await readAnew(place.name) };
                     }
-                    const refused = await runSteps(session, engine, steps, signal, (step) => void send(step));
-                    metaInfo.restructured(place.connection, place.database);
+                    const refused = await runSteps(session, engine, steps, signal, (step) => void send(step)).finally(() =>
+                        metaInfo.restructured(place.connection, place.database),
+                    );
                     if (!refused) {
                         return { is: "saved", read: await readAnew(after.name) };
                     }

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import type { FileColumn } from "../../backend/data-import/importTypes.ts";
-import type { FileSeen, GuessedColumn, PreviewCell } from "../../backend/data-import/requests.ts";
+import type { FileSeen, PreviewCell } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon } from "../pieces/Icon.tsx";

@@ -1,7 +1,6 @@
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import { engines } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
-import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { Badge } from "../pieces/Signs.tsx";
 import { ask, type Question } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -132,8 +131,6 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
             news: `${(error as Error).message.replace(/\.?$/, ".")} Read the table anew (F5) to see how it stands.`,
         });
         return false;
-    } finally {
-        void metaInfoRequests.renew(state.connection, state.database);
     }
 }
 

@@ -193,8 +193,11 @@ const foreignCell = (title: string, { read, write, choices }: Omit<Typed<"foreig
 const actionCell = (title: string, field: "onDelete" | "onUpdate"): Cell =>
     foreignCell(title, {
         read: (key) => key[field],
-        write(key, text) {
+        write(key, text, { engine }) {
             const action = text.toLowerCase().replace("no action", "");
+            if (engine === "oracle" && field === "onUpdate" && action !== "") {
+                throw new Error("Oracle does nothing by itself when a key is updated.");
+            }
             if (!actions.includes(action)) {
                 throw new Error(`"${text}" is none of ${actions.slice(1).join(", ")}.`);
             }
@@ -391,12 +394,14 @@ export function missing(draft: Draft, engine: EngineId): { text: string; entry?:
             lacks("Each row must meet", `${what} has no condition yet.`);
         }
     }
-    const names = draft.columns.filter(({ isDropped, now }) => !isDropped && now.name !== "").map(({ now }) => now.name.toLowerCase());
+    // Elsewhere letters may differ in their case alone.
+    const plain = (name: string): string => (engine === "mysql" || engine === "sqlite" ? name.toLowerCase() : name);
+    const names = draft.columns.filter(({ isDropped, now }) => !isDropped && now.name !== "").map(({ now }) => plain(now.name));
     const twice = names.find((name, at) => names.indexOf(name) !== at);
     if (twice !== undefined) {
         found.push({
             text: `Two columns are called ${twice}.`,
-            entry: live.findLast(({ row }) => row.now.name.toLowerCase() === twice),
+            entry: live.findLast(({ row }) => plain(row.now.name) === twice),
             cell: "Column",
         });
     }
