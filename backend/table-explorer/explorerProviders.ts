@@ -54,7 +54,25 @@ const mysqlNumber: ValueColumn = { type: "double", kind: "number" };
 const orderedLetters = 250;
 const mostOrderedLetters = 512;
 
+/** In seconds; no clock is ever set back by more. */
+const mostSetBack = 3 * 3600;
+const lastMysqlSecond = 2 ** 31 - 1;
+
 function mysqlPlacing(name: string, { type, kind }: ValueColumn): Placing | undefined {
+    // In the hour in which the clocks are set back, two moments are written in the same way.
+    if (type.startsWith("timestamp")) {
+        const seconds = `UNIX_TIMESTAMP(${name})`;
+        return {
+            name,
+            column: mysqlNumber,
+            value: seconds,
+            compared: seconds,
+            near(value, descending) {
+                const limit = Math.floor(Number(value)) + (descending ? mostSetBack : -mostSetBack);
+                return limit > 0 && limit < lastMysqlSecond ? `${name} ${descending ? "<=" : ">="} FROM_UNIXTIME(${limit})` : undefined;
+            },
+        };
+    }
     // Their order is that of their numbers, but a text is compared with their letters; and a float is written with six digits.
     if (/^(?:enum|set|bit|float)\b/.test(type)) {
         return { name, column: mysqlNumber, value: `${name} + 0` };

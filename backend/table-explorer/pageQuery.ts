@@ -116,7 +116,7 @@ export class TableQueries {
 
     /** NULLs are a stretch of their own: in one condition with the rest they would cost the index. */
     private stretchesBehind(terms: Term[], after: PageEnd): { order: Term[]; where: (values: StatementValues) => string }[] {
-        const [{ name, descending, column }] = terms as [Term];
+        const [{ name, placing, descending, column }] = terms as [Term];
         const nullsFirst = this.provider.nullsFirst !== descending;
         const nullOrder = this.provider.dropsNullOrder ? terms.slice(1) : terms;
         if (after.values[0] === null) {
@@ -128,8 +128,16 @@ export class TableQueries {
         return [
             {
                 order: terms,
-                where: (values) =>
-                    this.behind([{ ...terms[0]!, column: { ...column, nullable: false } }, ...terms.slice(1)], after, 0, values),
+                where: (values) => {
+                    const near = placing.near?.(after.values[0]!, descending);
+                    const behind = this.behind(
+                        [{ ...terms[0]!, column: { ...column, nullable: false } }, ...terms.slice(1)],
+                        after,
+                        0,
+                        values,
+                    );
+                    return near === undefined ? behind : `${near} AND ${behind}`;
+                },
             },
             ...(column.nullable && !nullsFirst ? [{ order: nullOrder, where: () => `${name} IS NULL` }] : []),
         ];
@@ -142,6 +150,7 @@ export class TableQueries {
             return "1 = 0";
         }
         const { column, name, placing, descending } = term;
+        const compared = placing.compared ?? placing.name;
         const value = after.values[at] ?? null;
         const nullsFirst = this.provider.nullsFirst !== descending;
         const isLast = at === terms.length - 1;
@@ -153,10 +162,10 @@ export class TableQueries {
             return nullsFirst ? `(${name} IS NOT NULL OR ${same})` : same;
         }
         if (isLast) {
-            const later = `${placing.name} ${sign} ${write()}`;
+            const later = `${compared} ${sign} ${write()}`;
             return column.nullable && !nullsFirst ? `(${later} OR ${name} IS NULL)` : later;
         }
-        const inOrder = `${placing.name} ${sign}= ${write()} AND (${placing.name} ${sign} ${write()} OR ${this.behind(terms, after, at + 1, values)})`;
+        const inOrder = `${compared} ${sign}= ${write()} AND (${compared} ${sign} ${write()} OR ${this.behind(terms, after, at + 1, values)})`;
         return column.nullable && !nullsFirst ? `(${inOrder} OR ${name} IS NULL)` : `(${inOrder})`;
     }
 }

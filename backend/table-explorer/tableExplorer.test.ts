@@ -412,6 +412,40 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
     ]);
 });
 
+test.runIf(mariadb)("MySQL gives each moment once, also of the hour in which the clocks are set back", async () => {
+    // At the second 10,000 two hours ahead become one.
+    await run(
+        "mysql",
+        "replace into mysql.time_zone values (9999, 'N')",
+        "replace into mysql.time_zone_name values ('Test/Autumn', 9999)",
+        "replace into mysql.time_zone_transition values (9999, -2000000000, 1), (9999, 10000, 0)",
+        "replace into mysql.time_zone_transition_type values (9999, 0, 3600, 0, 'W'), (9999, 1, 7200, 1, 'S')",
+        "create table log (id int primary key, made timestamp null)",
+        "set time_zone = '+00:00'",
+        "insert into log select seq, if(seq % 10, from_unixtime(6000 + seq * 60), null) from seq_1_to_150",
+    );
+    const open: typeof sessions.open = async (...asked) => {
+        const session = await sessions.open(...asked);
+        await session.query("set time_zone = 'Test/Autumn'");
+        return session;
+    };
+    const explorer = createTableExplorer({ processes, files, open, targetOf, metaInfo, annotations });
+    for (const descending of [false, true]) {
+        const ids: unknown[] = [];
+        let after: TablePage["end"];
+        do {
+            const query: TableQuery = { filters: [], order: [{ column: "made", descending }] };
+            const page = await explorer.page.lasting(call, "autumn", place("mysql", "log"), query, after, 7);
+            ids.push(...page.rows.map(([id]) => id));
+            after = page.end;
+        } while (after && ids.length < 200);
+        const direction = descending ? "desc" : "";
+        const whole = await run("mysql", `select id from log order by made ${direction}, id ${direction}`);
+        expect(ids).toEqual(whole.map(([id]) => id));
+    }
+    await explorer.end("autumn");
+});
+
 test("a tab whose connection leads to another database reads and saves nothing there before it was read anew", async () => {
     const other = join(folder, "other.db");
     await run("sqlite", "create table moved (id integer primary key, note text)", "insert into moved values (1, 'first')");

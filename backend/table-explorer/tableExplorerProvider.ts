@@ -22,10 +22,14 @@ export interface StandIn {
     column: ValueColumn;
 }
 
-/** How rows are put in the order of a column, and found behind a value. */
+/** How rows are put in the order of a column by `name`, and found behind a value. */
 export interface Placing extends StandIn {
-    /** Gives the value that `name` is compared with. */
+    /** Gives the value that tells where a row stands. */
     value: string;
+    /** What is compared with such a value, if it isn't `name`. */
+    compared?: string;
+    /** Holds for all rows from such a value on, and for few others; for an index that doesn't serve `compared`. */
+    near?: (value: string, descending: boolean) => string | undefined;
     /** Whether rows with other values may stand in the same place. */
     isPart?: boolean;
 }
