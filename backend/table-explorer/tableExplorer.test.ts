@@ -412,6 +412,13 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
     ]);
 });
 
+test.runIf(mariadb)("a key that MySQL hides from SELECT * is shown, since rows are found by it", async () => {
+    await run("mysql", "create table hidden (id int auto_increment primary key invisible, a int)", "insert into hidden (a) values (5)");
+    const hidden = place("mysql", "hidden");
+    expect(await explorer.shape.lasting(call, "tab", hidden, true)).toMatchObject({ key: [0], columns: [{ name: "id" }, { name: "a" }] });
+    expect((await explorer.page.lasting(call, "tab", hidden, everything, undefined, 5)).rows).toEqual([["1", "5"]]);
+});
+
 test.runIf(mariadb)("MySQL gives each moment once, also of the hour in which the clocks are set back", async () => {
     // At the second 10,000 two hours ahead become one.
     await run(

@@ -12,7 +12,7 @@ import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
 import type { Relation } from "../schema-overview/schemaAnnotationTypes.ts";
-import type { BackendSession } from "../sessions/backendSession.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
@@ -27,7 +27,7 @@ import { choicesOf, countRelated, labelsOf } from "./relatedRows.ts";
 import type { TableExplorerRequests, TablePlace, TableShape } from "./requests.ts";
 import { ChangeRun } from "./saveChanges.ts";
 import { tableScript } from "./tableScripts.ts";
-import { tableShape } from "./tableShape.ts";
+import { hiddenKey, tableShape } from "./tableShape.ts";
 import { wholeValues } from "./wholeValues.ts";
 
 /** A session that nobody has asked anything for so long (ms) is closed. */
@@ -116,25 +116,39 @@ export function createTableExplorer({
     async function look(tab: string, place: TablePlace, signal: AbortSignal): Promise<KnownTable> {
         const { connection } = await targetOf(place.connection);
         const { engine } = connection;
-        const path = pathInSql(engine, place.schema, place.name);
-        const parts = { select: "*", from: path };
-        // SQLite tells what an expression gives by a value only.
-        const statement = engine === "sqlite" ? explorerProviders.sqlite.first(parts, 1) : `SELECT * FROM ${path} WHERE 1 = 0`;
-        let columns: ResultColumn[] = [];
-        const reading = within(tab, place, "rows", (session) =>
-            session.stream(
-                statement,
-                (_, described) => {
-                    columns = described;
-                },
-                signal,
-            ),
-        );
-        const [objects, { looseRelations }] = await Promise.all([
+        const from = pathInSql(engine, place.schema, place.name);
+        const columnsOf = async (select: string): Promise<ResultColumn[]> => {
+            // SQLite tells what an expression gives by a value only.
+            const statement =
+                engine === "sqlite" ? explorerProviders.sqlite.first({ select, from }, 1) : `SELECT ${select} FROM ${from} WHERE 1 = 0`;
+            let columns: ResultColumn[] = [];
+            await within(tab, place, "rows", (session) =>
+                session.stream(
+                    statement,
+                    (_, described) => {
+                        columns = described;
+                    },
+                    signal,
+                ),
+            );
+            return columns;
+        };
+        const [objects, { looseRelations }, shown] = await Promise.all([
             knownObjects(place, signal),
             annotations.read(place.connection, place.database),
-            reading,
+            columnsOf("*"),
         ]);
+        const hidden = hiddenKey(engine, place, shown, objects).map((name) => nameInSql(engine, name));
+        const columns =
+            hidden.length === 0
+                ? shown
+                : await columnsOf([...hidden, `${from}.*`].join(", ")).catch((error: Error) => {
+                      // A column that is gone leaves the table without a key.
+                      if (error instanceof StatementError) {
+                          return shown;
+                      }
+                      throw error;
+                  });
         return { from: placeOf(connection), engine, shape: tableShape(engine, place, columns, objects, looseRelations) };
     }
 

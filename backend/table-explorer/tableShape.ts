@@ -52,6 +52,19 @@ export function keyOf(object: Table | View | undefined): { key: string[]; whyNoK
         : { key: [], whyNoKey: "This table has neither a primary key nor a unique key without NULLs, so no row can be told from others." };
 }
 
+const objectNamed = (engine: EngineId, { schema, name }: Named, objects: readonly SchemaObject[]): Table | View | undefined =>
+    objects.filter(hasColumns).find((other) => other.schema === schema && isSame(engine, other.name, name));
+
+/** Columns of the key that `SELECT *` leaves out. */
+export function hiddenKey(
+    engine: EngineId,
+    place: Named,
+    columns: readonly Pick<ResultColumn, "name">[],
+    objects: readonly SchemaObject[],
+): string[] {
+    return keyOf(objectNamed(engine, place, objects)).key.filter((name) => !columns.some((column) => column.name === name));
+}
+
 const isText = ({ type }: Column): boolean => /char|text|string|clob/i.test(type);
 
 /** The column by which people know a row, if there is one: its name, or a text that no other row has. */
@@ -112,7 +125,7 @@ export function tableShape(
     objects: readonly SchemaObject[],
     loose: readonly Relation[],
 ): TableShape {
-    const object = objects.filter(hasColumns).find((other) => other.schema === schema && isSame(engine, other.name, name));
+    const object = objectNamed(engine, { schema, name }, objects);
     const known = new Map(object?.columns.map((column) => [column.name, column]));
     const indexed = new Set(object?.indexes.map(({ parts }) => parts[0]?.column));
     const { key, whyNoKey } = keyOf(object);
