@@ -81,7 +81,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
                 { name: "txt" },
             ],
             indexes: [
-                { name: "customer", named: false, role: "index" },
+                { name: "customer", role: "index" },
                 {
                     name: "pre",
                     named: true,
@@ -92,13 +92,8 @@ describe.runIf(server)("the structure of a MySQL database", () => {
                 },
                 { role: "primary key" },
             ],
-            foreignKeys: [
-                { named: false, columns: ["customer"], targetTable: "Größe", targetColumns: ["id"], onDelete: "cascade", onUpdate: "" },
-            ],
-            checks: [
-                { named: false, expression: "`id` > 0" },
-                { name: "named", named: true, expression: "`txt` <> 'it\\'s'" },
-            ],
+            foreignKeys: [{ columns: ["customer"], targetTable: "Größe", targetColumns: ["id"], onDelete: "cascade", onUpdate: "" }],
+            checks: [{ expression: "`id` > 0" }, { name: "named", named: true, expression: "`txt` <> 'it\\'s'" }],
         });
         expect(find("table", "Größe")).toMatchObject({
             comment: "two\nlines",

@@ -21,9 +21,21 @@ import {
 
 const quote = (name: string): string => quotedName("mysql", name);
 
-/** The server writes the database's name before others; a database of the same structure must give the same text. */
-const withoutDatabase = (text: string, database: string): string =>
-    text.replaceAll(/'(?:[^'\\]|\\.|'')*'|`(?:[^`]|``)*`\.?/gs, (token) => (token === `${quote(database)}.` ? "" : token));
+/**
+ * The server writes the database's name before others; a database of the same structure must give the same text. Where a table or
+ * an alias has the name, too, only what stands before a function, or before a table and its column, is the database.
+ */
+function withoutDatabase(text: string, database: string): string {
+    const tokens = [...text.matchAll(/'(?:[^'\\]|\\.|'')*'|`(?:[^`]|``)*`\.?|[^'`]+|['`]/gs)].map(([token]) => token);
+    const own = quote(database);
+    const isShared = tokens.includes(own);
+    return tokens
+        .filter((token, at) => {
+            const [next = "", behind = ""] = tokens.slice(at + 1, at + 3);
+            return token !== `${own}.` || (isShared && !next.endsWith(".") && !behind.startsWith("("));
+        })
+        .join("");
+}
 
 /** "row_format=COMPRESSED key_block_size=8" */
 const settingsOf = (text: string): Record<string, string> =>
@@ -223,8 +235,8 @@ class MysqlStructure {
                 const role: Index["role"] = row.name === "PRIMARY" ? "primary key" : row.isNotUnique === "0" ? "unique key" : "index";
                 index = {
                     name: row.name,
-                    // The server takes the first column's name, and numbers those that are taken.
-                    named: row.name !== "PRIMARY" && !(row.column && row.name.startsWith(row.column)),
+                    // The server makes names up by fixed rules, so scripts speak of those, too.
+                    named: true,
                     role,
                     parts: [],
                     options: optionsOf({
@@ -258,7 +270,7 @@ class MysqlStructure {
                 const rules = references.get(`${table} ${name}`);
                 key = {
                     name,
-                    named: !/_ibfk_\d+$/.test(name),
+                    named: true,
                     options: noOptions,
                     columns: [],
                     targetSchema: otherDatabase,
@@ -279,8 +291,7 @@ class MysqlStructure {
         for (const { table, name, expression, level } of this.rows.checks) {
             const owner = this.relations.get(table);
             if (level !== "Column" && owner?.kind === "table") {
-                const named = !/^CONSTRAINT_\d+$|_chk_\d+$/.test(name);
-                owner.checks.push({ name, named, expression: this.expressionText(expression), options: noOptions });
+                owner.checks.push({ name, named: true, expression: this.expressionText(expression), options: noOptions });
             }
         }
     }

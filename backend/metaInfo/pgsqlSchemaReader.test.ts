@@ -103,7 +103,6 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
                     ],
                 },
                 {
-                    named: false,
                     role: "index",
                     options: { where: "(net > (0)::numeric)" },
                     parts: [
@@ -111,7 +110,7 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
                         { column: "made" },
                     ],
                 },
-                { role: "primary key", named: false, parts: [{ column: "id" }] },
+                { role: "primary key", parts: [{ column: "id" }] },
             ],
             foreignKeys: [
                 {

@@ -80,7 +80,7 @@ function sequenceOptions({ type, start, increment, smallest: least, largest: mos
 function checkOf(row: Rows["constraints"][number], options: Record<string, string | false | undefined>): Check {
     return {
         name: row.name,
-        named: !/_check\d*$/.test(row.name),
+        named: true,
         expression: row.definition.replaceAll(/^CHECK \(|\)(?: NO INHERIT)?(?: NOT VALID)?(?: NOT ENFORCED)?$/g, ""),
         options: optionsOf({ "no inherit": when(isTrue(row.isNotInherited)), ...options }),
     };
@@ -261,14 +261,10 @@ class PgsqlStructure {
             const parts = partsOf(row);
             const key = keys.get(row.id);
             const role = key ? roles[key.kind]! : isTrue(row.isUnique) ? "unique index" : "index";
-            // The server calls an expression by its function, if it has one.
-            const words = [owner.name, ...parts.map(({ column, isExpression }) => (isExpression ? "" : column))].map((word) =>
-                word ? word.replaceAll(/\W/g, ".") : String.raw`\w+`,
-            );
-            const madeUp = role === "primary key" ? `${words[0]}_pkey` : String.raw`${words.join("_")}_(?:key|idx|excl)\d*`;
             owner.indexes.push({
                 name: row.name,
-                named: !new RegExp(`^${madeUp}$`).test(row.name),
+                // The server makes names up by fixed rules, so scripts speak of those, too.
+                named: true,
                 role,
                 parts,
                 options: optionsOf({
@@ -337,7 +333,7 @@ class PgsqlStructure {
                 const target = this.objects.get(row.target);
                 owner.foreignKeys.push({
                     name: row.name,
-                    named: !/_fkey\d*$/.test(row.name),
+                    named: true,
                     columns: this.columnNames(row.relation, row.columns),
                     targetSchema: target?.schema ?? "",
                     targetTable: target?.name ?? "",

@@ -1,22 +1,25 @@
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { isInCircle, orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
-import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import { objectKey, type ForeignKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
 import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { rowsAgainst } from "../table-designer/rowsAgainst.ts";
 import { tableChanges } from "../table-designer/tableChanges.ts";
-import { changeScope, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
+import { belongsTo, changeScope, isOfType, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
 import type { ChangePlan, ChangeStep } from "./compareTypes.ts";
-import { addForeignKey, dropForeignKey, foreignKeyMoves } from "./foreignKeyMoves.ts";
+import { addForeignKey, dropForeignKey, foreignKeyMoves, type ForeignKeyMoves } from "./foreignKeyMoves.ts";
+import { goneValues } from "./loosenedTables.ts";
 import { keptDefaults } from "./keptDefaults.ts";
 import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
+import { sequenceMoves } from "./sequenceMoves.ts";
 import { unseenRules } from "./schemaReading.ts";
 
 const objectWords = {
@@ -75,6 +78,22 @@ function lackingNeeds(scope: ChangeScope, taken: ReadonlySet<string>, keyOf: (ob
     });
 }
 
+/** All that a plan has read of the target and writes again, whether it is ticked or only in the way. */
+function touchedKeys(
+    { have, gone, altered, away }: ChangeScope,
+    taken: ReadonlySet<string>,
+    moves: readonly ForeignKeyMoves[],
+    keyOf: (object: SchemaObject) => string,
+): string[] {
+    const written = new Set([...taken, ...away, ...altered.keys()]);
+    moves.filter(({ dropped }) => dropped.length > 0).forEach(({ table }) => written.add(keyOf(table)));
+    const owners = [...written].flatMap((key) => have.get(key) ?? []).filter((object) => "columns" in object && !gone.has(keyOf(object)));
+    const names = new Set(owners.map(({ schema, name }) => JSON.stringify([schema, name])));
+    // A table that is made anew gets its triggers back as they were.
+    const followers = [...have].filter(([, object]) => "table" in object && names.has(JSON.stringify([object.schema, object.table])));
+    return [...written, ...followers.map(([key]) => key)];
+}
+
 /** Functions that a table's defaults and checks call may need the table in turn: then neither could go first. */
 function openCircle({ schema, name, checks, columns }: Table): string[] {
     const clauses = [
@@ -98,6 +117,53 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
     ];
 }
 
+/** Rows that refer to a table, or to columns, which are made anew and have no values then. */
+async function rowsWithoutTarget(
+    engine: EngineId,
+    { altered, created }: ChangeScope,
+    keyOf: (object: SchemaObject) => string,
+    table: Table,
+    { columns, targetSchema, targetTable, targetColumns }: ForeignKey,
+    server: PlanServer,
+): Promise<Pick<DesignStep, "fails"> | undefined> {
+    const target = keyOf({ ...table, schema: targetSchema, name: targetTable });
+    const isNew = created.some((object) => isTable(object) && keyOf(object) === target);
+    const fresh = altered.get(target)?.to.columns.filter(({ was }) => was === undefined) ?? [];
+    if (!isNew && !fresh.some(({ name }) => targetColumns.includes(name))) {
+        return undefined;
+    }
+    const own = altered.get(keyOf(table))?.to.columns ?? [];
+    const filled = columns.map((column) => `${pathInSql(engine, own.find(({ name }) => name === column)?.was ?? column)} IS NOT NULL`);
+    const path = pathInSql(engine, table.schema, table.name);
+    const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${filled.join(" AND ")}`).catch(() => 0)) ?? 0;
+    return count === 0
+        ? undefined
+        : { fails: `${rowsText(count)} ${count === 1 ? "refers" : "refer"} to rows of ${targetTable}, whose values are gone by then.` };
+}
+
+/** Rows with values that a list of PostgreSQL loses. */
+async function rowsWithGoneValues(
+    { have, gone }: ChangeScope,
+    from: SchemaObject,
+    to: SchemaObject,
+    server: PlanServer,
+): Promise<Pick<DesignStep, "fails"> | undefined> {
+    const values = goneValues(from, to).map((value) => textInSql("pgsql", value));
+    const tables = values.length === 0 ? [] : [...have].flatMap(([key, object]) => (isTable(object) && !gone.has(key) ? object : []));
+    for (const { schema, name, columns } of tables) {
+        for (const column of columns.filter(({ type }) => isOfType(type, from))) {
+            const path = pathInSql("pgsql", schema, name);
+            const where = `${pathInSql("pgsql", column.name)}::text IN (${values.join(", ")})`;
+            const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${where}`).catch(() => 0)) ?? 0;
+            if (count > 0) {
+                const has = count === 1 ? "has" : "have";
+                return { fails: `${rowsText(count)} of ${name} ${has} ${values.join(" or ")} for ${column.name}, which the type loses.` };
+            }
+        }
+    }
+    return undefined;
+}
+
 /** A setting that several statements ask for stands once before them all. */
 function withSettings(engine: EngineId, steps: readonly ChangeStep[]): ChangeStep[] {
     const sql = "SET check_function_bodies = off";
@@ -117,7 +183,7 @@ export async function planChanges(
     const { keyOf } = sameness;
     const words: ObjectWords = objectWords[engine];
     const scope = changeScope(engine, pair, taken, words);
-    const { have, want, needsOf, gone, withTables, altered, changes, away, comesBack, created } = scope;
+    const { have, want, needsOf, gone, withTables, altered, loosened, changes, away, comesBack, created } = scope;
     const isLate = lateness(scope, keyOf);
     // SQLite has them in the text of their table, and looks at them only when rows change.
     const moves = engine === "sqlite" ? [] : foreignKeyMoves(scope, sameness);
@@ -129,7 +195,15 @@ export async function planChanges(
         );
     }
 
-    const plan: ChangePlan = { ahead: [], steps: [], left: [], lacking: lackingNeeds(scope, taken, keyOf) };
+    const plan: ChangePlan = {
+        ahead: [],
+        steps: [],
+        left: [],
+        lacking: lackingNeeds(scope, taken, keyOf),
+        touched: touchedKeys(scope, taken, moves, keyOf),
+        madeAgain: [...comesBack],
+        grants: [],
+    };
     if (unseenRules in source.options) {
         const made = [...created.filter(isTable), ...moves.filter(({ added }) => added.length > 0).map(({ table }) => table)];
         const why = "Its foreign keys are written without what they do when rows change, which the other login may not read.";
@@ -142,16 +216,25 @@ export async function planChanges(
     };
 
     const tableSteps = new Map<Table, ChangeStep[]>();
+    const looseningSteps = new Map<Table, ChangeStep[]>();
     const impossible = new Map<string, string>();
-    for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other))) {
+    const onlyTable = { ...server, isOnlyTable: true };
+    for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
         const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
+        const start = { ...(loosened.get(key) ?? from), foreignKeys: before };
+        const columns = to.columns.map((column) =>
+            start.columns.some(({ name }) => name === column.was) ? column : (({ was: _was, ...fresh }) => fresh)(column),
+        );
         try {
-            const steps = await planDesignerSave(
-                engine,
-                designOf({ ...from, foreignKeys: before }),
-                { ...to, needs: [], foreignKeys: after },
-                { ...server, isOnlyTable: true },
-            );
+            if (loosened.has(key)) {
+                const loosening = await planDesignerSave(engine, designOf({ ...from, foreignKeys: before }), designOf(start), onlyTable);
+                // All of it comes back.
+                looseningSteps.set(
+                    from,
+                    loosening.map(({ sql, does, about }) => ({ sql, does, about, key })),
+                );
+            }
+            const steps = await planDesignerSave(engine, designOf(start), { ...to, columns, needs: [], foreignKeys: after }, onlyTable);
             tableSteps.set(
                 from,
                 steps.map((step) => ({ ...step, key })),
@@ -162,17 +245,17 @@ export async function planChanges(
     }
     if (impossible.size > 0) {
         // All that would be made ready for them would be in vain.
+        const parents = new Set(
+            [...impossible.keys()].flatMap((key) => needsOf(have.get(key)!)).filter((key) => isTable(have.get(key)) && gone.has(key)),
+        );
+        parents.forEach((key) => impossible.set(key, "Another table that can't be changed has its columns from it. It stays as it is."));
         const others = await planChanges(engine, pair, new Set([...taken].filter((key) => !impossible.has(key))), server);
         return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
     }
-    const grants =
-        engine === "pgsql"
-            ? await pgsqlGrants(
-                  server.ask,
-                  comesBack.flatMap((key) => have.get(key) ?? []),
-              )
-            : [];
+    const madeAgain = comesBack.map((key) => have.get(key)!);
+    plan.grants = engine === "pgsql" ? await pgsqlGrants(server.ask, madeAgain) : [];
 
+    const sequences = engine === "pgsql" ? sequenceMoves(scope, taken, keyOf) : undefined;
     // What is in the way goes, from the outside in.
     for (const { table, dropped } of moves) {
         const statements = dropped.map((foreignKey) => dropForeignKey(engine, table, foreignKey));
@@ -184,15 +267,28 @@ export async function planChanges(
     for (const table of goneTables) {
         add(keyOf(table), engine === "pgsql" && isInCircle(table, byRawKey) ? openCircle(table) : [], "drop");
     }
-    const dropped = outermostFirst.filter((object) => away.has(keyOf(object)) && !withTables.has(keyOf(object)));
+    /** Those that go with their table, unless they need something else that goes. */
+    const isEntangled = (object: SchemaObject): boolean =>
+        engine === "pgsql" && needsOf(object).some((need) => (gone.has(need) && !belongsTo(object, have.get(need)!)) || away.has(need));
+    const dropped = outermostFirst.filter((object) =>
+        withTables.has(keyOf(object)) ? isEntangled(object) : away.has(keyOf(object)) && !sequences?.replaced.has(object),
+    );
+    const madeNames = new Set(created.filter((object) => "parameters" in object).map(({ schema, name }) => JSON.stringify([schema, name])));
     /** Tables may need the others until they have been altered. */
     const goesFirst = (object: SchemaObject): boolean =>
         !gone.has(keyOf(object))
         || lateKinds.has(object.kind)
-        || ("parameters" in object && needsOf(object).some((need) => away.has(need) || gone.has(need)));
-    for (const object of dropped.filter(goesFirst)) {
-        add(keyOf(object), [words.drop(object)], "drop");
+        || ("parameters" in object
+            && (madeNames.has(JSON.stringify([object.schema, object.name]))
+                || needsOf(object).some((need) => away.has(need) || gone.has(need) || (altered.get(need)?.moved.length ?? 0) > 0)));
+    const first = new Set(dropped.filter(goesFirst));
+    for (const object of outermostFirst) {
+        plan.steps.push(...(isTable(object) ? (looseningSteps.get(object) ?? []) : []));
+        if (first.has(object)) {
+            add(keyOf(object), [words.drop(object)], "drop");
+        }
     }
+    sequences?.freed.forEach((sequence) => add(keyOf(sequence), [ownerOfSequence(sequence, undefined)], "change"));
     for (const table of goneTables) {
         const [statements, told] = await dropTable(engine, table, server);
         add(keyOf(table), statements, "drop", told);
@@ -200,6 +296,9 @@ export async function planChanges(
 
     // Then all is built from the inside out.
     const create = (objects: readonly SchemaObject[]): void => {
+        if (objects.length === 0) {
+            return;
+        }
         const bare = objects.map((object): SchemaObject => {
             if (isTable(object) && engine !== "sqlite") {
                 return { ...object, foreignKeys: [] };
@@ -217,8 +316,9 @@ export async function planChanges(
         const change = away.has(keyOf(to)) ? undefined : changes.get(keyOf(to));
         return change ? [{ key: keyOf(to), from: have.get(keyOf(to))!, to, change }] : [];
     });
-    for (const { key, from, change } of changed) {
-        const { statements, ahead = [], movesColumns: _moves, ...told } = change;
+    for (const { key, from, to, change } of changed) {
+        const { statements, ahead = [], movesColumns, ...known } = change;
+        const told = { ...known, ...(movesColumns && (await rowsWithGoneValues(scope, from, to, server))) };
         plan.ahead.push(...ahead.map((sql): ChangeStep => ({ sql, does: "add", about: from.name, key })));
         if (!isLate(from)) {
             add(key, statements, "change", told);
@@ -241,7 +341,8 @@ export async function planChanges(
             const isNew = !table.foreignKeys.includes(foreignKey);
             const isThere = have.has(keyOf({ ...table, schema: foreignKey.targetSchema, name: foreignKey.targetTable }));
             const change = tableChanges(engine, { ...table, foreignKeys: [] }, { ...design, foreignKeys: [foreignKey] });
-            const told = isNew && isThere ? await rowsAgainst(engine, change, foreignKey, server.count) : {};
+            const emptied = await rowsWithoutTarget(engine, scope, keyOf, table, foreignKey, server);
+            const told = emptied ?? (isNew && isThere ? await rowsAgainst(engine, change, foreignKey, server.count) : {});
             const costs = "All rows are read to see whether they keep to it.";
             add(keyOf(table), addForeignKey(engine, table, foreignKey), "add", { ...told, costs });
         }
@@ -254,17 +355,24 @@ export async function planChanges(
             "add",
         );
     }
-    for (const { key, change } of changed.filter(({ from }) => isLate(from))) {
-        add(key, change.statements, "change");
-    }
-    create(created.filter(isLate));
-    for (const object of [...created, ...changed.map(({ to }) => to)]) {
-        const owner = object.options["owned by"];
-        if (object.kind === "sequence" && owner !== undefined) {
-            add(keyOf(object), [ownerOfSequence(object, owner)], "change");
+    // New ones may need changed ones, and the other way round.
+    const lateChanges = new Map(changed.filter(({ from }) => isLate(from)).map(({ key, to, change }) => [to, { key, change }]));
+    let fresh: SchemaObject[] = [];
+    for (const object of orderByNeeds([...created.filter(isLate), ...lateChanges.keys()])) {
+        const late = lateChanges.get(object);
+        if (late) {
+            create(fresh);
+            fresh = [];
+            add(late.key, late.change.statements, "change");
+        } else {
+            fresh.push(object);
         }
     }
-    add("", grants, "change");
+    create(fresh);
+    for (const { sequence, statements } of sequences?.owned() ?? []) {
+        add(keyOf(sequence), statements, "change");
+    }
+    add("", plan.grants, "change");
     for (const { key, from, to } of changed) {
         add(key, words.comments(from, to), "change");
     }

@@ -1,8 +1,9 @@
 import type { EngineId } from "../../language/engines.ts";
-import { objectKey, type DatabaseSchema, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
+import { objectKey, type Column, type DatabaseSchema, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
 import type { TableDesign } from "../table-designer/designTypes.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { mentions } from "../table-designer/columnsInSql.ts";
+import { callsOf, computedBy, loosenedTable, valuesOf, type SpeaksOf } from "./loosenedTables.ts";
 import { needsByName } from "./needsByName.ts";
 import type { ObjectChange, ObjectWords } from "./objectWords.ts";
 import type { Sameness } from "./sameness.ts";
@@ -30,6 +31,10 @@ export interface ChangeScope {
     /** Triggers and the like, which go with their tables. */
     withTables: ReadonlySet<string>;
     altered: ReadonlyMap<string, AlteredTable>;
+    /** Tables that first lose what keeps others from being dropped, by their keys. */
+    loosened: ReadonlyMap<string, Table>;
+    /** Tells which expressions have a value that its type won't have any more. */
+    isStale: SpeaksOf;
     /** How other objects change where they stand. Nothing for those that are dropped and made anew. */
     changes: ReadonlyMap<string, ObjectChange | undefined>;
     /** All but tables that are dropped: for good, to be made like the other side's, or to come back as they are. */
@@ -46,7 +51,7 @@ const isView = ({ kind }: SchemaObject): boolean => kind === "view" || kind === 
 export const isOfType = (written: string, { schema, name }: Pick<UserType, "schema" | "name">): boolean =>
     written.replaceAll('"', "").replace(/(?:\[\])+$/, "") === `${schema}.${name}`.replaceAll('"', "");
 
-const belongsTo = (object: SchemaObject, table: Pick<SchemaObject, "schema" | "name">): boolean =>
+export const belongsTo = (object: SchemaObject, table: Pick<SchemaObject, "schema" | "name">): boolean =>
     (object.kind === "trigger" || object.kind === "rule" || object.kind === "policy")
     && object.schema === table.schema
     && object.signature === table.name;
@@ -92,33 +97,39 @@ export function changeScope(
     const staying = target.objects.filter(isTable).filter((table) => !gone.has(keyOf(table)));
     const withTables = new Set(target.objects.filter((object) => goneOwners.some((owner) => belongsTo(object, owner))).map(keyOf));
     const types = target.objects.filter((object): object is UserType => object.kind === "type" && !gone.has(keyOf(object)));
-    const relations = new Set(
-        target.objects.flatMap((object) => [object.name, ...("indexes" in object ? object.indexes.map(({ name }) => name) : [])]),
-    );
 
     const changes = new Map<string, ObjectChange | undefined>();
     const altered = new Map<string, AlteredTable>();
-    for (const key of [...taken].filter((other) => have.has(other) && want.has(other))) {
-        const [from, to] = [have.get(key)!, want.get(key)!];
+    const both = [...taken]
+        .filter((key) => have.has(key) && want.has(key))
+        .map((key) => ({ key, from: have.get(key)!, to: want.get(key)! }));
+    for (const { key, from, to } of both) {
         if (isTable(from) && isTable(to)) {
-            const design = tableTowards(engine, from, to, sameness, (name) => engine === "pgsql" && relations.has(name));
+            const design = tableTowards(engine, from, to, sameness);
             altered.set(key, { from, to: design, moved: movedColumns(from, design) });
-        } else if (isSame(undescribed(from), undescribed(to))) {
-            changes.set(key, { statements: [] });
-        } else {
-            changes.set(key, words.change(from, to, { sameness, version: target.version, tables: staying, types }));
         }
     }
+    const columnAfter = (table: Table, column: string): Column | undefined =>
+        (altered.get(keyOf(table))?.to ?? table).columns.find(({ name }) => name === column);
+    const surroundings = { sameness, version: target.version, tables: staying, types };
+    for (const { key, from, to } of both.filter((pair) => !isTable(pair.from))) {
+        changes.set(key, isSame(undescribed(from), undescribed(to)) ? { statements: [] } : words.change(from, to, surroundings));
+    }
+    const noteMoved = (table: Table, columns: readonly string[]): void => {
+        const known = altered.get(keyOf(table));
+        if (known) {
+            known.moved.push(...columns.filter((column) => !known.moved.includes(column)));
+        } else if (columns.length > 0) {
+            altered.set(keyOf(table), { from: table, to: designOf(table), moved: [...columns] });
+        }
+    };
     const movedTypes = new Set([...changes].filter(([, change]) => change?.movesColumns).map(([key]) => key));
     for (const type of [...movedTypes].map((key) => have.get(key)!)) {
         for (const table of staying) {
-            const moved = table.columns.filter((column) => isOfType(column.type, type)).map(({ name }) => name);
-            const known = altered.get(keyOf(table));
-            if (known) {
-                known.moved.push(...moved);
-            } else if (moved.length > 0) {
-                altered.set(keyOf(table), { from: table, to: designOf(table), moved });
-            }
+            noteMoved(
+                table,
+                table.columns.filter((column) => isOfType(column.type, type)).map(({ name }) => name),
+            );
         }
     }
 
@@ -135,8 +146,13 @@ export function changeScope(
     const isHindering = (object: SchemaObject): boolean =>
         words.isInTheWay(object)
         && (needsOf(object).some((need) => away.has(need) || gone.has(need) || movedTypes.has(need)) || usesMoved(object));
+    const goneRoutines = (): SchemaObject[] => [...away].flatMap((key) => have.get(key) ?? []).filter((object) => "parameters" in object);
     for (let before = -1; before < away.size;) {
         before = away.size;
+        if (engine === "pgsql") {
+            const calls = callsOf(goneRoutines());
+            staying.forEach((table) => noteMoved(table, computedBy(table, calls)));
+        }
         // What acts for a view goes with it, and must come back with it.
         const views = [...away].flatMap((key) => have.get(key) ?? []).filter(isView);
         for (const [key, object] of have) {
@@ -151,6 +167,27 @@ export function changeScope(
         }
     }
 
+    const loosened = new Map<string, Table>();
+    const changedTypes = both.filter(({ key }) => movedTypes.has(key));
+    const isStale = valuesOf(changedTypes);
+    const calls = callsOf(engine === "pgsql" ? goneRoutines() : []);
+    for (const table of engine === "pgsql" ? staying : []) {
+        const key = keyOf(table);
+        const loose = loosenedTable(
+            table,
+            (expression) => calls(expression) || isStale(expression),
+            ({ name, value }) => value.from === "identity" && (columnAfter(table, name)?.value.from ?? "identity") !== "identity",
+        );
+        if (loose !== table) {
+            loosened.set(key, loose);
+            altered.set(key, altered.get(key) ?? { from: table, to: designOf(table), moved: [] });
+        }
+    }
+    for (const { key, from, to } of loosened.size > 0 ? changedTypes : []) {
+        // The tables' columns move without what has gone by then.
+        changes.set(key, words.change(from, to, { ...surroundings, tables: staying.map((table) => loosened.get(keyOf(table)) ?? table) }));
+    }
+
     const comesBack = [...away].filter((key) => !gone.has(key));
     const unseen = comesBack
         .filter((key) => !changes.has(key))
@@ -163,7 +200,11 @@ export function changeScope(
     }
     const places = new Map([...target.objects, ...source.objects].map((object, at) => [object, at]));
     const created = [...[...taken].filter((key) => !have.has(key) && want.has(key)), ...comesBack]
-        .map((key) => (taken.has(key) ? want.get(key)! : have.get(key)!))
+        .map((key) => {
+            const [own, other] = [have.get(key), want.get(key)];
+            // What is the same there says what it needs by then: a table may have become a view.
+            return other && (taken.has(key) || (own && isSame(own, other))) ? other : own!;
+        })
         .toSorted((a, b) => places.get(a)! - places.get(b)!);
-    return { have, want, needsOf, gone, withTables, altered, changes, away, comesBack, created };
+    return { have, want, needsOf, gone, withTables, altered, loosened, isStale, changes, away, comesBack, created };
 }

@@ -1,5 +1,8 @@
 // Plans what makes one database like another, and looks whether it is still what was compared.
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
+import { isDeepStrictEqual } from "node:util";
+import type { EngineId } from "../../language/engines.ts";
+import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { readStructure } from "../metaInfo/structureFile.ts";
@@ -7,6 +10,7 @@ import { job } from "../processes/job.ts";
 import { planChanges } from "./changePlan.ts";
 import type { ChangePlan, PlanInBrief } from "./compareTypes.ts";
 import { openDatabase } from "./openedDatabase.ts";
+import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { createSameness } from "./sameness.ts";
 import { readSchema } from "./schemaReading.ts";
 
@@ -19,12 +23,11 @@ const mostSteps = 200;
 const mostLacking = 20;
 
 export interface ChangesOrder {
-    /** Takes the plan. Without it those objects are wanted that others have changed meanwhile. */
-    plan?: string;
     database: Target;
     files: Record<"target" | "source", string>;
     settled: [string, string][];
-    taken: string[];
+    /** The file takes a new plan for what is taken, or has the one that is about to run. */
+    plan: { file: string; taken?: string[] };
 }
 
 async function structureOf(file: string): Promise<DatabaseSchema> {
@@ -47,26 +50,49 @@ function inBrief({ ahead, steps, left, lacking }: ChangePlan): PlanInBrief {
     };
 }
 
-export default job(async ({ plan, database, files, settled, taken }: ChangesOrder, _, signal): Promise<PlanInBrief | string[]> => {
+/** The names of what others have changed since the comparison, as far as the plan would take it back. */
+async function changedSince(
+    engine: EngineId,
+    before: DatabaseSchema,
+    { touched, madeAgain, grants }: ChangePlan,
+    ask: AskRows,
+): Promise<string[]> {
+    const { schema } = await readSchema(engine, ask, () => {});
+    const sameness = createSameness(engine, [before, schema]);
+    const now = new Map(schema.objects.map((object) => [sameness.keyOf(object), object]));
+    const known = new Map(before.objects.map((object) => [sameness.keyOf(object), object]));
+    const changed = touched.flatMap((key) => {
+        const [own, other] = [known.get(key), now.get(key)];
+        return (own && other ? sameness.isSame(own, other) : own === other) ? [] : (own ?? other)!;
+    });
+    const tables = new Set(touched.flatMap((key) => known.get(key) ?? []).map(({ schema: of, name }) => JSON.stringify([of, name])));
+    const added = schema.objects.filter(
+        (object) => "table" in object && !known.has(sameness.keyOf(object)) && tables.has(JSON.stringify([object.schema, object.table])),
+    );
+    if (changed.length + added.length === 0 && engine === "pgsql") {
+        const rights = await pgsqlGrants(
+            ask,
+            madeAgain.map((key) => now.get(key)!),
+        );
+        return isDeepStrictEqual(rights, grants) ? [] : ["The rights of what would be made again"];
+    }
+    return [...changed, ...added].map(({ name }) => name);
+}
+
+export default job(async ({ plan, database, files, settled }: ChangesOrder, _, signal): Promise<PlanInBrief | string[]> => {
     const { engine } = database.connection;
     const target = await structureOf(files.target);
     const session = await openDatabase(database, signal, countingTime);
     try {
-        if (plan !== undefined) {
+        if (plan.taken) {
             const source = await structureOf(files.source);
             const sameness = createSameness(engine, [target, source], new Map(settled));
-            const planned = await planChanges(engine, { target, source, sameness }, new Set(taken), session);
-            await writeFile(plan, JSON.stringify(planned), { mode: 0o600 });
+            const planned = await planChanges(engine, { target, source, sameness }, new Set(plan.taken), session);
+            await writeFile(plan.file, JSON.stringify(planned), { mode: 0o600 });
             return inBrief(planned);
         }
-        const { schema } = await readSchema(engine, session.ask, () => {});
-        const sameness = createSameness(engine, [target, schema]);
-        const now = new Map(schema.objects.map((object) => [sameness.keyOf(object), object]));
-        const known = new Map(target.objects.map((object) => [sameness.keyOf(object), object]));
-        return taken.filter((key) => {
-            const [before, after] = [known.get(key), now.get(key)];
-            return before && after ? !sameness.isSame(before, after) : before !== after;
-        });
+        const planned = JSON.parse(await readFile(plan.file, "utf8")) as ChangePlan;
+        return await changedSince(engine, target, planned, session.ask);
     } finally {
         await session.close();
     }

@@ -49,6 +49,11 @@ export interface ChangePlan {
     left: { key: string; why: string }[];
     /** What objects need and wouldn't have afterwards. */
     lacking: { key: string; need: string }[];
+    /** The keys of all objects that change, or are dropped and made again: nobody may have changed them meanwhile. */
+    touched: string[];
+    /** The keys of those that are made again as they were, and what gives them their owners and rights back. */
+    madeAgain: string[];
+    grants: string[];
 }
 
 /** A plan as people look at it. One for thousands of objects would keep the window busy. */

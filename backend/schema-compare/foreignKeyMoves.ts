@@ -43,7 +43,9 @@ export function foreignKeyMoves({ have, gone, altered }: ChangeScope, { keyOf, p
     function isMoved(key: string, table: Table, foreignKey: ForeignKey): boolean {
         const other = altered.get(targetOf(table, foreignKey));
         const servedBy = other?.from.indexes.filter(
-            ({ parts }) => columnsOf(parts.map(({ column }) => column)) === columnsOf(foreignKey.targetColumns),
+            ({ parts }) =>
+                columnsOf(parts.filter(({ options }) => !("include" in options)).map(({ column }) => column))
+                === columnsOf(foreignKey.targetColumns),
         );
         return (
             (servedBy?.some((index) => !other!.to.indexes.includes(index)) ?? false)

@@ -4,6 +4,7 @@ import { textInSql } from "../../language/sqlTexts.ts";
 import { calledInDdl, commentText, viewDefault } from "../ddl/pgsqlSchemaDdl.ts";
 import { columnComment, indexRoles, partComment, pgsqlTableDdl } from "../ddl/pgsqlTableDdl.ts";
 import { enclosed, isKey, optionText } from "../ddl/tableDdl.ts";
+import { schemaDdl } from "../ddl/schemaDdl.ts";
 import type { Check, Column, Index, Routine, Sequence, Table, UserType, View } from "../metaInfo/schemaModel.ts";
 import { usesColumn } from "../table-designer/tableChanges.ts";
 import { isOfType } from "./changeScope.ts";
@@ -28,21 +29,24 @@ export const ownerOfSequence = (sequence: Sequence, column: string | undefined):
     `ALTER SEQUENCE ${path(sequence)} OWNED BY ${column ?? "NONE"}`;
 
 /** But for the column that owns it, which may not be there yet. */
-function changeSequence(from: Sequence, to: Sequence): string[] {
+function changeSequence(to: Sequence): string[] {
     const { options } = to;
     const isRising = !options["increment by"]?.startsWith("-");
     const start = options["start with"] ?? (isRising ? (options.minvalue ?? "1") : (options.maxvalue ?? "-1"));
     const least = options.minvalue === undefined ? "NO MINVALUE" : `MINVALUE ${options.minvalue}`;
     const most = options.maxvalue === undefined ? "NO MAXVALUE" : `MAXVALUE ${options.maxvalue}`;
     const words = `INCREMENT BY ${options["increment by"] ?? 1} ${least} ${most} START WITH ${start} CACHE ${options.cache ?? 1}`;
-    return [
-        `ALTER SEQUENCE ${path(to)} AS ${to.type} ${words} ${"cycle" in options ? "CYCLE" : "NO CYCLE"}`,
-        ...(from.options["owned by"] === options["owned by"] ? [] : [ownerOfSequence(from, undefined)]),
-    ];
+    return [`ALTER SEQUENCE ${path(to)} AS ${to.type} ${words} ${"cycle" in options ? "CYCLE" : "NO CYCLE"}`];
 }
 
 /** The server can only add values; for anything else the columns move to a new type. */
-function changeEnum(from: UserType, values: readonly string[], wanted: readonly string[], { tables, types }: Surroundings): ObjectChange {
+function changeEnum(
+    from: UserType,
+    to: UserType,
+    values: readonly string[],
+    wanted: readonly string[],
+    surroundings: Surroundings,
+): ObjectChange {
     const kept = wanted.filter((value) => values.includes(value));
     if (isDeepStrictEqual(kept, values)) {
         const ahead = wanted.flatMap((value, at) => {
@@ -53,6 +57,15 @@ function changeEnum(from: UserType, values: readonly string[], wanted: readonly 
         });
         return { statements: [], ahead };
     }
+    const gone = values.filter((value) => !wanted.includes(value));
+    const refusal = gone.length > 0 ? `, and refuse it while a row has ${gone.join(" or ")}` : "";
+    return { ...replaceType(from, to, surroundings), costs: `The tables that use it are written anew${refusal}.` };
+}
+
+const kindOf = ({ body }: UserType): string => (body.form === "domain" ? "DOMAIN" : "TYPE");
+
+/** Makes a type anew and moves the columns to it. */
+function replaceType(from: UserType, to: UserType, { tables, types }: Surroundings): ObjectChange {
     const old = { ...from, name: `${from.name}_before` };
     const users = tables.flatMap((table) => {
         const columns = table.columns.filter(({ type }) => isOfType(type, from));
@@ -89,22 +102,21 @@ function changeEnum(from: UserType, values: readonly string[], wanted: readonly 
                   .filter(({ type }) => isOfType(type, from))
                   .map((column) => `ALTER TYPE ${path(holder)} ALTER ATTRIBUTE ${name(column.name)} TYPE ${column.type}`),
     );
-    const gone = values.filter((value) => !wanted.includes(value));
     return {
         statements: [
-            `ALTER TYPE ${path(from)} RENAME TO ${name(old.name)}`,
-            `CREATE TYPE ${path(from)} AS ENUM (${wanted.map(text).join(", ")})`,
+            `ALTER ${kindOf(from)} ${path(from)} RENAME TO ${name(old.name)}`,
+            ...schemaDdl("pgsql", [to]).statements,
             ...parts.map(({ table, part }) => dropPart(table, part)),
             ...users.flatMap(({ table, columns }) =>
                 columns.filter(({ options }) => !("inherited" in options)).flatMap((column) => moveColumn(table, column)),
             ),
             ...parts.flatMap(({ table, part }) => makePart(table, part)),
             ...attributes,
-            `DROP TYPE ${path(old)}`,
+            `DROP ${kindOf(from)} ${path(old)}`,
         ],
         movesColumns: true,
         ...(stuck && { fails: `The type ${path(stuck)} is made of it and in use, so the server refuses to drop the old one.` }),
-        costs: `The tables that use it are written anew${gone.length > 0 ? `, and refuse it while a row has ${gone.join(" or ")}` : ""}.`,
+        costs: "The tables that use it are written anew.",
     };
 }
 
@@ -135,7 +147,7 @@ function moveColumn(table: { schema: string; name: string }, { name: called, typ
 function changeType(from: UserType, to: UserType, surroundings: Surroundings): ObjectChange | undefined {
     const [own, wanted] = [from.body, to.body];
     if (own.form === "enum" && wanted.form === "enum") {
-        return changeEnum(from, own.values, wanted.values, surroundings);
+        return changeEnum(from, to, own.values, wanted.values, surroundings);
     }
     if (own.form === "composite" && wanted.form === "composite") {
         const attribute = ({ name: called, type, options }: Column): string => `${name(called)} ${type}${optionText(options, "collate")}`;
@@ -163,7 +175,7 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
         };
     }
     if (own.form !== "domain" || wanted.form !== "domain" || own.base !== wanted.base || from.options.collate !== to.options.collate) {
-        return undefined;
+        return replaceType(from, to, surroundings);
     }
     const checks = surroundings.sameness.pairParts(own.checks, wanted.checks);
     const clauses = [
@@ -201,7 +213,7 @@ export const pgsqlObjectWords: ObjectWords = {
     change(from, to, surroundings) {
         const { sameness } = surroundings;
         if (from.kind === "sequence" && to.kind === "sequence") {
-            return { statements: changeSequence(from, to) };
+            return { statements: changeSequence(to) };
         }
         if (from.kind === "type" && to.kind === "type") {
             return changeType(from, to, surroundings);

@@ -56,6 +56,17 @@ test("a script runs whole or not at all, as it was shown, and only on what was c
     expect(await handlers.run.lasting(call, "tab", second.number)).toEqual({ is: "changed", names: ["u"] });
 });
 
+test("a script doesn't take back what others have changed in what is only in its way", async () => {
+    const target = await make("sqlite", "in_the_way", ["create table t (a integer, b text)", "create view v as select a from t"]);
+    const source = await make("sqlite", "not_in_the_way", ["create table t (a text, b text)", "create view v as select a from t"]);
+    const { number } = await handlers.plan.lasting(call, "tab", keysOf(await compare(target, source), "t"));
+    await run(target, ["drop view v", "create view v as select a, b from t"]);
+    expect(await handlers.run.lasting(call, "tab", number)).toEqual({ is: "changed", names: ["v"] });
+    const again = await handlers.plan.lasting(call, "tab", keysOf(await compare(target, source), "t"));
+    await run(target, ["create trigger tr after insert on t begin select 1; end"]);
+    expect(await handlers.run.lasting(call, "tab", again.number)).toEqual({ is: "changed", names: ["tr"] });
+});
+
 test("a database is compared with what it was like when its structure was saved", async () => {
     const id = await make("sqlite", "saved", ["create table t (a integer)"]);
     const snapshot = await handlers.saveSnapshot.lasting(call, { connection: id }, "before");

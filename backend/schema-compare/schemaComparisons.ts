@@ -15,6 +15,7 @@ import type { Sessions } from "../sessions/sessions.ts";
 import { isTransactional } from "../table-designer/designerOffers.ts";
 import { runSteps } from "../table-designer/runSteps.ts";
 import { normalizeCompareOptions, snapshotCoversOptions } from "./compareOptions.ts";
+import type { ChangesOrder } from "./changesTask.ts";
 import type { ComparedSides, SideOrder } from "./compareTask.ts";
 import type { ChangePlan, ChangeStep, PlanInBrief, SchemaPlace } from "./compareTypes.ts";
 import type { ChangesMade, SchemaCompareRequests, SchemaSnapshot } from "./requests.ts";
@@ -96,10 +97,9 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         return "snapshot" in place ? (await snapshotOf(place.snapshot)).engine : (await targetOf(place.connection)).connection.engine;
     }
 
-    async function work(comparison: Comparison, plan: string | undefined, signal: AbortSignal): Promise<PlanInBrief | string[]> {
-        const { files, settled, taken } = comparison;
-        const order = { ...(plan !== undefined && { plan }), database: await targetNow(comparison), files, settled, taken };
-        return doJob(processes, "schemaChanges", order, signal);
+    async function work(comparison: Comparison, plan: ChangesOrder["plan"], signal: AbortSignal): Promise<PlanInBrief | string[]> {
+        const { files, settled } = comparison;
+        return doJob(processes, "schemaChanges", { database: await targetNow(comparison), files, settled, plan }, signal);
     }
 
     async function planOf({ plan }: Comparison, shown: number): Promise<ChangePlan> {
@@ -168,7 +168,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 comparison.own.push(file);
                 let plan: PlanInBrief;
                 try {
-                    plan = (await work(comparison, file, signal)) as PlanInBrief;
+                    plan = (await work(comparison, { file, taken }, signal)) as PlanInBrief;
                     if (comparison.taken === taken) {
                         comparison.plan = { number: own, file };
                     }
@@ -191,15 +191,16 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         run: {
             async lasting({ signal, send }, tab, shown): Promise<ChangesMade> {
                 const comparison = known(tab);
-                const { target, engine, objects } = comparison;
+                const { target, engine } = comparison;
+                const { file = "" } = comparison.plan ?? {};
                 const plan = await planOf(comparison, shown);
                 const { connection } = await targetNow(comparison);
                 if (connection.readOnly) {
                     throw new Error(`${connection.name} is a connection that only reads.`);
                 }
-                const changed = new Set((await work(comparison, undefined, signal)) as string[]);
-                if (changed.size > 0) {
-                    return { is: "changed", names: objects.filter(({ key }) => changed.has(key)).map(({ name }) => name) };
+                const names = (await work(comparison, { file }, signal)) as string[];
+                if (names.length > 0) {
+                    return { is: "changed", names };
                 }
                 const session = await open(target.connection, target.database, signal);
                 try {

@@ -5,7 +5,7 @@ import type { DesignColumn, TableDesign } from "../table-designer/designTypes.ts
 import { isInherited, ownOptions, type Sameness } from "./sameness.ts";
 
 /** Constraints that the server can name for itself again. */
-const namesItself: ReadonlySet<EngineId> = new Set(["mssql", "oracle", "pgsql"]);
+const namesItself: ReadonlySet<EngineId> = new Set(["mssql", "oracle"]);
 
 /** What MySQL takes for an option that a table shall no longer have. */
 const withoutOption: Record<string, string> = {
@@ -31,14 +31,7 @@ const columnCheck = (column: Column | undefined, checks: readonly Check[]): stri
  * The table as it will be once it's like the other. What is equal stays written as it is: names that the server made up, the order of
  * columns where it can't be changed, blanks. So a plan has nothing in it but what differs.
  */
-export function tableTowards(
-    engine: EngineId,
-    own: Table,
-    other: Table,
-    sameness: Sameness,
-    /** Names in the own schema that a new index can't have. */
-    isTaken: (name: string) => boolean = () => false,
-): TableDesign {
+export function tableTowards(engine: EngineId, own: Table, other: Table, sameness: Sameness): TableDesign {
     const { nameOf, isSameColumn, areSameOptions, pairParts, checksOf } = sameness;
     const ownColumns = new Map(own.columns.map((column) => [nameOf(column.name), column]));
     const nameHere = (name: string): string => ownColumns.get(nameOf(name))?.name ?? name;
@@ -78,18 +71,8 @@ export function tableTowards(
 
     /** Names that the server made up elsewhere may be taken here. */
     function ownName<Part extends Index | ForeignKey | Check>(part: Part): Part {
-        // A comment needs a name to speak of.
-        if (part.named || part.name === "" || (engine === "pgsql" && "comment" in part.options)) {
-            return part;
-        }
-        if (!("role" in part) || isKey(part)) {
-            return namesItself.has(engine) ? { ...part, name: "" } : part;
-        }
-        let name = part.name;
-        for (let number = 1; isTaken(name); number++) {
-            name = `${part.name}${number}`;
-        }
-        return { ...part, name };
+        const isItsOwn = namesItself.has(engine) && !part.named && (!("role" in part) || isKey(part));
+        return isItsOwn ? { ...part, name: "" } : part;
     }
     const indexes = pairParts(own.indexes, other.indexes);
     const foreignKeys = pairParts(own.foreignKeys, other.foreignKeys);

@@ -76,6 +76,9 @@ async function isRenamedAlone(
     return renamed.some((column) => inKeys.has(column));
 }
 
+/** An index that queries pass over is the same one. */
+const shownOptions = ({ options: { ignored: _ignored, invisible: _invisible, ...options } }: Index): Index["options"] => options;
+
 const dropIndex = ({ role, name: called }: Index): string => (role === "primary key" ? "DROP PRIMARY KEY" : `DROP INDEX ${name(called)}`);
 
 /** One ALTER TABLE for all, since the server commits each: so all of it happens or nothing. */
@@ -89,7 +92,20 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     for (const { name: called } of [...checks.dropped, ...checks.renamed.map(({ from }) => ({ name: from }))]) {
         clauses.push({ sql: `DROP CONSTRAINT ${name(called)}`, does: "drop", about: called });
     }
-    for (const index of indexes.dropped) {
+    const hiding = indexes.added.flatMap((index) => {
+        const before = indexes.dropped.find(
+            (other) =>
+                other.name === index.name
+                && isDeepStrictEqual({ ...other, options: shownOptions(other) }, { ...index, options: shownOptions(index) }),
+        );
+        return before ? [{ before, index }] : [];
+    });
+    for (const { before: own, index } of hiding) {
+        const word = "ignored" in { ...own.options, ...index.options } ? ["NOT IGNORED", "IGNORED"] : ["VISIBLE", "INVISIBLE"];
+        const isHidden = "ignored" in index.options || "invisible" in index.options;
+        clauses.push({ sql: `ALTER INDEX ${name(index.name)} ${word[Number(isHidden)]}`, does: "change", about: index.name });
+    }
+    for (const index of indexes.dropped.filter((other) => !hiding.some(({ before: own }) => own === other))) {
         clauses.push({ sql: dropIndex(index), does: "drop", about: index.name, ...(index.role !== "primary key" && { round: "drop" }) });
     }
     for (const column of changes.droppedColumns) {
@@ -146,7 +162,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     for (const { from, part } of indexes.renamed) {
         clauses.push({ sql: `RENAME INDEX ${name(from)} TO ${name(part.name)}`, does: "change", about: from });
     }
-    for (const index of indexes.added) {
+    for (const index of indexes.added.filter((other) => !hiding.some(({ index: own }) => own === other))) {
         clauses.push({
             sql: `ADD ${mysqlTableDdl.key(index)}`,
             does: "add",

@@ -36,9 +36,10 @@ const dependentViews = `select distinct a.attname, n.nspname, c.relname from pg_
     join pg_namespace n on n.oid = c.relnamespace join pg_attribute a on a.attrelid = d.refobjid and a.attnum = d.refobjsubid
     where d.refclassid = 'pg_class'::regclass and d.refobjid = $1::regclass and d.refobjsubid > 0 and c.oid <> d.refobjid order by 2, 3`;
 
-/** Whether the server turns one type into the other without being told how. */
-const assignable = `select $1::regtype = $2::regtype or t.typcategory = 'S' or exists (select from pg_cast c
-    where c.castsource = $1::regtype and c.casttarget = t.oid and c.castcontext <> 'e') from pg_type t where t.oid = $2::regtype`;
+/** Whether the server turns one type into the other without being told how, or when it is. */
+const assignable = `select $1::regtype = t.oid or t.typcategory = 'S' or exists (select from pg_cast c
+    where c.castsource = $1::regtype and c.casttarget = t.oid and c.castcontext <> 'e'), t.oid is not null and exists (select from pg_cast c
+    where c.castsource = $1::regtype and c.casttarget = t.oid) from (select to_regtype($2) as oid) w left join pg_type t on t.oid = w.oid`;
 
 /** From the smallest on. */
 const wholeNumbers = ["smallint", "integer", "bigint"];
@@ -189,9 +190,10 @@ async function changeColumn(
     const clauses = [...first];
     const told: Partial<DesignStep> = {};
     if (isTyped) {
-        const [[isAssignable] = []] =
+        const [[isAssignable, isCast] = []] =
             change.before.type === type ? [["true"]] : await ask({ text: assignable, parameters: [change.before.type, type] });
-        const using = isAssignable === "false" || isAssignable === "f" ? ` USING ${name(change.after.name)}::${type}` : "";
+        // Types of people's own meet as texts.
+        const using = isAssignable === "true" ? "" : ` USING ${name(change.after.name)}${isCast === "true" ? "" : "::text"}::${type}`;
         clauses.push(`TYPE ${type}${optionText(options, "collate")}${using}`);
         if (!keepsRows("pgsql", change.before.type, type)) {
             Object.assign(told, await typeChangeLoss("pgsql", old, was, change.before.type, type, count), { costs: rewriteCost });

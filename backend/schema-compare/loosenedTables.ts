@@ -1,0 +1,58 @@
+import { usesColumn } from "../table-designer/tableChanges.ts";
+import type { Column, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+
+/** Tells whether an expression of PostgreSQL speaks of something. */
+export type SpeaksOf = (expression: string) => boolean;
+
+/** The server names everything with its schema, but quotes fewer names than we do. */
+const anyOf =
+    (words: readonly string[]): SpeaksOf =>
+    (expression) =>
+        words.some((word) => expression.replaceAll('"', "").includes(word.replaceAll('"', "")));
+
+export const callsOf = (routines: readonly SchemaObject[]): SpeaksOf => anyOf(routines.map(({ schema, name }) => `${schema}.${name}(`));
+
+/** The values that a list of values has now and won't have any more. */
+export function goneValues(from: SchemaObject, to: SchemaObject): string[] {
+    const [own, wanted] = [from, to].map((type) => (type.kind === "type" && type.body.form === "enum" ? type.body.values : []));
+    return own!.filter((value) => !wanted!.includes(value));
+}
+
+export const valuesOf = (types: readonly { from: SchemaObject; to: SchemaObject }[]): SpeaksOf =>
+    anyOf(
+        types.flatMap(({ from, to }) =>
+            goneValues(from, to).map((value) => `'${value.replaceAll("'", "''")}'::${from.schema}.${from.name}`),
+        ),
+    );
+
+/** The columns that are computed by such an expression. */
+export const computedBy = ({ columns }: Table, speaks: SpeaksOf): string[] =>
+    columns.filter(({ value }) => value.from === "expression" && speaks(value.expression)).map(({ name }) => name);
+
+/**
+ * The table without all that speaks of what goes or is made again. `isFree` tells which columns give up their own sequence, whose
+ * name another one may want. Answers the table itself where nothing has to go.
+ */
+export function loosenedTable(table: Table, speaks: SpeaksOf, isFree: (column: Column) => boolean): Table {
+    const computed = computedBy(table, speaks);
+    const columns = table.columns
+        .filter(({ name }) => !computed.includes(name))
+        .map((column): Column => {
+            const isGiven = column.value.from === "default" && speaks(column.value.expression);
+            return isGiven || isFree(column) ? { ...column, value: { from: "nothing" } } : column;
+        });
+    const indexes = table.indexes.filter(
+        (index) =>
+            !computed.some((column) => usesColumn.index("pgsql", index, column))
+            && !speaks([...index.parts.map(({ column }) => column), index.options.where, index.options.definition].join(" ")),
+    );
+    const checks = table.checks.filter(
+        (check) => !computed.some((column) => usesColumn.check("pgsql", check, column)) && !speaks(check.expression),
+    );
+    const isSame =
+        indexes.length === table.indexes.length
+        && checks.length === table.checks.length
+        && columns.length === table.columns.length
+        && columns.every((column, at) => column === table.columns[at]);
+    return isSame ? table : { ...table, columns, indexes, checks };
+}
