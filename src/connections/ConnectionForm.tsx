@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ClipboardEvent, type ReactNode } from "react";
+import { useEffect, useState, type ClipboardEvent, type ReactNode } from "react";
 import type { Remedy } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 import { readAddress } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
@@ -132,8 +132,6 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
         }
     };
     useEffect(() => setTabSubject(id, title), [id, title]);
-    const form = useRef<HTMLFormElement>(null);
-    useEffect(() => form.current!.querySelector<HTMLElement>("[data-focus]")!.focus(), []);
     const part = { draft, change };
 
     function takeAddress(text: string): boolean {
@@ -157,7 +155,6 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
     return (
         <div className="scroll" data-region="content">
             <form
-                ref={form}
                 className="connect-form"
                 onSubmit={(event) => {
                     event.preventDefault();

@@ -61,14 +61,12 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
     const [typed, setTyped] = useState<string>();
     const title = saved?.name ?? "New storage account";
     const way = wayOf(draft);
-    const form = useRef<HTMLFormElement>(null);
     // Signing in takes minutes, in which the form may be changed.
     const latest = useRef(draft);
     useEffect(() => {
         latest.current = draft;
     }, [draft]);
     useEffect(() => setTabSubject(id, title), [id, title]);
-    useEffect(() => form.current!.querySelector<HTMLElement>("[data-focus]")?.focus(), []);
 
     function put(next: AccountDraft): void {
         setState({ draft: next });
@@ -109,7 +107,6 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
     return (
         <div className="scroll" data-region="content">
             <form
-                ref={form}
                 className="connect-form"
                 onSubmit={(event) => {
                     event.preventDefault();

@@ -7,6 +7,7 @@ export interface TerminalHandle {
     focus: () => void;
     clear: () => void;
 }
+import { mayTakeKeys } from "../workspace/focus.ts";
 
 interface Props {
     id: string;
@@ -26,7 +27,9 @@ export default function TerminalView({ id, folder, onHandle }: Props): ReactNode
         const resize = new ResizeObserver(() => place.current && place.current.clientWidth > 0 && fit.fit());
         resize.observe(place.current!);
         fit.fit();
-        terminal.focus();
+        if (mayTakeKeys(place.current!)) {
+            terminal.focus();
+        }
         onHandle({ focus: () => terminal.focus(), clear: () => terminal.clear() });
         return () => {
             resize.disconnect();

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode 
 import { Icon } from "../../pieces/Icon.tsx";
 import { Split } from "../../pieces/Split.tsx";
 import { useRoom } from "../../pieces/useRoom.ts";
+import { mayTakeKeys } from "../../workspace/focus.ts";
 import type { TabProps } from "../tabKind.ts";
 import { openReport, restoreReport, showIncident, useDeadlockAnalyzerStore, useDeadlockParseStatus } from "./deadlockAnalyzerStore.ts";
 import type { DeadlockState } from "./deadlockTab.tsx";
@@ -64,12 +65,10 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
     }, [id, incident]);
 
     // Takes the keys when the tab is shown, and again when what had them is gone.
-    const takeFocus = (): void =>
-        (content.current!.querySelector<HTMLElement>(".push-button, .deadlock-picture") ?? content.current!).focus();
-    useLayoutEffect(takeFocus, []);
     useLayoutEffect(() => {
-        if (document.activeElement === document.body || document.activeElement === content.current) {
-            takeFocus();
+        const own = content.current!;
+        if (document.activeElement === own || (mayTakeKeys(own) && !own.contains(document.activeElement))) {
+            (own.querySelector<HTMLElement>(".push-button, .deadlock-picture") ?? own).focus();
         }
     }, [status]);
 
