@@ -148,6 +148,17 @@ test("no change of a connection costs it a secret that the keyring has, also whe
     expect(keyring.size).toBe(0);
 });
 
+test("a slow answer of the keyring brings no old secret back", async () => {
+    let answer!: (secrets: string[]) => void;
+    const kept = createSecretStore((question) =>
+        question.do === "read" ? new Promise((resolve) => (answer = resolve)) : Promise.resolve([]),
+    );
+    const reading = kept.read("a");
+    await kept.write("a", "new");
+    answer(["old"]);
+    expect([await reading, await kept.read("a")]).toEqual(["new", "new"]);
+});
+
 test("what the program doesn't understand stays in the file", async () => {
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${folder}/none`);
     const path = join(folder, "connections.json");

@@ -1,3 +1,4 @@
+import { createTurns } from "../../desktop/turns.ts";
 import type { KeptSecret, KeyringQuestion } from "./keyringTask.ts";
 
 export interface SecretChange {
@@ -28,6 +29,7 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
     const known = new Map<string, string>();
     /** Names whose text in the keyring could not be read before it was changed here. */
     const unread = new Set<string>();
+    const writes = createTurns();
     let why: string | undefined;
 
     /** Returns undefined if there is no keyring or the user does not unlock it. */
@@ -56,7 +58,10 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
         const unknown = names.filter((name) => !known.has(name));
         const read = unknown.length > 0 ? await ask({ do: "read", names: unknown }) : [];
         for (const [at, secret] of (read ?? []).entries()) {
-            remember(unknown[at]!, secret);
+            // A text that was written while the keyring was being unlocked is newer.
+            if (!known.has(unknown[at]!)) {
+                remember(unknown[at]!, secret);
+            }
         }
         return read ? [] : unknown;
     }
@@ -72,7 +77,8 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
             unread.delete(name);
         }
         if (secrets.length > 0) {
-            await ask({ do: "write", secrets: [...secrets] });
+            // Each question has a process of its own, and an older one could end later.
+            await writes.take("", () => ask({ do: "write", secrets: [...secrets] }));
         }
     }
 

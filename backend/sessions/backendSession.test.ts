@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { connect, createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -8,12 +10,25 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 
 const server = await databaseServer("postgresql");
+const mariadb = await databaseServer("mariadb");
+/** Leads to MariaDB. Each connection but the first takes longer than an idle session has to disconnect. */
+let connections = 0;
+const farAway = createServer((client) => {
+    setTimeout(
+        () => client.pipe(connect(mariadb!.port, "127.0.0.1").on("error", () => {})).pipe(client.on("error", () => {})),
+        connections++ === 0 ? 0 : 1000,
+    );
+}).listen(0, "127.0.0.1");
+await once(farAway, "listening");
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
 const sessions = openWatchedSessions(folder, {
     shop: { engine: "pgsql", host: "127.0.0.1", port: server?.port, user: "postgres", database: "postgres" },
+    near: { engine: "mysql", host: "127.0.0.1", port: mariadb?.port, user: "root" },
+    far: { engine: "mysql", host: "127.0.0.1", port: (farAway.address() as AddressInfo).port, user: "root" },
 });
 afterAll(async () => {
     await sessions.end();
+    farAway.close();
     rmSync(folder, { recursive: true });
 });
 
@@ -29,6 +44,23 @@ test.runIf(server)("what a signal stops doesn't go on at the server, also when t
     expect(await watcher.rows(atWork)).toEqual([["0"]]);
     expect(own.isLost()).toBe(false);
     await Promise.all([own.close(), watcher.close()]);
+});
+
+test.runIf(mariadb)("a session that ends stops its statement first, also at a distant server", async () => {
+    const [far, near] = [await sessions.open("far"), await sessions.open("near")];
+    // A lock is waited for whether the client is still there or not.
+    await near.query("create database closing");
+    await near.query("create table closing.product (price int)");
+    await near.query("lock tables closing.product write");
+    const atWork = "select count(*) from information_schema.processlist where info like 'update closing%'";
+    const stopped = far.query("update closing.product set price = 1");
+    stopped.catch(() => {});
+    await expect.poll(() => near.rows(atWork)).toEqual([["1"]]);
+    await far.close();
+    expect(await near.rows(atWork)).toEqual([["0"]]);
+    await near.query("unlock tables");
+    await near.query("drop database closing");
+    await near.close();
 });
 
 test.runIf(server)("all results of one text come to a slow reader", async () => {

@@ -161,7 +161,7 @@ export class OwnedSession {
             attempt.abort(new Error("Connecting was cancelled."));
         } else if (run && !run.isSent) {
             this.breakOff("Cancelled.");
-            this.tell();
+            this.surroundings.changed(0, true);
         } else if (run) {
             this.change({ phase: "cancelling" });
             this.tell();

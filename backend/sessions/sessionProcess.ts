@@ -6,6 +6,14 @@ import type { SessionOrder, SessionReport } from "./protocol.ts";
 
 /** How long a session may take to disconnect from its server (ms). */
 const closePatience = 500;
+/**
+ * The same while a server runs a statement. MySQL is told to stop it over a second connection. If the process were killed before that, a
+ * distant server would finish the statement and commit it.
+ */
+const stopPatience = 10_000;
+
+const works: ReadonlySet<SessionOrder["do"]> = new Set(["run", "query", "explain"]);
+const endsOfWork: ReadonlySet<SessionReport["is"]> = new Set(["ran", "answered", "explained"]);
 
 export type Opened = SessionReport & { is: "opened" };
 
@@ -19,7 +27,7 @@ interface Listeners {
 export interface SessionProcess {
     opened: Opened;
     order: (order: SessionOrder) => void;
-    /** Disconnects, or kills the process if that takes too long. No listener is called after this. */
+    /** Stops what runs and disconnects, or kills the process if that takes too long. No listener is called after this. */
     end: () => Promise<void>;
     /** Kills the process immediately. */
     kill: () => void;
@@ -34,6 +42,7 @@ export async function openSessionProcess(
 ): Promise<SessionProcess> {
     signal?.throwIfAborted();
     let phase: "opening" | "open" | "over" = "opening";
+    let isAtWork = false;
     /** Why the session could not be opened. */
     let failure: Error | undefined;
     let settle!: (opened?: Opened) => void;
@@ -54,6 +63,7 @@ export async function openSessionProcess(
         }
     };
     const child = processes.start("session", (given) => {
+        isAtWork &&= !endsOfWork.has(given.is);
         if (given.is === "opened") {
             settle(given);
         } else if (given.is === "refused") {
@@ -81,13 +91,18 @@ export async function openSessionProcess(
     phase = "open";
     return {
         opened,
-        order: child.order,
+        order(order) {
+            isAtWork ||= works.has(order.do);
+            child.order(order);
+        },
         kill: child.kill,
         async end() {
             phase = "over";
+            // SQLite runs in the process itself.
+            const patience = isAtWork && target.connection.engine !== "sqlite" ? stopPatience : closePatience;
             child.order({ do: "cancel" });
             child.order({ do: "close" });
-            await Promise.race([child.ended, wait(closePatience)]);
+            await Promise.race([child.ended, wait(patience, undefined, { ref: false })]);
             child.kill();
             await child.ended;
         },

@@ -189,6 +189,10 @@ test("a script that is cancelled before it could be sent never runs", async () =
     await expect(connecting).rejects.toThrow("Connecting was cancelled.");
     await expect(running).rejects.toThrow("Connecting was cancelled.");
     await handlers.connect("tab", "shop");
+    const begun = handlers.run("tab", [{ text: "delete from product" }]);
+    await handlers.cancel("tab");
+    await begun;
+    expect(watched.seen("tab").entries).toMatchObject([{ text: "Cancelled." }]);
     expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
 });
 

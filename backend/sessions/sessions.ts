@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
@@ -9,6 +10,9 @@ import { inDatabase, OwnedSession, type Explained, type SessionSurroundings } fr
 import type { Cell } from "./engineSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
 import { Listeners, watchChanges } from "../watchState.ts";
+
+/** How long the sessions may take to end with the program (ms). */
+const longestAtEnd = 3000;
 
 /** How long a change may wait for others (ms) before the window is told. */
 const gathering = 40;
@@ -208,7 +212,8 @@ export function createSessions({
         },
         async end() {
             clearTimeout(telling);
-            await Promise.all([...[...sessions.values()].map((session) => session.end()), ...endings]);
+            const ended = Promise.all([...[...sessions.values()].map((session) => session.end()), ...endings]);
+            await Promise.race([ended, wait(longestAtEnd, undefined, { ref: false })]);
             sessions.clear();
             results.close();
             await folder?.remove();

@@ -44,3 +44,17 @@ test("an exported one replaces all of its twin, or stands beside it under a name
     expect(connection).toMatchObject({ name: "Shop live (2)", host: "moved.example" });
     expect(connection.id).not.toBe("live");
 });
+
+test("of several to the same place none takes the place of another", () => {
+    const offer = offerOf("exported", { ...place, id: "reports", name: "Reports" }, { ...place, id: "live", name }, { ...place, id: "x" });
+    const plan = planOf(offer, [live]);
+    expect(plan.map(({ twin }) => twin?.id)).toEqual([undefined, "live", undefined]);
+    expect(new Set(takenOf(offer, plan, new Set([0, 1, 2]), "replace", [live]).map(({ connection }) => connection.id)).size).toBe(3);
+
+    const foreign = offerOf("addresses", place, place);
+    const taken = takenOf(foreign, planOf(foreign, [live]), new Set([0, 1]), "replace", [live]);
+    expect(taken.map(({ connection }) => [connection.id === "live", connection.name])).toEqual([
+        [true, "Shop live"],
+        [false, "shop on db.example"],
+    ]);
+});

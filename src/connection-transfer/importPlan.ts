@@ -14,10 +14,12 @@ const placeOf = ({ engine, host, port, user, database, file }: SavedConnection):
 
 /** What was found, as it would be saved, beside what is there already. */
 export function planOf({ connections }: Offer, saved: readonly SavedConnection[]): PlannedConnection[] {
+    const offeredIds = new Set(connections.map(({ connection }) => connection.id));
     return connections.map((offered) => {
         const connection = completed({ ...offered.connection, id: offered.connection.id ?? crypto.randomUUID() });
         const place = placeOf(connection);
-        const twin = saved.find(({ id }) => id === connection.id) ?? saved.find((other) => placeOf(other) === place);
+        const twin =
+            saved.find(({ id }) => id === connection.id) ?? saved.find((other) => !offeredIds.has(other.id) && placeOf(other) === place);
         return { ...offered, connection, twin };
     });
 }
@@ -40,11 +42,14 @@ export function takenOf(
     saved: readonly SavedConnection[],
 ): Taken[] {
     const used = new Set(saved.map(({ name }) => name));
+    const replaced = new Set<string>();
     return [...ticked].map((at) => {
         const { connection, twin } = plan[at]!;
-        if (!twin || twins === "both") {
+        // Only one can take the place of a saved connection.
+        if (!twin || twins === "both" || replaced.has(twin.id)) {
             return { at, connection: { ...connection, id: crypto.randomUUID(), name: freeName(nameOf(connection), used) } };
         }
+        replaced.add(twin.id);
         // Other programs' files know less of a connection than its form: a mark, a tunnel and its name stay.
         const whole =
             format === "exported" ? connection : completed({ ...twin, ...connections[at]!.connection, name: twin.name, id: twin.id });

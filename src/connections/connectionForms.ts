@@ -78,10 +78,13 @@ export async function tryDraft(
 }
 
 async function save(tabId: string, connection: SavedConnection): Promise<boolean> {
+    const { secrets } = workOf(tabId);
     try {
-        await connectionRequests.save(connection, workOf(tabId).secrets);
-        // They are kept elsewhere now.
-        setSecrets(tabId, {});
+        await connectionRequests.save(connection, secrets);
+        // They are kept elsewhere now, except for what was typed meanwhile.
+        if (workOf(tabId).secrets === secrets) {
+            setSecrets(tabId, {});
+        }
         return true;
     } catch (error) {
         tell(`${connection.name} could not be saved: ${(error as Error).message}`, { failed: true });
