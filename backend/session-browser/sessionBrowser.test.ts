@@ -56,10 +56,14 @@ function openBrowser(connections: Record<string, Partial<Target["connection"]>>)
 async function readUntil({ requests }: Browser, fits: (list: SessionList) => boolean): Promise<SessionList> {
     let list: SessionList | undefined;
     await expect
-        .poll(async () => {
-            list = await requests.read({ connection: "root" }, false);
-            return fits(list);
-        })
+        .poll(
+            async () => {
+                list = await requests.read({ connection: "root" }, false);
+                return fits(list);
+            },
+            // MySQL and MariaDB renew what they tell of transactions only when nobody has read it for 100 ms.
+            { interval: 200 },
+        )
         .toBe(true);
     return list!;
 }
@@ -115,6 +119,8 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
             await session.query(add(row));
         }
         const second = middle.query(add(1));
+        // When the test fails, its sessions end before this one has its answer.
+        second.catch(() => {});
         const third = last.query(add(2)).catch((error: Error) => error);
 
         const { sessions, waits, lacks, at } = await readUntil(browser, (list) =>
@@ -247,14 +253,16 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
         ["KILL 59", () => textRows([""], ["0"])],
         ["dm_exec_text_query_plan", () => textRows([""], ["<ShowPlanXML/>"])],
         [
-            "dm_os_waiting_tasks",
+            "MAX(w.wait_duration_ms)",
             () =>
                 textRows(
                     ["a", "b", "c", "d"],
                     ["61", "58", "48210", "keylock hobtid=7 dbid=5"],
                     ["64", "-2", "2000", "objectlock lockPartition=0"],
+                    ["58", "35", "90000", "objectlock lockPartition=0"],
                 ),
         ],
+        ["request_owner_guid", () => textRows([""], ["4b1f"])],
         ["SELECT DISTINCT DB_NAME", () => textRows([""], ["Shop"], ["Closed"])],
         [
             "[Closed]",
@@ -277,11 +285,26 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
                         "isRunning",
                         "wait",
                         "isReader",
+                        "isOfServer",
                         "transaction",
                         "text",
                     ],
-                    ["57", "2027-01-01T08:00:00", "anna", "Pelquin", "PC7", "master", "0", "1", null, "1", null, "SELECT"],
-                    ["58", "2027-01-01T08:00:00", "shop_app", "Orders", "WS12", "Shop", "60", "0", null, "0", "61", "UPDATE dbo.Stock"],
+                    ["57", "2027-01-01T08:00:00", "anna", "Pelquin", "PC7", "master", "0", "1", null, "1", "0", null, "SELECT"],
+                    [
+                        "58",
+                        "2027-01-01T08:00:00",
+                        "shop_app",
+                        "Orders",
+                        "WS12",
+                        "Shop",
+                        "60",
+                        "0",
+                        null,
+                        "0",
+                        "0",
+                        "61",
+                        "UPDATE dbo.Stock",
+                    ],
                     [
                         "61",
                         "2027-01-01T08:00:00",
@@ -293,12 +316,42 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
                         "1",
                         "LCK_M_X",
                         "0",
+                        "0",
                         "48",
                         "UPDATE dbo.Stock",
                     ],
-                    ["64", "2027-01-01T08:00:00", "shop_app", "Orders", "WS13", "Shop", "2", "1", "LCK_M_X", "0", null, "UPDATE dbo.Stock"],
-                    ["70", "2027-01-01T08:00:00", "report", "", "BI", "Shop", "9", "1", "PAGEIOLATCH_SH", "0", null, "SELECT 1"],
-                    ["71", "2027-01-01T08:00:00", "import", "", "BI", "Shop", "9", "1", "its rollback, 40 % done", "0", "900", "UPDATE x"],
+                    [
+                        "64",
+                        "2027-01-01T08:00:00",
+                        "shop_app",
+                        "Orders",
+                        "WS13",
+                        "Shop",
+                        "2",
+                        "1",
+                        "LCK_M_X",
+                        "0",
+                        "0",
+                        null,
+                        "UPDATE dbo.Stock",
+                    ],
+                    ["70", "2027-01-01T08:00:00", "report", "", "BI", "Shop", "9", "1", "PAGEIOLATCH_SH", "0", "0", null, "SELECT 1"],
+                    [
+                        "71",
+                        "2027-01-01T08:00:00",
+                        "import",
+                        "",
+                        "BI",
+                        "Shop",
+                        "9",
+                        "1",
+                        "its rollback, 40 % done",
+                        "0",
+                        "0",
+                        "900",
+                        "UPDATE x",
+                    ],
+                    ["35", "2027-01-01T07:00:00", "sa", "GHOST CLEANUP", null, "Shop", "9", "1", null, "0", "1", null, null],
                 ),
         ],
     ];
@@ -319,15 +372,18 @@ test("SQL Server: the sleeping head and holders without a session are there; row
     expect(waits).toEqual([
         { waiting: "61", blocking: "58", object: "row of dbo.Stock", seconds: 48.21 },
         { waiting: "64", blocking: "-2", object: "objectlock", seconds: 2 },
+        { waiting: "58", blocking: "35", object: "objectlock", seconds: 90 },
     ]);
     expect(sessions).toMatchObject([
         { id: "57", does: "runs", stays: "It reads this list." },
-        { ...head, does: "sleeps", transactionSeconds: 61, statement: "UPDATE dbo.Stock" },
+        { ...head, does: "waits", transactionSeconds: 61, statement: "UPDATE dbo.Stock" },
         { id: "61", does: "waits" },
         { id: "64", does: "waits" },
         { id: "70", does: "runs", waitsFor: "the disk (PAGEIOLATCH_SH)" },
         { id: "71", does: "runs", waitsFor: "its rollback, 40 % done" },
-        { id: "-2", program: "distributed transaction without a session", stays: expect.any(String) },
+        // The head may be the server's own.
+        { id: "35", does: "runs", program: "GHOST CLEANUP", stays: expect.any(String) },
+        { id: "-2", program: "distributed transaction without a session", statement: "KILL '4b1f';", stays: expect.any(String) },
     ]);
     expect(await requests.details(sqlServer, head)).toEqual({
         statement: "UPDATE dbo.Stock SET Reserved = 0",
@@ -363,7 +419,7 @@ test("SQL Server: a login that sees only itself is told the right that it needs"
 test("SQL Server: without the newer versions' right to see connections, everything else is there", async () => {
     const { requests } = await openSqlServer("1", "dm_exec_connections");
     const { sessions, waits, lacks } = await requests.read(sqlServer, false);
-    expect([sessions.length, waits.length]).toEqual([7, 2]);
+    expect([sessions.length, waits.length]).toEqual([8, 3]);
     expect(lacks).toMatchObject({ hidesWaits: false, grant: "USE master;\nGRANT VIEW SERVER SECURITY STATE TO [CORP\\anna];" });
     expect((await requests.details(sqlServer, head)).locks).toHaveLength(1);
 });

@@ -13,6 +13,9 @@ export interface SeenSession extends SessionName {
     statement?: string;
 }
 
+/** Why the session that gives the list can't be ended. */
+export const readsList = "It reads this list.";
+
 export interface ServerSession extends SessionName {
     user: string;
     program: string;

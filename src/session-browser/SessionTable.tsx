@@ -1,4 +1,5 @@
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import { readsList } from "../../backend/session-browser/sessionTypes.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { rowByKey } from "../pieces/rowByKey.ts";
 import { Badge } from "../pieces/Signs.tsx";
@@ -68,11 +69,7 @@ export function SessionTable({ rows, chosen, choose, ownIds, end, offer }: Props
                                 <td style={{ paddingLeft: 12 + 20 * Math.min(level, deepest) }}>
                                     {level > 0 && <Icon name="below" />}
                                     {Number(id) > 0 ? id : "–"}
-                                    {stays !== undefined && Number(id) > 0 ? (
-                                        <Badge>This list</Badge>
-                                    ) : (
-                                        ownIds.has(id) && <Badge>This window</Badge>
-                                    )}
+                                    {stays === readsList ? <Badge>This list</Badge> : ownIds.has(id) && <Badge>This window</Badge>}
                                 </td>
                                 <td className="session-who">{whoIs(session)}</td>
                                 <td>

@@ -44,7 +44,7 @@ function headline(rows: readonly SessionRow[], lacks: LackingRight | undefined):
     }
     return lacks.hidesWaits
         ? { first: lacks.text, more: "Nobody can tell from here whether one blocks others." }
-        : { first: known.first, more: rows.some(({ blocks }) => blocks > 0) ? `${known.more} ${lacks.text}` : lacks.text };
+        : { first: known.first, more: rows.some(({ session }) => session.does === "waits") ? `${known.more} ${lacks.text}` : lacks.text };
 }
 
 const holds = ({ session, wait }: SessionRow, words: string[]): boolean => {
@@ -68,7 +68,8 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
             .map((session) => session.state.number)
             .join(" "),
     );
-    const head = rows[0];
+    // Whoever only waits must not be taken for the culprit.
+    const head = rows[0]?.session.does === "waits" && rows[0].blocks === 0 ? undefined : rows[0];
     useEffect(() => {
         // What stands at the top may be another one the next time: a button must not come to mean something else.
         if (!chosen && head) {

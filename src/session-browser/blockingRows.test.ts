@@ -49,6 +49,20 @@ test("of those that sleep, one with an old transaction comes first, and is named
     );
 });
 
+test.each([
+    // It keeps the change of the table waiting, and that keeps all others waiting.
+    ["alter table a add x int", "It may be session 7: its transaction has been open for 5 min 0 s.", "7"],
+    // Nobody who only changes rows waits for it.
+    ["update a set x = 1", "", "8"],
+])("where the server doesn't tell who has a lock, the first row is no victim if anybody is likely: %s", (statement, more, top) => {
+    const rows = blockingRows(
+        [{ ...session("8"), statement, seconds: 60 }, { ...session("7", "sleeps"), transactionSeconds: 300 }, session("9", "runs")],
+        [],
+    );
+    expect(whatMatters(rows).more).toBe(`The server doesn't tell who has it.${more && ` ${more}`}`);
+    expect(rows[0]!.session.id).toBe(top);
+});
+
 test("hundreds at one row are no matter of all the ways between them", () => {
     const ids = Array.from({ length: 400 }, (_, at) => String(at));
     const waits = ids.flatMap((waiting, at) => ids.slice(0, at).map((blocking) => ({ waiting, blocking, object: "" })));

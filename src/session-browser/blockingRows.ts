@@ -11,6 +11,8 @@ export interface SessionRow {
     blocks: number;
     /** Whether it stands as a head although it waits itself, for one of those behind it. */
     isInRing?: boolean;
+    /** Whether it may hold up those whose holder the server doesn't tell: nobody else has been at work for as long. */
+    isSuspect?: boolean;
 }
 
 /** Those that run stand before those that sleep. */
@@ -23,6 +25,28 @@ export const hasForgotten = ({ does, transactionSeconds = 0 }: ServerSession): b
     does === "sleeps" && transactionSeconds >= longestRest;
 
 const placeOf = (session: ServerSession): number => (hasForgotten(session) ? 2 : restOrder[session.does]);
+
+/** What changes a table or has it for itself. */
+const isOfTables = /^\s*(?:alter|create|drop|flush|lock|optimize|rename|repair|truncate)\b/i;
+
+/**
+ * The session that most likely has the lock that others wait for, where the server doesn't tell: it has been at work for longer than they wait.
+ * A transaction that only reads or changes rows is in nobody's way but those who change the table itself.
+ */
+function suspectOf(rows: readonly SessionRow[]): SessionRow | undefined {
+    const waiting = rows.filter(({ session }) => session.does === "waits");
+    if (waiting.length === 0) {
+        return undefined;
+    }
+    const waited = Math.max(...waiting.map(({ session }) => session.seconds ?? 0));
+    const isAny = waiting.some(({ session }) => isOfTables.test(session.statement));
+    const since = ({ session: { does, transactionSeconds, seconds } }: SessionRow): number =>
+        transactionSeconds ?? (does === "runs" ? (seconds ?? -1) : -1);
+    return rows
+        .filter(({ session }) => session.does !== "waits" && session.stays === undefined)
+        .filter((row) => (isAny || isOfTables.test(row.session.statement)) && since(row) >= waited)
+        .toSorted((one, other) => since(other) - since(one))[0];
+}
 
 /**
  * All sessions, each once and below the one that it waits for, as near to the head of its chain as it can. Chains come first,
@@ -83,5 +107,10 @@ export function blockingRows(sessions: readonly ServerSession[], waits: readonly
         .filter(({ id }) => !placed.has(id))
         .map((session): SessionRow => ({ session, level: 0, wait: waitsOf.get(session.id)?.[0], blocks: 0 }))
         .toSorted((one, other) => placeOf(one.session) - placeOf(other.session));
-    return [...chains.toSorted((one, other) => other.length - one.length).flat(), ...rest];
+    // Whoever waits for nobody knows whom must not be taken for the culprit.
+    const suspect = suspectOf(rest);
+    return [
+        ...chains.toSorted((one, other) => other.length - one.length).flat(),
+        ...(suspect ? [{ ...suspect, isSuspect: true }, ...rest.filter((row) => row !== suspect)] : rest),
+    ];
 }

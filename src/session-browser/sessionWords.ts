@@ -26,10 +26,16 @@ function blocking({ session, blocks, isInRing }: SessionRow): string {
     return `${nameOf(session)} blocks ${counted(blocks, "other")}.${since}`;
 }
 
+const busyFor = ({ transactionSeconds, seconds }: ServerSession): string =>
+    transactionSeconds === undefined
+        ? `it has been running its statement for ${shownSeconds(seconds)}`
+        : `its transaction has been open for ${shownSeconds(transactionSeconds)}`;
+
 /** The one thing that matters now, and what comes next. */
 export function whatMatters(rows: readonly SessionRow[]): { first: string; more: string } {
     const chains = rows.filter(({ blocks }) => blocks > 0);
     const waiting = rows.filter(({ session }) => session.does === "waits");
+    const suspect = rows.find(({ isSuspect }) => isSuspect);
     if (chains[0]) {
         const others = chains.reduce((sum, { blocks }) => sum + blocks, 0);
         return {
@@ -43,7 +49,7 @@ export function whatMatters(rows: readonly SessionRow[]): { first: string; more:
     if (waiting.length > 0) {
         return {
             first: `${counted(waiting.length, "session")} ${waiting.length === 1 ? "waits" : "wait"} for a lock.`,
-            more: "The server doesn't tell who has it.",
+            more: `The server doesn't tell who has it.${suspect ? ` It may be ${nameOf(suspect.session).toLowerCase()}: ${busyFor(suspect.session)}.` : ""}`,
         };
     }
     const running = rows.filter(({ session }) => session.does === "runs" && session.stays === undefined);

@@ -1,11 +1,11 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
-import { textInSql } from "../../../language/sqlTexts.ts";
+import { quotedText, textInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
 import { waitOf } from "../mssqlWaits.ts";
 import { mssqlNow, mssqlSecondsSince } from "../../mssqlTimes.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
-import type { LackingRight, ServerSession, SessionLock, SessionWait } from "../sessionTypes.ts";
+import { readsList, type LackingRight, type ServerSession, type SessionLock, type SessionWait } from "../sessionTypes.ts";
 import { buildLocksQuery } from "./mssqlLocksQuery.ts";
 
 /** The number behind which Azure SQL Database stands. It has rights of its own, since nobody sees the whole server. */
@@ -23,10 +23,17 @@ const textsOf = (knowsLast: boolean): string =>
 
 const started = "CONVERT(nvarchar(30), s.login_time, 126)";
 
-const sessionColumns = "id started user program host database seconds isRunning waitType isReader transactionSeconds statement";
-const sessionValues = `s.session_id, ${started}, s.login_name, s.program_name, s.host_name, DB_NAME(s.database_id),
+/** Sessions of the server itself have no program, but a task. */
+const program = `CASE WHEN s.is_user_process = 1 THEN s.program_name COLLATE DATABASE_DEFAULT ELSE r.command COLLATE DATABASE_DEFAULT END`;
+
+const sessionColumns = "id started user program host database seconds isRunning waitType isReader isOfServer transactionSeconds statement";
+const sessionValues = `s.session_id, ${started}, s.login_name, ${program}, s.host_name, DB_NAME(s.database_id),
     ${mssqlSecondsSince("COALESCE(r.start_time, NULLIF(s.last_request_end_time, '19000101'), s.login_time)")}, CASE WHEN r.session_id IS NULL THEN 0 ELSE 1 END,
-    CASE WHEN r.command = N'KILLED/ROLLBACK' THEN CONCAT(N'${rollingBack}, ', CAST(r.percent_complete AS int), N' % done') ELSE r.wait_type END, CASE WHEN s.session_id = @@SPID THEN 1 ELSE 0 END`;
+    CASE WHEN r.command = N'KILLED/ROLLBACK' THEN CONCAT(N'${rollingBack}, ', CAST(r.percent_complete AS int), N' % done') ELSE r.wait_type END, CASE WHEN s.session_id = @@SPID THEN 1 ELSE 0 END,
+    1 - CAST(s.is_user_process AS int)`;
+
+/** Latches have holders, too, but for milliseconds, and nobody can end them. */
+const isLockWait = "w.wait_type LIKE N'LCK[_]%' AND w.blocking_session_id IS NOT NULL AND w.blocking_session_id <> w.session_id";
 
 const queries = {
     about: catalogQuery(
@@ -45,7 +52,8 @@ const queries = {
                 JOIN sys.dm_tran_active_transactions AS a ON a.transaction_id = st.transaction_id WHERE st.session_id = s.session_id AND st.is_user_transaction = 1),
             LEFT(${runningStatement}, ${shownStatement})
         FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id ${textsOf(knowsLast)}
-        WHERE s.is_user_process = 1 ORDER BY s.session_id`,
+        WHERE s.is_user_process = 1 OR EXISTS (SELECT 1 FROM sys.dm_os_waiting_tasks AS w
+            WHERE s.session_id IN (w.session_id, w.blocking_session_id) AND ${isLockWait}) ORDER BY s.session_id`,
         ),
     /** All that a login sees that may see nothing but itself. */
     ownSession: catalogQuery(
@@ -57,7 +65,7 @@ const queries = {
     waits: catalogQuery(
         "waiting blocking milliseconds resource",
         `SELECT w.session_id, w.blocking_session_id, MAX(w.wait_duration_ms), MIN(w.resource_description) FROM sys.dm_os_waiting_tasks AS w
-        WHERE w.blocking_session_id IS NOT NULL AND w.blocking_session_id <> w.session_id GROUP BY w.session_id, w.blocking_session_id`,
+        WHERE ${isLockWait} GROUP BY w.session_id, w.blocking_session_id`,
     ),
     /** The databases in which a session has locks, or any waits for one. */
     lockedDatabases: (condition: string) =>
@@ -65,6 +73,11 @@ const queries = {
             "name",
             `SELECT DISTINCT DB_NAME(l.resource_database_id) FROM sys.dm_tran_locks AS l WHERE l.resource_type <> N'DATABASE' AND ${condition}`,
         ),
+    /** The only name by which a distributed transaction without a session can be ended. */
+    orphans: catalogQuery(
+        "name",
+        "SELECT DISTINCT CONVERT(nvarchar(36), l.request_owner_guid) FROM sys.dm_tran_locks AS l WHERE l.request_session_id = -2",
+    ),
     statement: (id: number) => (knowsLast: boolean) =>
         catalogQuery(
             "text",
@@ -79,12 +92,15 @@ const queries = {
         ),
 };
 
-/** Stand where no session has the number. */
-const noSessions: Record<string, string> = {
-    "-2": "distributed transaction without a session",
-    "-3": "transaction that is still being recovered",
-    "-4": "holder that the server doesn't know at the moment",
-    "-5": "task that belongs to no session",
+const orphanId = "-2";
+
+/** Holders of locks that have no session, and why they can't be ended as one. */
+const noSessions: Record<string, { program: string; stays: string }> = {
+    [orphanId]: {
+        program: "distributed transaction without a session",
+        stays: "It has no session any more. KILL ends it by its own name.",
+    },
+    "-3": { program: "transaction that is still being recovered", stays: "It goes away when the whole database is online again." },
 };
 
 const kindWords: Record<string, string> = { KEY: "row", RID: "row", PAGE: "page", HOBT: "part", OBJECT: "table" };
@@ -220,20 +236,25 @@ export const mssqlSessionProvider: SessionProvider = {
                     seconds: secondsIn(row.seconds),
                     transactionSeconds: secondsIn(row.transactionSeconds),
                     ...(!isWaiting && row.waitType !== "" && { waitsFor: waitOf(row.waitType) }),
-                    ...(row.isReader === "1" && { stays: "It reads this list." }),
+                    ...(row.isReader === "1"
+                        ? { stays: readsList }
+                        : row.isOfServer === "1" && { stays: "It belongs to the server itself, which lets nobody end it." }),
                 });
             }
         }
         for (const { blocking } of waits) {
-            const program = noSessions[blocking];
-            if (program && !sessions.has(blocking)) {
-                const nobody = { started: "", user: "", host: "", database: "", statement: "" };
+            const holder = noSessions[blocking];
+            if (holder && !sessions.has(blocking)) {
+                const names = blocking === orphanId ? await askCatalog(ask, queries.orphans) : [];
                 sessions.set(blocking, {
-                    ...nobody,
                     id: blocking,
-                    program,
+                    started: "",
+                    user: "",
+                    host: "",
+                    database: "",
                     does: "sleeps",
-                    stays: "The server has no session of this number.",
+                    statement: names.map(({ name }) => `KILL ${quotedText("mssql", name)};`).join("\n"),
+                    ...holder,
                 });
             }
         }

@@ -2,7 +2,8 @@ import { accountInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
-import type { LackingRight, ServerSession, SessionLock, SessionWait } from "../sessionTypes.ts";
+import { heldLock, tableLockWords, waitsForTables, wantedLocks, type TableLock } from "../mysqlTableLocks.ts";
+import { readsList, type LackingRight, type ServerSession, type SessionLock, type SessionWait } from "../sessionTypes.ts";
 
 /** Transactions have their times in the server's own zone, whatever that of this session is. */
 const serverNow = "convert_tz(now(), @@session.time_zone, 'SYSTEM')";
@@ -86,18 +87,43 @@ const queries = {
         join information_schema.innodb_trx b on b.trx_id = w.blocking
         join information_schema.innodb_locks l on l.lock_id = w.wanted`,
     ),
-    /** Who changes a table's definition waits for all that use it, and whoever comes later waits for him. */
-    definitionWaits: catalogQuery(
-        "waiting blocking seconds object",
-        `select tw.processlist_id, tb.processlist_id, tw.processlist_time, concat(w.object_schema, '.', w.object_name)
-        from performance_schema.metadata_locks w
-        join performance_schema.metadata_locks b on b.object_type = w.object_type and b.object_schema <=> w.object_schema
-            and b.object_name <=> w.object_name and b.owner_thread_id <> w.owner_thread_id
-            and (b.lock_status = 'GRANTED' and (w.lock_type = 'EXCLUSIVE' or b.lock_type in ('EXCLUSIVE', 'SHARED_NO_READ_WRITE', 'SHARED_NO_WRITE'))
-                or b.lock_status = 'PENDING' and b.lock_type = 'EXCLUSIVE' and w.lock_type <> 'EXCLUSIVE')
-        join performance_schema.threads tw on tw.thread_id = w.owner_thread_id
-        join performance_schema.threads tb on tb.thread_id = b.owner_thread_id
-        where w.lock_status = 'PENDING' group by tw.processlist_id, tb.processlist_id, tw.processlist_time, w.object_schema, w.object_name`,
+    /** All that have or want a lock on what somebody waits for. */
+    tableLocks: catalogQuery(
+        "session kind object mode isWaiting seconds isByHand",
+        `select t.processlist_id, m.object_type, concat_ws('.', m.object_schema, m.object_name), m.lock_type, m.lock_status <> 'GRANTED', t.processlist_time,
+            coalesce(t.processlist_info, s.sql_text) regexp '^[[:space:]]*lock[[:space:]]'
+        from (select distinct object_type, object_schema, object_name from performance_schema.metadata_locks where lock_status <> 'GRANTED') w
+        join performance_schema.metadata_locks m on m.object_type = w.object_type and m.object_schema <=> w.object_schema and m.object_name <=> w.object_name
+        join performance_schema.threads t on t.thread_id = m.owner_thread_id
+        left join performance_schema.events_statements_current s on s.thread_id = t.thread_id and s.nesting_event_level = 0
+        where t.processlist_id is not null`,
+    ),
+    ownTableLocks: catalogQuery(
+        "kind object mode isWaiting",
+        `select distinct m.object_type, concat_ws('.', m.object_schema, m.object_name), m.lock_type, m.lock_status <> 'GRANTED'
+        from performance_schema.metadata_locks m join performance_schema.threads t on t.thread_id = m.owner_thread_id
+        where t.processlist_id = ? and (m.object_type in ('TABLE', 'USER LEVEL LOCK') or m.lock_type in ('SHARED', 'EXCLUSIVE') or m.lock_type like 'BACKUP\\_FTWRL%')
+        order by 1, 2, 3`,
+    ),
+    /** Whether the performance schema is told of locks on tables at all. */
+    notesTableLocks: catalogQuery(
+        "enabled",
+        "select enabled = 'YES' from performance_schema.setup_instruments where name = 'wait/lock/metadata/sql/mdl'",
+    ),
+    hasLockInfo: catalogQuery(
+        "count",
+        "select count(*) from information_schema.plugins where plugin_name = 'METADATA_LOCK_INFO' and plugin_status = 'ACTIVE'",
+    ),
+    lockInfo: catalogQuery(
+        "session mode kind schema object",
+        "select thread_id, lock_mode, lock_type, table_schema, table_name from information_schema.metadata_lock_info",
+    ),
+    /** Their locks have no session any more. */
+    prepared: (isMariadb: boolean) => `xa recover ${isMariadb ? "format='SQL'" : "convert xid"}`,
+    orphans: catalogQuery(
+        "seconds changedRows isRollingBack",
+        `select ${secondsSince("min(x.trx_started)")}, sum(x.trx_rows_modified), min(x.trx_state = 'ROLLING BACK')
+        from information_schema.innodb_trx x where x.trx_mysql_thread_id = 0`,
     ),
     statement: catalogQuery("text", "select info from information_schema.processlist where id = ?"),
     lastStatement: catalogQuery(
@@ -129,6 +155,8 @@ const refusals = { look: "1227", end: "1095", gone: "1094" };
 const isRefusal = (error: unknown, ...codes: string[]): error is StatementError =>
     error instanceof StatementError && codes.includes(error.code ?? "");
 
+type Row = Record<"id" | "state" | "statement" | "seconds", string>;
+
 interface Server {
     at: number;
     /** When the server was started. */
@@ -137,6 +165,8 @@ interface Server {
     isMariadb: boolean;
     /** Whether the old tables of locks are there. */
     hasOldLocks: boolean;
+    /** Whether the performance schema is on. */
+    hasFigures: boolean;
     /** What may be read of the performance schema, while it is on. */
     readable: ReadonlySet<string>;
     seesAll: boolean;
@@ -149,8 +179,9 @@ const startOf = async (ask: AskRows, version: string): Promise<string> => {
 
 async function lookAt(ask: AskRows): Promise<Server> {
     const [about] = await askCatalog(ask, queries.about);
-    const { at, login, version, hasFigures } = about!;
-    const readable = hasFigures === "1" ? await askCatalog(ask, queries.readable) : [];
+    const { at, login, version } = about!;
+    const hasFigures = about!.hasFigures === "1";
+    const readable = hasFigures ? await askCatalog(ask, queries.readable) : [];
     const isMariadb = version.includes("MariaDB");
     let seesAll = true;
     try {
@@ -166,6 +197,7 @@ async function lookAt(ask: AskRows): Promise<Server> {
         started: await startOf(ask, version),
         account: accountInSql(login),
         isMariadb,
+        hasFigures,
         hasOldLocks: isMariadb || version.startsWith("5."),
         readable: new Set(readable.map(({ name }) => name)),
         seesAll,
@@ -179,14 +211,98 @@ const toWait = (row: { waiting: string; blocking: string; seconds: string }, obj
     seconds: secondsIn(row.seconds),
 });
 
-async function waitsOf(ask: AskRows, { readable, seesAll, hasOldLocks }: Server): Promise<SessionWait[]> {
+/** Servers call them so while they wait for a lock that isn't InnoDB's, or for a table to be closed by those who read it. */
+const waitsForTable = /^Waiting for (?:.*lock|table flush)|^User lock/i;
+
+async function waitsOf(ask: AskRows, { readable, seesAll, hasOldLocks, isMariadb }: Server, rows: readonly Row[]): Promise<SessionWait[]> {
     const hasNewLocks = readable.has("data_lock_waits");
     const rowWaits = seesAll && (hasOldLocks || hasNewLocks) ? await askCatalog(ask, hasOldLocks ? queries.waits : queries.newWaits) : [];
-    const definitionWaits = readable.has("metadata_locks") ? await askCatalog(ask, queries.definitionWaits) : [];
-    return [
-        ...rowWaits.map((row) => toWait(row, `${row.kind === "TABLE" ? "table" : "row of"} ${row.object}`)),
-        ...definitionWaits.map((row) => toWait(row, `definition of ${row.object}`)),
-    ];
+    const waits = rowWaits.map((row) => toWait(row, `${row.kind === "TABLE" ? "table" : "row of"} ${row.object}`));
+    const waiting = rows.filter(({ state }) => waitsForTable.test(state));
+    if (waiting.length === 0) {
+        return waits;
+    }
+    const told =
+        readable.has("metadata_locks") && readable.has("events_statements_current") ? await askCatalog(ask, queries.tableLocks) : [];
+    if (told.length > 0) {
+        const locks = told.map(({ isWaiting, isByHand, seconds, ...lock }): TableLock => ({
+            ...lock,
+            isWaiting: isWaiting === "1",
+            isByHand: isByHand === "1",
+            ...(seconds !== "" && { seconds: Number(seconds) }),
+        }));
+        return [...waits, ...waitsForTables(locks)];
+    }
+    if (isMariadb && (await askCatalog(ask, queries.hasLockInfo))[0]?.count === "1") {
+        const held = (await askCatalog(ask, queries.lockInfo)).map(heldLock);
+        const wanted = waiting.flatMap((row) => wantedLocks({ ...row, seconds: secondsIn(row.seconds) }, held));
+        return [...waits, ...waitsForTables([...held, ...wanted])];
+    }
+    return waits;
+}
+
+const lacking = (text: string, grant: string): LackingRight => ({ text, hidesWaits: false, grant });
+
+/** What the server would need to tell who has the locks on tables that others wait for. */
+async function missing(ask: AskRows, { readable, isMariadb, hasFigures, account }: Server): Promise<LackingRight | undefined> {
+    if (hasFigures && !(readable.has("metadata_locks") && readable.has("setup_instruments"))) {
+        return lacking("This login may not see who has locks on tables.", `GRANT SELECT ON performance_schema.* TO ${account};`);
+    }
+    if (hasFigures) {
+        const [notes] = await askCatalog(ask, queries.notesTableLocks);
+        return notes?.enabled === "0"
+            ? lacking(
+                  "The server doesn't note who has locks on tables. Once it does, it knows those that are taken from then on.",
+                  "UPDATE performance_schema.setup_instruments SET ENABLED = 'YES' WHERE NAME = 'wait/lock/metadata/sql/mdl';",
+              )
+            : undefined;
+    }
+    return isMariadb
+        ? (await askCatalog(ask, queries.hasLockInfo))[0]?.count === "0"
+            ? lacking(
+                  "The server can tell who has locks on tables, with a plugin that comes with it.",
+                  "INSTALL SONAME 'metadata_lock_info';",
+              )
+            : undefined
+        : lacking(
+              "The server tells who has locks on tables only with its performance schema. It is switched on in its settings, for the next start.",
+              "[mysqld]\nperformance_schema = ON",
+          );
+}
+
+/** Stands in place of a session's number where a transaction goes on without one. */
+const orphanId = "0";
+
+/** The transactions that others wait for and that no session has: those that were prepared, or that the server takes back after a crash. */
+async function orphans(ask: AskRows, isMariadb: boolean): Promise<ServerSession> {
+    const [found] = await askCatalog(ask, queries.orphans);
+    const isRollingBack = found?.isRollingBack === "1";
+    let prepared: string[] = [];
+    try {
+        // Its number, the lengths of its two parts, and its name.
+        prepared = (await ask({ text: queries.prepared(isMariadb) })).map((row) => String(row[3]));
+    } catch (error) {
+        if (!(error instanceof StatementError)) {
+            throw error;
+        }
+    }
+    const rollbacks = prepared.map((name) => `XA ROLLBACK ${name};`).join("\n");
+    return {
+        id: orphanId,
+        started: "",
+        user: "",
+        program: isRollingBack ? "transaction that the server takes back" : "prepared transaction",
+        host: "",
+        database: "",
+        does: "sleeps",
+        seconds: secondsIn(found?.seconds ?? ""),
+        transactionSeconds: secondsIn(found?.seconds ?? ""),
+        changedRows: secondsIn(found?.changedRows ?? ""),
+        statement: isRollingBack ? "" : prepared.length > 1 ? `-- One of these has the lock:\n${rollbacks}` : rollbacks,
+        stays: isRollingBack
+            ? "It goes away by itself."
+            : `It has no session any more. XA COMMIT or XA ROLLBACK ends it${prepared.length === 0 ? "; XA RECOVER tells its name" : ""}.`,
+    };
 }
 
 function lacks({ account, seesAll, hasOldLocks, readable }: Server): LackingRight | undefined {
@@ -210,6 +326,18 @@ const modeWords = (mode: string): string => {
     return `${word} (${mode})`;
 };
 
+/** What the holder of a table's lock does, or keeps others from doing. */
+const tableModeWords: Record<string, string> = {
+    SHARED_READ: "reads it, so nobody changes its definition",
+    SHARED_WRITE: "changes rows, so nobody changes its definition",
+    SHARED_UPGRADABLE: "prepares a change of its definition",
+    SHARED_READ_ONLY: "lets others only read",
+    SHARED_NO_WRITE: "lets others only read",
+    SHARED_NO_READ_WRITE: "has it for itself alone",
+    EXCLUSIVE: "has it for itself alone",
+    SHARED: "lets others only read",
+};
+
 export const mysqlSessionProvider: SessionProvider = {
     async list(ask) {
         const server = await lookAt(ask);
@@ -217,11 +345,11 @@ export const mysqlSessionProvider: SessionProvider = {
             ? queries.threads
             : queries.processes;
         const rows = await askCatalog(ask, query(server.seesAll));
-        const waits = await waitsOf(ask, server);
+        const waits = await waitsOf(ask, server, rows);
         const waiting = new Set(waits.map((wait) => wait.waiting));
         const sessions = rows.map((row): ServerSession => {
             const { id, user, host, database, program, statement, state } = row;
-            const waitsForLock = waiting.has(id) || /^Waiting for .*lock/i.test(state);
+            const waitsForLock = waiting.has(id) || waitsForTable.test(state);
             return {
                 id,
                 started: server.started,
@@ -239,11 +367,15 @@ export const mysqlSessionProvider: SessionProvider = {
                     && state !== ""
                     && (row.command !== "Sleep" || state === rollingBack)
                     && row.isReader !== "1" && { waitsFor: state }),
-                ...(row.isReader === "1" && { stays: "It reads this list." }),
+                ...(row.isReader === "1" && { stays: readsList }),
             };
         });
-        const lacking = lacks(server);
-        return { sessions, waits, at: server.at, ...(lacking && { lacks: lacking }) };
+        if (waits.some(({ blocking }) => blocking === orphanId)) {
+            sessions.push(await orphans(ask, server.isMariadb));
+        }
+        const isUnclear = rows.some(({ id, state }) => waitsForTable.test(state) && !waiting.has(id));
+        const without = lacks(server) ?? (isUnclear ? await missing(ask, server) : undefined);
+        return { sessions, waits, at: server.at, ...(without && { lacks: without }) };
     },
     async details(ask, { id }) {
         const { readable, seesAll, hasOldLocks } = await lookAt(ask);
@@ -254,17 +386,30 @@ export const mysqlSessionProvider: SessionProvider = {
         const maySee = isCounted || readable.has("data_locks");
         const locks = maySee ? await askCatalog(ask, hasOldLocks ? queries.locks : queries.newLocks, [id]) : [];
         const [counts] = isCounted ? await askCatalog(ask, queries.lockCounts, [id]) : [];
+        const notesTables = readable.has("metadata_locks") && readable.has("setup_instruments");
+        const tables = notesTables ? await askCatalog(ask, queries.ownTableLocks, [id]) : [];
+        const isToldOfTables = notesTables && (await askCatalog(ask, queries.notesTableLocks))[0]?.enabled === "1";
+        const notes = [
+            counts
+                && Number(counts.tables) > 0
+                && `Rows that it locks: ${counts.rows}, in tables: ${counts.tables}. The server names only those that somebody waits for.`,
+            !isToldOfTables && "The server doesn't tell its locks on whole tables.",
+        ].filter(Boolean);
         return {
             statement: running?.text || (last?.text ?? ""),
-            locks: locks.map(({ object, kind, mode, status, count }): SessionLock => ({
-                object,
-                held: `${kind === "TABLE" ? "table" : `${count} ${count === "1" ? "row" : "rows"}`}, ${modeWords(mode)}`,
-                isWaiting: status === "WAITING",
-            })),
-            ...(counts
-                && Number(counts.tables) > 0 && {
-                    locksNote: `Rows that it locks: ${counts.rows}, in tables: ${counts.tables}. The server names only those that somebody waits for.`,
-                }),
+            locks: [
+                ...locks.map(({ object, kind, mode, status, count }): SessionLock => ({
+                    object,
+                    held: `${kind === "TABLE" ? "table" : `${count} ${count === "1" ? "row" : "rows"}`}, ${modeWords(mode)}`,
+                    isWaiting: status === "WAITING",
+                })),
+                ...tables.map(({ kind, object, mode, isWaiting }): SessionLock => ({
+                    object: kind === "TABLE" ? object : tableLockWords({ kind, object }),
+                    held: `${tableModeWords[mode] ?? "locked"} (${mode})`,
+                    isWaiting: isWaiting === "1",
+                })),
+            ],
+            ...(notes.length > 0 && { locksNote: notes.join(" ") }),
         };
     },
     async plan(ask, { id }) {

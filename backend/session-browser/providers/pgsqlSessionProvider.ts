@@ -3,7 +3,7 @@ import { quotedText } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
-import type { ServerSession, SessionWait } from "../sessionTypes.ts";
+import { readsList, type ServerSession, type SessionWait } from "../sessionTypes.ts";
 
 /** What a lock is on, whoever holds it or waits for it. */
 const lockOf = (lock: string): string =>
@@ -128,7 +128,7 @@ export const pgsqlSessionProvider: SessionProvider = {
                 seconds: secondsIn(row.seconds),
                 transactionSeconds: secondsIn(row.transactionSeconds),
                 ...(!isIdle && !waiting.has(id) && row.wait !== "" && { waitsFor: `${row.waitType}, ${row.wait}` }),
-                ...(row.isReader === "true" && { stays: "It reads this list." }),
+                ...(row.isReader === "true" && { stays: readsList }),
             };
         });
         if (waits.some(({ blocking }) => blocking === preparedId)) {
