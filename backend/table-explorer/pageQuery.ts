@@ -104,7 +104,7 @@ export class TableQueries {
         });
         const descending = wanted.at(-1)?.descending ?? false;
         const rest = key.map((number) => columns[number]!).filter((column) => !wanted.some((term) => term.column === column));
-        return [...wanted, ...rest.map((column) => ({ column, descending }))].map((term) => {
+        return [...wanted, ...[...rest, ...this.lastColumn()].map((column) => ({ column, descending }))].map((term) => {
             const { column } = term;
             const name = nameInSql(this.engine, column.name);
             const placing = this.provider.placing?.(name, column);
@@ -112,6 +112,16 @@ export class TableQueries {
             const isUsable = placing && !(placing.isPart && key.includes(columns.indexOf(column)));
             return { ...term, name, placing: isUsable ? placing : { name, column, value: name } };
         });
+    }
+
+    /** SQLite allows any number of NULLs in most keys. There each row has a number besides, by whichever name no column has. */
+    private lastColumn(): ExplorerColumn[] {
+        const { columns, key } = this.shape;
+        const name = ["rowid", "oid", "_rowid_"].find((other) => !columns.some((column) => column.name.toLowerCase() === other));
+        const mayBeNull = this.engine === "sqlite" && key.some((column) => columns[column]!.nullable);
+        return mayBeNull && name !== undefined
+            ? [{ name, type: "INTEGER", kind: "number", nullable: false, hasDefault: true, isIndexed: true }]
+            : [];
     }
 
     /** NULLs are a stretch of their own: in one condition with the rest they would cost the index. */

@@ -362,6 +362,18 @@ test("SQLite keeps each value of the kind that it was, whatever its column says"
         after = page.end;
     } while (after);
     expect(rows).toEqual(["1", "2.5", "1a", "00ff"]);
+    // Its keys may be NULL, as often as one likes.
+    await run("sqlite", "insert into kinds (v) values (1), (2), (3), (4), (5)");
+    const first = await explorer.page.lasting(call, "tab", kinds, everything, undefined, 3);
+    const next = await explorer.page.lasting(call, "tab", kinds, everything, first.end, 3);
+    expect([...first.rows, ...next.rows].map(([id, v]) => [id, v])).toEqual([
+        [null, "1"],
+        [null, "2"],
+        [null, "3"],
+        [null, "4"],
+        [null, "5"],
+        ["1", "6.5"],
+    ]);
 });
 
 test.runIf(postgresql)("who isn't told until the end that it was refused is told that nothing was saved", async () => {
