@@ -1,6 +1,7 @@
-import { memo, useEffect, useState, type ReactNode } from "react";
+import { memo, useEffect, useMemo, useState, type ReactNode } from "react";
 import type { Conflict, Saved, WrittenEdit } from "../../backend/table-explorer/requests.ts";
 import { changeKind } from "../grid/gridView.ts";
+import type { RowChange } from "../grid/rowChanges.ts";
 import { useGrid } from "../grid/useGrid.ts";
 import { ConflictNote, WaitingChange, WaitingChanges } from "../grid/WaitingChanges.tsx";
 import { counted } from "../pieces/shownTimes.ts";
@@ -71,24 +72,34 @@ const Statement = memo(function Statement({ model, name, kind, written, refusal,
 export function ChangesPanel({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     useGrid(model);
     const { rows } = model.changes;
+    const conflicts = conflictsIn(model);
+    const refused = refusedIn(model);
+    // What failed comes first. There may be many thousands behind it.
+    const inSight = useMemo(() => {
+        const shown = new Map<string, RowChange>();
+        const show = (name: string): unknown => rows.has(name) && shown.size < mostShown && shown.set(name, rows.get(name)!);
+        [...(refused ? [refused.name] : []), ...conflicts.keys()].forEach(show);
+        for (const name of rows.keys()) {
+            if (shown.size === mostShown) {
+                break;
+            }
+            show(name);
+        }
+        return shown;
+    }, [rows, conflicts, refused]);
     const [written, setWritten] = useState<ReadonlyMap<string, WrittenEdit>>(new Map());
     useEffect(() => {
-        const edits = editsOf(model, mostShown);
+        const edits = editsOf(model, inSight);
         const writing = tableRequests.written(tab, model.place, edits);
         writing.then(
             (texts) => setWritten(new Map(texts.map((text, at) => [edits[at]!.name, text]))),
             () => {},
         );
         return () => writing.cancel();
-    }, [tab, model, rows]);
+    }, [tab, model, inSight]);
     if (rows.size === 0) {
         return null;
     }
-    const conflicts = conflictsIn(model);
-    const refused = refusedIn(model);
-    const hasProblem = (name: string): boolean => conflicts.has(name) || refused?.name === name;
-    // What failed comes first.
-    const inSight = [...rows].toSorted(([one], [other]) => Number(hasProblem(other)) - Number(hasProblem(one))).slice(0, mostShown);
     return (
         <WaitingChanges
             title={`${counted(rows.size)} to change`}
@@ -99,7 +110,7 @@ export function ChangesPanel({ tab, model }: { tab: string; model: TableModel })
                 )
             }
         >
-            {inSight.map(([name, change]) => (
+            {[...inSight].map(([name, change]) => (
                 <Statement
                     key={name}
                     model={model}

@@ -16,8 +16,15 @@ interface KeptRow {
     before: Record<string, string | null>;
 }
 
-/** By the number of the step. */
-type Kept = Record<number, KeptRow[]>;
+/** By the number of the step. There may be many, so they are made when somebody reads or writes them. */
+type Kept = ReadonlyMap<number, () => KeptRow[]>;
+
+const textOf = (kept: Kept): string => JSON.stringify(Object.fromEntries([...kept].map(([at, rows]) => [at, rows()])));
+
+const readText = (text: string): Kept =>
+    new Map(
+        Object.entries(text === "" ? {} : (JSON.parse(text) as Record<string, KeptRow[]>)).map(([at, rows]) => [Number(at), () => rows]),
+    );
 
 const namedValues = (model: TableModel, values: ReadonlyMap<number, string | null>): Record<string, string | null> =>
     Object.fromEntries([...values].map(([column, value]) => [model.shape.columns[column]!.name, value]));
@@ -37,20 +44,22 @@ const keptByTab = new Map<string, Kept>();
 
 export function keepChanges(tab: string, at: number, model: TableModel): void {
     const keyColumns = keyColumnsOf(model);
-    const rows = [...model.changes.rows].map(([name, change]) => ({ keyColumns, ...editOf(model, name, change) }));
-    const { [at]: _, ...others } = keptByTab.get(tab) ?? {};
-    const kept = rows.length > 0 ? { ...others, [at]: rows } : others;
+    const { rows } = model.changes;
+    const kept = new Map(keptByTab.get(tab));
+    kept.delete(at);
+    if (rows.size > 0) {
+        kept.set(at, () => [...rows].map(([name, change]) => ({ keyColumns, ...editOf(model, name, change) })));
+    }
     keptByTab.set(tab, kept);
-    writeTabText(tab, () => JSON.stringify(kept));
+    writeTabText(tab, () => textOf(kept));
 }
 
 /** Gives a newly opened table the changes that were left in it. */
 export async function keptChanges(tab: string, at: number, model: TableModel): Promise<void> {
     if (!keptByTab.has(tab)) {
-        const text = await readTabText(tab);
-        keptByTab.set(tab, text === "" ? {} : (JSON.parse(text) as Kept));
+        keptByTab.set(tab, readText(await readTabText(tab)));
     }
-    const kept = keptByTab.get(tab)![at] ?? [];
+    const kept = keptByTab.get(tab)!.get(at)?.() ?? [];
     const now = String(keyColumnsOf(model));
     const rows = kept.filter(({ does, keyColumns }) => does === "insert" || !keyColumns || String(keyColumns) === now);
     if (rows.length < kept.length) {

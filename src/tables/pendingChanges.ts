@@ -22,8 +22,8 @@ export function refusedIn(model: TableModel): Saved["refused"] {
 
 export const isSaving = (model: TableModel): boolean => saving.has(model);
 
-export const editsOf = (model: TableModel, most = Infinity): RowEdit[] =>
-    [...model.changes.rows].slice(0, most).map(([name, change]) => {
+export const editsOf = (model: TableModel, rows: Iterable<[string, RowChange]> = model.changes.rows): RowEdit[] =>
+    Array.from(rows, ([name, change]) => {
         const seen = change.isDeleted ? model.tableRows.rowNamed(name) : undefined;
         return { ...editOf(model, name, change), ...(seen && { seen }) };
     });

@@ -175,7 +175,7 @@ export class TableModel extends PagedModel {
 
     /** Names only explain: without them the values are still there. What has been typed names something, too. */
     public async learnNames(from = this.tableRows.count): Promise<void> {
-        const typed = [...this.changes.rows.values()].flatMap(({ values }) => [...values]);
+        const typed = this.tableRows.naming.length === 0 ? [] : [...this.changes.rows.values()].flatMap(({ values }) => [...values]);
         if (await this.tableRows.learnNames(from, typed).catch(() => false)) {
             this.changed();
         }
