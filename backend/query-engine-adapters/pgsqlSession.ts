@@ -42,6 +42,8 @@ class PgsqlSession implements EngineSession {
     /** Whether a script has changed the encoding of texts. The driver only reads UTF-8. */
     private hasForeignTexts = false;
     private cancelling: Promise<unknown> | undefined;
+    /** Aborts the latest cancel request if it has not reached the server when its statement ends. */
+    private cancelRequest: AbortController | undefined;
 
     public constructor(target: Target, client: PgsqlClient, lifeline: Lifeline, lost: PgsqlSession["lost"]) {
         this.target = target;
@@ -69,6 +71,15 @@ class PgsqlSession implements EngineSession {
     }
 
     public async run(statement: Statement, sink: Sink): Promise<boolean> {
+        try {
+            return await this.runWhole(statement, sink);
+        } finally {
+            // Over a slow tunnel it could arrive much later and hit another statement.
+            this.cancelRequest?.abort();
+        }
+    }
+
+    private async runWhole(statement: Statement, sink: Sink): Promise<boolean> {
         await this.readTexts(sink);
         const isAlone = statement.parameters !== undefined;
         const command = await (this.target.connection.readOnly ? this.runReadOnly(statement, sink) : this.send(statement, sink, isAlone));
@@ -85,7 +96,8 @@ class PgsqlSession implements EngineSession {
     }
 
     public cancel(): void {
-        this.cancelling = Promise.race([this.sendCancel().catch(() => {}), wait(cancelLimit)]);
+        this.cancelRequest = new AbortController();
+        this.cancelling = Promise.race([this.sendCancel(this.cancelRequest.signal).catch(() => {}), wait(cancelLimit)]);
     }
 
     public transaction(): TransactionState {
@@ -184,11 +196,16 @@ class PgsqlSession implements EngineSession {
     }
 
     /** Asks the server to cancel, over a separate connection that needs no sign-in. Settles when the request has been delivered. */
-    private async sendCancel(): Promise<void> {
+    private async sendCancel(signal: AbortSignal): Promise<void> {
         const message = Buffer.alloc(16);
         // The length of the message and the code for a cancel request.
         [16, 80_877_102, this.client.processID, this.client.secretKey].forEach((value, at) => message.writeInt32BE(value, 4 * at));
         const stream = await openServer(this.target);
+        if (signal.aborted) {
+            stream.destroy();
+            return;
+        }
+        signal.addEventListener("abort", () => stream.destroy());
         stream.end(message);
         // The server closes the connection once it has passed the request on.
         await buffer(stream);

@@ -184,7 +184,8 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
     }
     let cancelled = new AbortController();
 
-    const changesUntilNow = (): number => Number((prepare("select total_changes()").get() as [bigint])[0]);
+    /** Rows changed until now with those of triggers, and by the last statement without them. */
+    const countChanges = (): number[] => (prepare("select total_changes(), changes()").get() as bigint[]).map(Number);
 
     async function runOne(
         statement: StatementSyncInstance,
@@ -193,13 +194,15 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
         sink: Sink,
         signal: AbortSignal,
     ): Promise<void> {
-        const before = changesUntilNow();
+        const [before] = countChanges();
         if (statement.columns().length > 0) {
             await readRows(statement, parameters, sink, signal);
         } else {
             statement.run(...parameters);
         }
-        const changed = changesUntilNow() - before;
+        const [after, own] = countChanges();
+        // The triggers of a view do all of its work.
+        const changed = after === before ? 0 : own! || after! - before!;
         if (changed > 0 || (statement.columns().length === 0 && changesData(text))) {
             sink.changed(changed);
         }
