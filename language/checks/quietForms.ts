@@ -233,6 +233,8 @@ export const quietForms: Record<DialectId, string> = {
         * CONTAINS|FREETEXT ( * , » '' *
         CREATE » MATERIALIZED *
         * OVER ( » x * WINDOW *
+        * FOR XML * ELEMENTS|ABSENT|XSINIL|XMLDATA|XMLSCHEMA|) » , TYPE|ROOT|BINARY|ELEMENTS *
+        * REFERENCES * » NOT FOR REPLICATION *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *
@@ -458,6 +460,10 @@ export const quietForms: Record<DialectId, string> = {
         * » SQL_MACRO *
         * USING INDEX » , *
         * USING INDEX » ) *
+        * CHAR|NCHAR|CHARACTER » VARYING *
+        CREATE|ALTER TABLE * VALUES ( * » NULL *
+        * IS » TRUE|FALSE *
+        * IS NOT » TRUE|FALSE *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *
@@ -521,5 +527,16 @@ export const quietForms: Record<DialectId, string> = {
         CREATE TABLE * » TRANSACTIONAL|PAGE_CHECKSUM|TABLE_CHECKSUM *
         CREATE * VIEW » IF *
         * CURSOR » ( *
+        * USE|FORCE|IGNORE INDEX|KEY * ) » USE|FORCE|IGNORE INDEX|KEY *
+        * JSON_VALUE ( * RETURNING * » ) *
+        » BACKUP STAGE|LOCK|UNLOCK *
+        * ORDER BY * » OFFSET * ROW|ROWS *
+        KILL * » QUERY ID *
+        KILL * USER » x *
+        INSTALL|UNINSTALL » SONAME *
+        UNINSTALL * » IF EXISTS *
+        ALTER INSTANCE RELOAD TLS »
+        START GROUP_REPLICATION » USER *
+        * AT TIME ZONE * AS DATETIME » ) *
     `,
 };

@@ -138,3 +138,7 @@ create or replace package body p as   cursor cu return t%rowtype is select * fro
 /
 create trigger r before insert on t for each row disable call p(:new.a)
 /
+create table t (a nchar varying(5)) partition by list (a) automatic (partition p values ('x', null))
+/
+select a is true, b is not false from t
+/
