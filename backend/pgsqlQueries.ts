@@ -133,7 +133,7 @@ export const pgsqlQueries = {
         from pg_index i join pg_class x on x.oid = i.indexrelid join pg_am am on am.oid = x.relam join pg_namespace n on n.oid = x.relnamespace
         where ${isOwnSchema} and not x.relispartition order by x.relname`,
     ),
-    /** Without what a parent has handed down, and without NOT NULL, which the column tells. */
+    /** Without what a parent has handed down, and without NOT NULL, which the column tells, unless older rows may lack the value. */
     constraints: catalogQuery(
         "relation domain id name kind index columns target targetColumns onUpdate onDelete setColumns match isDeferrable isDeferred isValid isNotInherited isOfPeriods isEnforced definition",
         `select c.conrelid, c.contypid, c.oid, c.conname, c.contype, c.conindid, c.conkey::int[]::text, c.confrelid, c.confkey::int[]::text, c.confupdtype,
@@ -141,7 +141,7 @@ export const pgsqlQueries = {
             to_jsonb(c) ->> 'conperiod', to_jsonb(c) ->> 'conenforced',
             case when c.contype in ('c', 'x') then pg_get_constraintdef(c.oid) end
         from pg_constraint c join pg_namespace n on n.oid = c.connamespace
-        where ${isOwnSchema} and c.contype in ('p', 'u', 'f', 'c', 'x') and c.conparentid = 0 and (c.conislocal or c.contypid <> 0) order by c.conname`,
+        where ${isOwnSchema} and (c.contype in ('p', 'u', 'f', 'c', 'x') or (c.contype = 'n' and not c.convalidated)) and c.conparentid = 0 and (c.conislocal or c.contypid <> 0) order by c.conname`,
     ),
     sequences: catalogQuery(
         "id schema name type start increment smallest largest cache isCycling dependency relation column",

@@ -1,7 +1,7 @@
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { BackgroundRuns, endingOf } from "../backgroundRuns.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { checkPlace, placeOf, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -23,6 +23,8 @@ interface Run {
     /** Where each table stands in the list. */
     places: Map<string, number>;
     keeps: boolean;
+    /** Where the copy's server was when it was made. */
+    server?: string | undefined;
 }
 
 interface Surroundings {
@@ -44,18 +46,22 @@ const newRun = (now: CloneRun, tables: readonly CloneTable[]): Run => ({
     keeps: false,
 });
 
+/** Whichever database the connection begins in. */
+const withoutDatabase = ({ database: _database, ...connection }: SavedConnection): SavedConnection => connection;
+const serverOf = (connection: SavedConnection): string => placeOf(withoutDatabase(connection));
+
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
 /** Clones that run, or have run since the program's start. Each goes on whether a window shows it or not. */
 export function createCloneRuns({ file, processes, targetOf }: Surroundings): CloneRuns {
     const runs = new BackgroundRuns<Run>();
     const changes = new Listeners<[CloneChange]>();
-    const unfinished = createSavedItems<{ id: string; run: CloneRun }>(file, "unfinished clones");
+    const unfinished = createSavedItems<{ id: string; run: CloneRun; server?: string | undefined }>(file, "unfinished clones");
     const known = unfinished.list().then(
         (items) =>
-            items.forEach(({ id, run: now }) => {
+            items.forEach(({ id, run: now, server }) => {
                 const why = "Pelquin ended meanwhile.";
-                const run: Run = { ...newRun(now, []), now: { ...now, status: "failed", why } };
+                const run: Run = { ...newRun(now, []), server, now: { ...now, status: "failed", why } };
                 runs.keep(id, run);
                 change(id, run, {});
             }),
@@ -85,7 +91,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         switch (part.is) {
             case "made":
                 change(id, run, { isMade: true });
-                void unfinished.save({ id, run: run.now });
+                void unfinished.save({ id, run: run.now, server: run.server });
                 break;
             case "step":
                 change(id, run, { step: part.step, stepBegan: Date.now() - run.now.started });
@@ -129,10 +135,12 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
             if ("blueprint" in source) {
                 const bundle = wholePath(source.blueprint);
                 copy = await copyOf(run.now.copy);
+                run.server = serverOf(copy.server.connection);
                 return doJob(processes, "databaseBuild", { bundle, copy }, signal, onPart, longestStop);
             }
             const original = inDatabase(await targetOf(source.connection), source.database);
             copy = await copyOf(run.now.copy, original.connection.engine);
+            run.server = serverOf(copy.server.connection);
             const tables = run.tables.map(({ schema, name, take: taken }) => ({ schema, name, take: taken }));
             return doJob(processes, "databaseClone", { source: original, copy, tables, withRights }, signal, onPart, longestStop);
         });
@@ -198,7 +206,12 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                 async lasting({ signal }, id) {
                     const run = runs.get(id);
                     if (run?.now.isMade && (run.now.status === "failed" || run.now.status === "cancelled")) {
-                        await doJob(processes, "databaseRemove", await copyOf(run.now.copy), signal);
+                        const copy = await copyOf(run.now.copy);
+                        if (run.now.copy.connection !== undefined) {
+                            const next = `${copy.name} was made on another server and stays there.`;
+                            checkPlace(withoutDatabase(copy.server.connection), run.server, next);
+                        }
+                        await doJob(processes, "databaseRemove", copy, signal);
                         change(id, run, { isMade: false, notes: [] });
                         await unfinished.remove(id);
                     }

@@ -1,3 +1,5 @@
+import { readdir } from "node:fs/promises";
+import { join, parse } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
@@ -43,6 +45,12 @@ async function readSizes(engine: EngineId, ask: AskRows, tables: readonly Table[
     );
 }
 
+async function copiesBeside(file: string): Promise<string[]> {
+    const { dir, name } = parse(file);
+    const names = await readdir(dir).catch(() => []);
+    return names.filter((other) => other.startsWith(`${name} copy`)).map((other) => join(dir, other));
+}
+
 /** Tells what there is to copy, for whoever chooses. */
 export default job(async (target: Target, _: unknown, signal): Promise<SeenDatabase> => {
     const { engine } = target.connection;
@@ -52,6 +60,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
     const { objects } = await schemaReaders[engine](ask);
     const tables = objects.filter((object): object is Table => object.kind === "table" && !("foreign" in object.options));
     const sizes = await readSizes(engine, ask, tables);
+    const { file = "" } = target.connection;
     const unwritten = engine === "pgsql" ? await pgsqlUnwritten(ask) : [];
     await session.close();
     return {
@@ -64,6 +73,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
                 .filter((other) => other.schema !== schema || other.name !== name),
         })),
         missing: [...schemaDdl(engine, objects).missing, ...unwritten],
+        ...(engine === "sqlite" && { copies: await copiesBeside(file) }),
         at: Date.now(),
     };
 });

@@ -46,29 +46,51 @@ export interface PgsqlLocale {
     locale?: string | null;
 }
 
-/** Makes an empty database and opens a session in it. */
-export async function makePgsqlDatabase(copy: NewDatabase, facts: PgsqlLocale, extensions: readonly string[]): Promise<Side> {
+/**
+ * Makes a database by `make` and opens a session in it. Where the login may do the one but not the other, nothing stays: nobody
+ * would be told of it.
+ */
+export async function madeDatabase(
+    copy: NewDatabase,
+    make: (server: Side) => Promise<void>,
+    open: typeof openEngineSession,
+): Promise<Side> {
     const server = sideOf(await openEngineSession(copy.server, () => {}));
-    const { encoding, collate, ctype, provider, locale } = facts;
-    const own = { i: `icu icu_locale ${text(locale ?? "und")}`, b: `builtin builtin_locale ${text(locale ?? "C")}` }[provider ?? ""];
     try {
-        await checkPgsqlServer(server, copy, extensions);
-        await server.ask({
-            text: `create database ${nameInSql("pgsql", copy.name)} template template0 encoding ${text(encoding)} lc_collate ${text(collate)} lc_ctype ${text(ctype)}${own ? ` locale_provider ${own}` : ""}`,
-        });
+        await make(server);
+        try {
+            return sideOf(await open(inDatabase(copy.server, copy.name), () => {}));
+        } catch (error) {
+            await server.ask({ text: `drop database ${nameInSql(copy.server.connection.engine, copy.name)}` });
+            throw error;
+        }
     } finally {
         await server.session.close();
     }
-    return sideOf(await openExactSession(inDatabase(copy.server, copy.name), () => {}));
+}
+
+/** Makes an empty database and opens a session in it. */
+export async function makePgsqlDatabase(copy: NewDatabase, facts: PgsqlLocale, extensions: readonly string[]): Promise<Side> {
+    const { encoding, collate, ctype, provider, locale } = facts;
+    const own = { i: `icu icu_locale ${text(locale ?? "und")}`, b: `builtin builtin_locale ${text(locale ?? "C")}` }[provider ?? ""];
+    return madeDatabase(
+        copy,
+        async (server) => {
+            await checkPgsqlServer(server, copy, extensions);
+            await server.ask({
+                text: `create database ${nameInSql("pgsql", copy.name)} template template0 encoding ${text(encoding)} lc_collate ${text(collate)} lc_ctype ${text(ctype)}${own ? ` locale_provider ${own}` : ""}`,
+            });
+        },
+        openExactSession,
+    );
 }
 
 /** The same for MySQL. */
-export async function makeMysqlDatabase(copy: NewDatabase, collation: string): Promise<Side> {
-    const server = sideOf(await openEngineSession(copy.server, () => {}));
-    try {
-        await server.ask({ text: `create database ${nameInSql("mysql", copy.name)} collate ${nameInSql("mysql", collation)}` });
-    } finally {
-        await server.session.close();
-    }
-    return sideOf(await openExactSession(inDatabase(copy.server, copy.name), () => {}));
-}
+export const makeMysqlDatabase = (copy: NewDatabase, collation: string): Promise<Side> =>
+    madeDatabase(
+        copy,
+        async ({ ask }) => {
+            await ask({ text: `create database ${nameInSql("mysql", copy.name)} collate ${nameInSql("mysql", collation)}` });
+        },
+        openExactSession,
+    );

@@ -32,6 +32,8 @@ export interface SeenDatabase {
     tables: SeenTable[];
     /** What can't be copied, each with its reason as a sentence. */
     missing: string[];
+    /** Paths of files that lie beside a database of SQLite and are called like copies of it. */
+    copies?: string[];
     /** When it was read, in milliseconds since 1970. */
     at: number;
 }

@@ -32,7 +32,15 @@ const isNeeded = (table: Table, index: Index): boolean =>
 function forRows(object: SchemaObject): SchemaObject {
     if (isTable(object)) {
         const options = Object.fromEntries(Object.entries(object.options).filter(([word]) => !guards.has(word)));
-        return { ...object, options, foreignKeys: [], indexes: object.indexes.filter((index) => isNeeded(object, index)) };
+        return {
+            ...object,
+            options,
+            foreignKeys: [],
+            indexes: object.indexes.filter((index) => isNeeded(object, index)),
+            // Older rows don't keep to these.
+            checks: object.checks.filter((check) => !("not valid" in check.options)),
+            columns: object.columns.map(({ options: { "not null not valid": _rule, ...own }, ...column }) => ({ ...column, options: own })),
+        };
     }
     return "indexes" in object ? { ...object, indexes: [] } : object;
 }

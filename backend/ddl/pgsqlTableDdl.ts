@@ -194,6 +194,10 @@ export const pgsqlTableDdl: TableDdl = {
         ...[
             ...table.checks.filter(({ options }) => "not valid" in options).map(pgsqlTableDdl.check),
             ...table.foreignKeys.map(pgsqlTableDdl.foreignKey),
+            ...table.columns.flatMap(({ name: column, options }) => {
+                const rule = options["not null not valid"];
+                return rule === undefined ? [] : `CONSTRAINT ${name(rule)} NOT NULL ${name(column)} NOT VALID`;
+            }),
         ].map((text) => `ALTER TABLE ${path(table)} ADD ${text}`),
         ...table.foreignKeys.flatMap((key) => partComment(table, key)),
     ],

@@ -37,6 +37,10 @@ function withoutDatabase(text: string, database: string): string {
         .join("");
 }
 
+const escapes: Record<string, string> = { 0: "\0", n: "\n", r: "\r", t: "\t", b: "\b", Z: "\x1a" };
+const unescaped = (text: string): string =>
+    text.replaceAll(/''|\\([^])/g, (_, letter: string | undefined) => (letter === undefined ? "'" : (escapes[letter] ?? letter)));
+
 /** "row_format=COMPRESSED key_block_size=8" */
 const settingsOf = (text: string): Record<string, string> =>
     Object.fromEntries([...text.matchAll(/(\S+?)=(\S+)/g)].map(([, name, value]) => [name, value]));
@@ -214,16 +218,27 @@ class MysqlStructure {
             return { from: "nothing" };
         }
         if (/binary|blob/.test(row.plainType) && /^x?'/i.test(row.default)) {
-            // The catalog gives such a default as broken text; the server tells it of an empty table, too.
-            const text = `select hex(default(t.${quote(row.name)})) from (select 1) one left join ${quote(row.table)} t on false`;
-            const [[digits] = []] = await this.ask({ text });
-            return { from: "default", expression: `x'${String(digits)}'` };
+            return { from: "default", expression: `x'${await this.binaryDefault(row)}'` };
         }
         const expression = defaultOf(row, this.isMariadb);
         return {
             from: "default",
             expression: extra.includes("default_generated") ? this.expressionText(expression) : this.inner(expression),
         };
+    }
+
+    /** The digits of a default of bytes, which the catalog writes as a text with a question mark for each byte that is no letter. */
+    private async binaryDefault({ table, name, isNullable, default: written }: Rows["columns"][number]): Promise<string> {
+        const fromText = Buffer.from(unescaped(written.replace(/^'|'$/g, "")), "latin1")
+            .toString("hex")
+            .toUpperCase();
+        if (/^x/i.test(written) || (isNullable !== "YES" && !written.includes("?"))) {
+            return /^x'(.*)'$/i.exec(written)?.[1] ?? fromText;
+        }
+        // Of an empty table the server tells only those of columns that may be NULL.
+        const from = isNullable === "YES" ? `(select 1) one left join ${quote(table)} t on false` : `${quote(table)} t limit 1`;
+        const [[digits] = []] = await this.ask({ text: `select hex(default(t.${quote(name)})) from ${from}` });
+        return typeof digits === "string" ? digits : fromText;
     }
 
     /** Each row is a part of an index. */

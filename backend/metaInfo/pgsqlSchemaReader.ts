@@ -329,6 +329,13 @@ class PgsqlStructure {
             }
             if (row.kind === "c") {
                 owner.checks.push(checkOf(row, this.constraintOptions(row)));
+            } else if (row.kind === "n") {
+                const [name] = this.columnNames(row.relation, row.columns);
+                const column = owner.columns.find((other) => other.name === name);
+                if (column) {
+                    column.nullable = true;
+                    column.options = { ...column.options, "not null not valid": row.name };
+                }
             } else if (row.kind === "f" && this.hasColumns(row.relation, row.columns)) {
                 const target = this.objects.get(row.target);
                 owner.foreignKeys.push({

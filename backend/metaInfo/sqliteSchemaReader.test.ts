@@ -12,7 +12,7 @@ const script = `
 create table customers (id integer primary key autoincrement, name text collate nocase unique, "odd ]name" text default 'it''s, (so)' not null on conflict ignore);
 create table orders (id int, customer integer constraint "to c" references customers on delete cascade deferrable initially deferred, -- a comment, with a comma
     net real check (net >= 0), gross real generated always as (net * 1.2) stored, primary key (id desc), unique (customer, net) on conflict replace, constraint big check (net < 1e9)) strict, without rowid;
-create index by_net on orders (lower(net) desc, customer collate nocase) where net > 0;
+create index by_net on orders (lower(net) desc, customer collate nocase) where net > 0 and net <> "no number";
 create view totals as select id, gross from orders;
 create view broken as select * from nowhere;
 create trigger touch after insert on orders begin select 1; end;`;
@@ -20,7 +20,7 @@ create trigger touch after insert on orders begin select 1; end;`;
 test("the structure of a SQLite database", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const file = join(folder, "structures.db");
-    const database = new DatabaseSync(file);
+    const database = new DatabaseSync(file, { enableDoubleQuotedStringLiterals: true });
     database.exec(script.replace("strict, without", "without"));
     database.close();
     const session = await openSqliteSession({ connection: { id: "s", engine: "sqlite", name: "s", file }, secrets: {} }, () => {});
@@ -69,7 +69,7 @@ test("the structure of a SQLite database", async () => {
             { role: "primary key", parts: [{ column: "id", descending: true }] },
             {
                 name: "by_net",
-                options: { where: "net > 0" },
+                options: { where: "net > 0 and net <> 'no number'" },
                 parts: [
                     { column: "lower(net)", isExpression: true, descending: true },
                     { column: "customer", options: { collate: "nocase" } },

@@ -15,7 +15,7 @@ import {
     type Table,
     type View,
 } from "./schemaModel.ts";
-import { indexDefinition, tableClauses, tableDefinitions, type TableClauses } from "./sqliteText.ts";
+import { indexDefinition, tableClauses, tableDefinitions, withPlainTexts, type TableClauses } from "./sqliteText.ts";
 
 const roles: Record<string, Index["role"]> = { pk: "primary key", u: "unique key" };
 
@@ -28,6 +28,26 @@ const askAll = (ask: AskRows) => {
 };
 
 type Rows = Awaited<ReturnType<typeof askAll>>;
+
+const rowNumbers = ["rowid", "oid", "_rowid_"];
+
+function usePlainTexts(table: Table | View): void {
+    if (table.kind !== "table") {
+        return;
+    }
+    const names = new Set([...table.columns.map(({ name }) => name.toLowerCase()), ...rowNumbers]);
+    const plain = (expression: string): string => (expression.includes('"') ? withPlainTexts(expression, names) : expression);
+    for (const column of table.columns) {
+        const { value } = column;
+        column.value = "expression" in value ? { ...value, expression: plain(value.expression) } : value;
+    }
+    table.checks = table.checks.map((check) => ({ ...check, expression: plain(check.expression) }));
+    table.indexes = table.indexes.map((index) => ({
+        ...index,
+        parts: index.parts.map((part) => (part.isExpression ? { ...part, column: plain(part.column) } : part)),
+        options: optionsOf({ ...index.options, where: index.options.where && plain(index.options.where) }),
+    }));
+}
 
 /** Makes the tables and views of the catalog's rows; what no pragma knows is read from the stored texts. */
 class SqliteStructure {
@@ -56,6 +76,7 @@ class SqliteStructure {
         this.addColumns();
         this.addIndexes();
         this.addForeignKeys();
+        this.relations.forEach(usePlainTexts);
         return [...this.relations.values(), ...this.triggers()];
     }
 

@@ -1,5 +1,7 @@
 // Takes SQLite's stored CREATE texts apart, as far as no pragma tells what is in them.
 
+import { quotedText } from "../../language/sqlTexts.ts";
+
 export interface Token {
     text: string;
     from: number;
@@ -23,6 +25,14 @@ export function unquote(name: string): string {
         return name.slice(1, -1);
     }
     return /["'`]/.test(quote) ? name.slice(1, -1).replaceAll(quote + quote, quote) : name;
+}
+
+/** SQLite still reads a name in double quotes as a text where no column has it, but makes nothing new of such an expression. */
+export function withPlainTexts(expression: string, columns: ReadonlySet<string>): string {
+    const tokens = allTokens(expression);
+    const isText = ({ text }: Token, at: number): boolean =>
+        text.startsWith('"') && !/^[(.]$/.test(tokens[at + 1]?.text ?? "") && !columns.has(unquote(text).toLowerCase());
+    return tokens.map((found, at) => (isText(found, at) ? quotedText("sqlite", unquote(found.text)) : found.text)).join("");
 }
 
 /** The pieces between the commas of the parentheses that open at `from` or later, and where those end. */

@@ -1,4 +1,4 @@
-import { useMemo, useState, type ReactNode } from "react";
+import { useMemo, useState, type MouseEvent, type ReactNode } from "react";
 import type { CloneRun, CloneTable } from "../../backend/database-clone/requests.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { changeText, sizeText } from "../files/fileFacts.ts";
@@ -205,12 +205,17 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
     const name = copyLabel(run);
     if (isUnderWay(run)) {
         const isEnding = run.status === "cancelling";
+        // The button that began the clone was in the same place: its second click isn't meant for these.
+        const cancel =
+            (keeps: boolean) =>
+            ({ detail }: MouseEvent): void =>
+                void (detail < 2 && cloneRequests.cancel(id, keeps));
         return (
             <>
                 <h2>{run.isMade ? `${name} is half made` : "Nothing is made yet"}</h2>
                 <span className="push" />
                 {run.isMade && (
-                    <button type="button" className="plain-button" disabled={isEnding} onClick={() => void cloneRequests.cancel(id, true)}>
+                    <button type="button" className="plain-button" disabled={isEnding} onClick={cancel(true)}>
                         Cancel, keep what is there
                     </button>
                 )}
@@ -219,7 +224,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                     className="plain-button"
                     disabled={isEnding}
                     data-hint={hintOf("cancelClone")}
-                    onClick={() => void cloneRequests.cancel(id, false)}
+                    onClick={cancel(false)}
                 >
                     {run.isMade ? `Cancel and remove ${name}` : "Cancel"}
                 </button>

@@ -3,6 +3,7 @@ import type { SeenTable } from "../../backend/database-clone/requests.ts";
 import { engines } from "../../language/engines.ts";
 import { connectionOf, useConnectionStore } from "../connections/connectionStore.ts";
 import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { copiesOf } from "./seenDatabases.ts";
 import { clonedEngines, labelsOf, tableKey, type CloneState } from "./cloneState.ts";
 
 export const takeOf = ({ takes }: CloneState, table: Pick<SeenTable, "schema" | "name">): Taken => takes[tableKey(table)] ?? "rows";
@@ -36,7 +37,7 @@ export function copyName(state: CloneState): string {
     }
     if (connection.engine === "sqlite") {
         const files = useConnectionStore.getState().connections.map(({ file }) => file);
-        return firstFree((number) => fileCopy(connection.file ?? "", number), files);
+        return firstFree((number) => fileCopy(connection.file ?? "", number), [...files, ...copiesOf(source!)]);
     }
     const own = `${source!.database ?? connection.database ?? connection.user ?? "database"}_copy`;
     return firstFree((number) => (number === 1 ? own : `${own}${number}`), namesOn(serverOf(state)));

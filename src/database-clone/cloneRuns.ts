@@ -67,6 +67,11 @@ export async function compareWithOriginal(run: CloneRun, table: CloneTable): Pro
 
 export const differing = (tables: readonly CloneTable[]): CloneTable[] => tables.filter(({ difference }) => difference !== undefined);
 
+const removal = (id: string, run: CloneRun): { label: string; run: () => void } => ({
+    label: `Remove ${copyLabel(run)}…`,
+    run: () => void removeCopy(id, run),
+});
+
 /** Who doesn't look at a clone is told of its end. */
 function tellEnd(id: string, { run, tables }: ShownClone): void {
     if (useWorkspaceStore.getState().activeId === id) {
@@ -74,7 +79,7 @@ function tellEnd(id: string, { run, tables }: ShownClone): void {
     }
     const name = copyLabel(run);
     if (run.status === "failed") {
-        tell(`The clone ${name} failed: ${run.why}`, { failed: true });
+        tell(`The clone ${name} failed: ${run.why}`, { failed: true, ...(run.isMade && { action: removal(id, run) }) });
     } else if (run.status === "succeeded") {
         const others = differing(tables).length;
         tell(`${name} is made${others > 0 ? `, but ${counted(others, "table")} of it differ${others === 1 ? "s" : ""}` : ""}.`, {
@@ -93,7 +98,7 @@ function take({ id, run, tables: changed }: CloneChange): void {
     if (!before && run.isMade && run.status === "failed" && !useWorkspaceStore.getState().getTab(id)) {
         tell(`${copyLabel(run)} is half made: Pelquin ended before it was whole.`, {
             failed: true,
-            action: { label: `Remove ${copyLabel(run)}…`, run: () => void removeCopy(id, run) },
+            action: removal(id, run),
         });
     }
     if (before && isUnderWay(before.run) && !isUnderWay(run)) {
@@ -101,7 +106,10 @@ function take({ id, run, tables: changed }: CloneChange): void {
             void listDatabases(run.copy.connection);
         }
         tellEnd(id, { run, tables });
-        forgetClosed(id);
+        // What is half made can still be removed, also after the next start.
+        if (run.status !== "failed" || !run.isMade) {
+            forgetClosed(id);
+        }
     }
 }
 
@@ -116,6 +124,8 @@ function forgetClosed(id: string): void {
 /** Goes back to what was chosen before. */
 export async function forgetClone(id: string): Promise<void> {
     useRuns.setState(({ runs }) => ({ runs: new Map([...runs].filter(([other]) => other !== id)) }));
+    // The tables, and which names are free, are read again.
+    forgetSeen(id);
     await cloneRequests.forget(id);
 }
 

@@ -15,13 +15,19 @@ const useSeen = create<{ seen: ReadonlyMap<string, Seen> }>(() => ({ seen: new M
 export const seenIn = (tab: string): Seen => useSeen.getState().seen.get(tab) ?? nothing;
 export const useSeenDatabase = (tab: string): Seen => useSeen(({ seen }) => seen.get(tab) ?? nothing);
 
+const keyOf = ({ connection, database }: ClonePlace): string => JSON.stringify([connection, database ?? null]);
+
+/** Copies of a database's file that lie beside it, as far as they are known. */
+export const copiesOf = (place: ClonePlace): readonly string[] =>
+    [...useSeen.getState().seen.values()].find(({ place: other }) => other === keyOf(place))?.database?.copies ?? [];
+
 const put = (tab: string, found: Seen): void => useSeen.setState(({ seen }) => ({ seen: new Map(seen).set(tab, found) }));
 
 const looking = new Map<string, { cancel(): void }>();
 
 /** Reads the tables of a database, unless the tab knows them already. */
 export async function lookAt(tab: string, place: ClonePlace, isAnew = false): Promise<void> {
-    const key = JSON.stringify([place.connection, place.database ?? null]);
+    const key = keyOf(place);
     if (seenIn(tab).place === key && !isAnew) {
         return;
     }

@@ -26,7 +26,7 @@ async function runWhole(session: EngineSession, statement: Statement, sink: Part
         ...sink,
     });
     if (!worked) {
-        throw failure ?? new Error("It was cancelled.");
+        throw failure ?? new Error("The server ended the session.");
     }
 }
 
@@ -116,14 +116,15 @@ export async function copyStream(
     try {
         await runWhole(to, { text: copyIn, rows: arriving() }, {});
     } catch (error) {
+        // What the second server says of the first one's failure is only its echo, and so is the end of a reading that nobody needs.
+        const cause = failure ?? error;
         isWanted = false;
         if (!hasEnded) {
             from.cancel();
             goOn();
         }
         await reading;
-        // What the second server says of the first one's failure is only its echo.
-        throw failure ?? error;
+        throw cause;
     }
     await reading;
 }

@@ -1,13 +1,13 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { textInSql } from "../../../language/sqlTexts.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
+import { madeDatabase } from "../newDatabase.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import type { Column, Table } from "../../metaInfo/schemaModel.ts";
 import type { ResultColumn } from "../../sessions/engineSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
-import { inDatabase } from "../../sessions/ownedSession.ts";
 import { valueSql } from "../../sqlValues.ts";
-import { compareSums, sideOf, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("mssql", schema, name);
 const text = (value: string): string => textInSql("mssql", value);
@@ -84,8 +84,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     return {
         schema,
         async make() {
-            const server = sideOf(await openEngineSession(copy.server, () => {}));
-            try {
+            const make = async (server: Side): Promise<void> => {
                 const [[taken, allowed] = []] = await server.ask({ text: mayMake, parameters: [copy.name] });
                 if (taken !== null) {
                     throw new Error(`There is a database ${copy.name} already. Choose another name.`);
@@ -96,10 +95,8 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 await server.ask({
                     text: `CREATE DATABASE ${nameInSql("mssql", copy.name)} COLLATE ${schema.options.collate ?? "DATABASE_DEFAULT"}`,
                 });
-            } finally {
-                await server.session.close();
-            }
-            target = sideOf(await openEngineSession(inDatabase(copy.server, copy.name), () => {}));
+            };
+            target = await madeDatabase(copy, make, openEngineSession);
         },
         async run(statements) {
             for (const statement of statements) {
