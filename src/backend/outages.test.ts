@@ -25,7 +25,8 @@ test.runIf(server)("a server that is away is asked again by itself, one that ref
     await session.query("create user guarded@localhost identified by 'a password'");
     expect(outageAfter(await failureOf("refuses"), away)).toEqual({ since: away.since });
 
-    const ended = await session.query("kill connection_id()").catch((error: unknown) => error);
+    // The server may say so or just hang up. An error's name comes to the window as its kind.
+    const ended = await session.query("kill connection_id()").catch((error: Error) => ({ ...error, kind: error.name }));
     expect(outageAfter(ended, undefined).nextTry).toBeDefined();
     await sessions.end();
     rmSync(folder, { recursive: true });
