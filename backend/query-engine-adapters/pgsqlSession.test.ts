@@ -48,13 +48,13 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
     });
 
     test("types have the server's names, also new ones after their first use", async () => {
-        await told("create type mood as enum ('ok')");
-        await told("select 'ok'::mood");
+        await told("create type feeling as enum ('ok')");
+        await told("select 'ok'::feeling");
         const [result] = await told(
-            "select 'ok'::mood, 1::numeric(9, 2), ''::varchar(3), now()::timestamptz(3), '{1}'::int[], 1::numeric(3, -2)",
+            "select 'ok'::feeling, 1::numeric(9, 2), ''::varchar(3), now()::timestamptz(3), '{1}'::int[], 1::numeric(3, -2)",
         );
         expect((result as { columns: { type: string }[] }).columns.map(({ type }) => type)).toEqual([
-            "mood",
+            "feeling",
             "numeric(9,2)",
             "character varying(3)",
             "timestamp(3) with time zone",
