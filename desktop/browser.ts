@@ -1,4 +1,5 @@
 import { accessSync, constants } from "node:fs";
+import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { env, platform } from "node:process";
 
@@ -14,8 +15,9 @@ const onPath = [
 
 function elsewhere(): string[] {
     if (platform === "darwin") {
-        return ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].map(
-            (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+        const folders = ["/Applications", join(homedir(), "Applications")];
+        return ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].flatMap((name) =>
+            folders.map((folder) => join(folder, `${name}.app/Contents/MacOS/${name}`)),
         );
     }
     if (platform === "win32") {
