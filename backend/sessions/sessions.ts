@@ -12,7 +12,9 @@ import type { SessionChange, SessionRequests, SessionState } from "./requests.ts
 import { Listeners, watchChanges } from "../watchState.ts";
 
 /** How long the sessions may take to end with the program (ms). */
-const longestAtEnd = 3000;
+const longestAtEnd = 2000;
+/** How long the window waits for the end of a session (ms). A distant server may take longer to stop its statement. */
+const longestAnswer = 1000;
 
 /** How long a change may wait for others (ms) before the window is told. */
 const gathering = 40;
@@ -53,7 +55,7 @@ export function createSessions({
     restructured?: SessionSurroundings["restructured"];
 }): Sessions {
     const sessions = new Map<string, OwnedSession>();
-    /** The sessions of closed tabs that still take their leave. */
+    /** Sessions that still stop their statement and disconnect. */
     const endings = new Set<Promise<void>>();
     const changes = new Listeners<[SessionChange]>();
     /** The first entry of each session that the window doesn't know as it is. */
@@ -171,16 +173,21 @@ export function createSessions({
             cancel: (owner) => sessions.get(owner)?.cancel() ?? true,
             async end(owner, forget) {
                 const session = sessions.get(owner);
-                if (!forget) {
-                    await session?.end();
-                } else if (session) {
+                if (!session) {
+                    return;
+                }
+                if (forget) {
                     // At once, since a tab that comes back meanwhile gets a new session.
                     sessions.delete(owner);
-                    const ending = session.end().then(session.forget);
-                    endings.add(ending);
-                    changes.tell({ owner, state: session.state, from: 0, entries: [], isForgotten: true });
-                    await ending.finally(() => endings.delete(ending));
                 }
+                const ending = session.end().then(forget ? session.forget : undefined);
+                endings.add(ending);
+                const hasEnded = (): unknown => endings.delete(ending);
+                ending.then(hasEnded, hasEnded);
+                if (forget) {
+                    changes.tell({ owner, state: session.state, from: 0, entries: [], isForgotten: true });
+                }
+                await Promise.race([ending, wait(longestAnswer, undefined, { ref: false })]);
             },
             rows(result, first, count, firstColumn, lastColumn) {
                 const { columns, source } = results.get(result);
