@@ -87,7 +87,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         }
     }
 
-    async function send({ text, parameters }: Statement, sink: Sink): Promise<boolean> {
+    async function send({ text, parameters, isCountAsked }: Statement, sink: Sink): Promise<boolean> {
         let columns: MysqlColumn[] = [];
         let result: ResultSink | undefined;
         let warnings = 0;
@@ -142,7 +142,12 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         } finally {
             result?.end("cut off");
         }
-        if (failure || warnings > 0) {
+        if (isCountAsked && !failure && warnings > 0) {
+            // After SHOW WARNINGS it would be -1.
+            const what = warnings === 1 ? "a warning" : `${warnings} warnings`;
+            const why = "The text can't be read here, because the next statement asks for ROW_COUNT().";
+            sink.message({ severity: "warning", text: `The statement gave ${what}. ${why}` });
+        } else if (failure || warnings > 0) {
             // Its answer also tells whether the error ended the transaction.
             await lifeline.whileAlive(tellWarnings(sink, warnings, failure));
         }

@@ -63,6 +63,17 @@ test.runIf(mariadb)("a session that ends stops its statement first, also at a di
     await near.close();
 });
 
+test.runIf(mariadb)("what a script asks of its last statement is right, also when that gave warnings", async () => {
+    await sessions.handlers.connect("tab", "near");
+    const { entries } = await sessions.run(
+        "tab",
+        "create temporary table test.numbers (number int primary key)",
+        "insert ignore into test.numbers values (1), (2), (1)",
+        "select row_count()",
+    );
+    expect(sessions.rows(entries.at(-1))).toEqual([["2"]]);
+});
+
 test.runIf(server)("all results of one text come to a slow reader", async () => {
     const session = await sessions.open("shop");
     let rows = 0;

@@ -64,6 +64,8 @@ export interface Statement {
     withPlan?: boolean;
     /** Of a statement with its plan: what it changes is taken back. */
     takenBack?: boolean;
+    /** The next statement asks how many rows this one changed, so no question of our own may come between them. */
+    isCountAsked?: boolean;
     /** Has no text: the session goes on in this database of its server. */
     database?: string;
 }

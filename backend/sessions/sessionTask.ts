@@ -22,6 +22,9 @@ const cellsInBlock = 5000;
 /** Statements that end a transaction or a part of one. */
 const endsTransaction = new Set(["commit", "end", "rollback", "abort"]);
 
+/** MySQL's name for the number of rows that the last statement changed. */
+const asksCount = /\brow_count\b/i;
+
 /** How much of a statement is searched for its keyword, in UTF-16 units. */
 const longestHead = 10_000;
 
@@ -140,6 +143,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
             let succeeds = true;
             const isStructural = changesStructure(statement.text, engine);
             const keyword = statementKeyword(statement.text.slice(0, longestHead));
+            const isCountAsked = asksCount.test(statements[index + 1]?.text.slice(0, longestHead) ?? "");
             for (let time = 0; time < (statement.times ?? 1) && succeeds; time++) {
                 void report({ is: "statement", index, changesStructure: isStructural, standing: standing() });
                 if (statement.message) {
@@ -179,7 +183,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                     changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
                 };
                 await checkServer(sink.message);
-                const succeeded = await runStatement(statement, sink);
+                const succeeded = await runStatement({ ...statement, isCountAsked }, sink);
                 kept.forEach((result) => result.abandon());
                 succeeds = succeeded && !isCancelled;
                 if (isSilent && succeeded) {
