@@ -50,7 +50,7 @@ const placedBy =
     };
 
 const mysqlNumber: ValueColumn = { type: "double", kind: "number" };
-/** MySQL orders texts and bytes by their first 1024 bytes only, and two to four of these stand for a letter. */
+/** MySQL orders texts and bytes by their first 1024 bytes only, and a letter takes two to four of these. */
 const orderedLetters = 250;
 const mostOrderedLetters = 512;
 

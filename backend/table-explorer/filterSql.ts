@@ -28,7 +28,7 @@ function momentsOf(provider: TableExplorerProvider, text: string, isDate: boolea
         if (whole.startsWith("+")) {
             return provider.hasLaterYears ? `${whole.slice(2, isDate ? 12 : 21).replace("T", " ")}` : undefined;
         }
-        // Where times are texts, one without seconds stands in front of the same one with them. A year alone would be a number.
+        // Where times are texts, one without seconds sorts before the same one with them. A year alone would be a number.
         const length = provider.hasTimesAsTexts ? Math.max(5, found.length) : isDate ? 10 : 19;
         return whole.slice(0, length).replace("T", sign);
     };

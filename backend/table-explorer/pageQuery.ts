@@ -20,7 +20,7 @@ interface Term {
 }
 
 export interface PageQueries {
-    /** How the first values of each row are read. Behind them stand those that tell where a page ends. */
+    /** How the first values of each row are read. The values after them say where a page ends. */
     columns: ShownColumns;
     /** How many of these there are; in SQLite as many follow which say how each is stored. Without a key there are none. */
     places: number;

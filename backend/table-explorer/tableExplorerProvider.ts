@@ -24,13 +24,13 @@ export interface StandIn {
 
 /** How rows are put in the order of a column by `name`, and found behind a value. */
 export interface Placing extends StandIn {
-    /** Gives the value that tells where a row stands. */
+    /** Gives the value that says where a row comes in that order. */
     value: string;
     /** What is compared with such a value, if it isn't `name`. */
     compared?: string;
     /** Holds for all rows from such a value on, and for few others; for an index that doesn't serve `compared`. */
     near?: (value: string, descending: boolean) => string | undefined;
-    /** Whether rows with other values may stand in the same place. */
+    /** Whether rows with different values may come at the same place. */
     isPart?: boolean;
 }
 
@@ -44,7 +44,7 @@ export interface TableExplorerProvider {
     value(column: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string;
     /** Ends behind so many rows. */
     first(query: QueryParts, rows: number): string;
-    /** For columns whose order, or a comparison with the value that they show, is another one than that of their rows. */
+    /** For columns that the server orders differently than it compares them with the value that they show. */
     placing?(name: string, column: ResultColumn): Placing | undefined;
     /** For columns that don't equal the very value that they show. */
     asShown?(name: string, column: ResultColumn): StandIn | undefined;

@@ -44,7 +44,7 @@ test("what is chosen and clicked again with Ctrl is left out", () => {
     expect(selection.active).toEqual(at(5, 2));
 });
 
-test("rows that come later belong to whole columns, and stand before those that were added", () => {
+test("rows that come later belong to whole columns, and come before those that were added", () => {
     const selection = new CellSelection();
     selection.choose(at(0, 1), "column", "new");
     selection.choose(at(199, 1), "cell", "add");

@@ -1,9 +1,12 @@
 import type { GridModel } from "./gridModel.ts";
 import type { GridRows } from "./gridSource.ts";
-import { rowName } from "./rowChanges.ts";
+import { rowName, type RowChanges } from "./rowChanges.ts";
 
-/** The rows with what the user has made of them by now, new ones behind the others, for whoever reads more than is in sight. */
-export function changedRows({ changes: { rows: changes, added: allAdded }, savedRowCount, shownRows, source }: GridModel): GridRows {
+/** The rows with what the user has made of them by then, new ones behind the others: for copying and searching. */
+export function changedRows(
+    { savedRowCount, shownRows, source, changes: now }: GridModel,
+    { rows: changes, added: allAdded }: Pick<RowChanges, "rows" | "added"> = now,
+): GridRows {
     const key = source.key;
     if (!key || changes.size === 0) {
         return shownRows;

@@ -13,7 +13,7 @@ function cellText(value: Value): string {
 export const lineText = (values: readonly Value[]): string => values.map(cellText).join("\t");
 
 /**
- * The single cell that was copied here last. Its text stands in the clipboard bare, as other programs want it, and alone doesn't
+ * The single cell that was copied here last. The clipboard has its plain text, as other programs want it, which alone doesn't
  * tell line ends within a value from rows, or nothing from an empty text.
  */
 let copiedCell: { text: string; value: Value } | undefined;
@@ -27,7 +27,7 @@ export function copyCell(value: Value): string {
     return value ?? "";
 }
 
-/** What the clipboard's text stands for: the very cell that was copied here, or what another program has written. */
+/** The cells in the clipboard's text: the one cell that was copied here, or what another program has written. */
 export const copiedCells = (text: string): Value[][] => (withoutReturns(text) === copiedCell?.text ? [[copiedCell.value]] : cellsOf(text));
 
 /** The cells of a copied text, from this program or another. */

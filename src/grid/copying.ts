@@ -12,6 +12,8 @@ import { REPLACED } from "./works.ts";
 async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal, say: (what: string) => void): Promise<string[]> {
     const { columns, source } = model;
     const order = [...columns.order];
+    // Cells that are changed while they are copied are copied as they were.
+    const { rows: changes, added } = model.changes;
     const ranges = await meantRanges(model, signal);
     const table = tableOf(ranges, model.rowCount, order.length);
     if (!table) {
@@ -31,7 +33,7 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
         length += part.length;
         say(`Copying ${count.toLocaleString("en")} rows, ${Math.ceil(length / 1e6)} million characters`);
     };
-    const rows = changedRows(model);
+    const rows = changedRows(model, { rows: changes, added });
     await (rows.text
         ? rows.text(wanted, withNames, take, signal)
         : selectedText(rows, withNames ? source.columns.map(({ name }) => name) : undefined, wanted, take, signal));
@@ -44,7 +46,7 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
     const copied = model.work("Copying", async (signal, say) => {
         given = signal;
         if (edition !== model.edition) {
-            // What was chosen stands elsewhere now.
+            // The chosen rows are in other places now.
             throw new Error("Nothing was copied: the rows had just been changed for others. Choose them again.");
         }
         return parts(signal, say);

@@ -87,7 +87,7 @@ export async function findNext(model: GridModel, backwards: boolean): Promise<bo
 
     const found = await model.work(`Searching ${rowCount.toLocaleString("en")} rows`, async (signal) => {
         signal.addEventListener("abort", () => searching.abort());
-        // Whoever looks for something else meanwhile has ended this one.
+        // A newer search has ended this one.
         return find(searching.signal).catch((error: unknown) => (searching.signal.aborted ? undefined : Promise.reject(error as Error)));
     });
     if (found && !searching.signal.aborted) {

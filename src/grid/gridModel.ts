@@ -335,7 +335,7 @@ export class GridModel {
         return isTaken === true;
     }
 
-    /** Has the rows before `end` read, as far as there are any, for whoever means more than those that are here. */
+    /** Reads the rows before `end` that aren't here yet, as far as there are any. */
     public async reach(_end: number, _signal: AbortSignal): Promise<void> {}
 
     /** Answers for rows that are shown no more change nothing: their blocks have been replaced. */

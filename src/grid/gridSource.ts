@@ -12,7 +12,7 @@ export interface HeldCells {
 
 /** Rows in one order. They and their columns count from 0. */
 export interface GridRows {
-    /** For rows that lie in the window whole. Without it the grid asks for the blocks that it shows. */
+    /** For rows that are in the window already. Without it the grid asks for the blocks that it shows. */
     held?: HeldCells;
     /** Names them to the back end, which can write them into a file. */
     id?: string;

@@ -31,7 +31,7 @@ export interface ShownCells {
     show(firstRow: number, endRow: number, columns: Iterable<number>): void;
 }
 
-/** Rows that lie in the window whole, just as they are now. */
+/** Rows that are in the window already. */
 export const heldRows = ({ held }: { held: HeldCells }, rowCount: number): ShownCells => ({
     rowCount,
     cell(row, column) {

@@ -14,7 +14,7 @@ const waitsFor: Record<Does, readonly Does[]> = {
     changes: ["changes", "arranges"],
     arranges: ["changes"],
 };
-/** What nobody needs any more once a work is asked for. All else goes on beside it. */
+/** What is no longer needed once a work is asked for. Everything else continues beside it. */
 const replaces: Record<Does, readonly Does[]> = {
     looks: [],
     grows: ["grows"],
@@ -78,7 +78,7 @@ export class Works {
             does,
             hasBegun: false,
             stop: () => controller.abort(),
-            // Nobody waits for what is no longer needed.
+            // No other work waits for one that is no longer needed.
             replace() {
                 controller.abort(REPLACED);
                 leave();

@@ -26,7 +26,7 @@ export function RelatedRows({ tab, engine, model }: { tab: string; engine: Engin
     useGrid(model);
     const [related, setRelated] = useState<Related>();
     const row = activeRow(model);
-    // Read anew, the same row may be named by others.
+    // After a refresh, other rows may refer to the same row.
     const key = row && JSON.stringify([model.edition, ...row]);
     useEffect(() => {
         if (key === undefined) {

@@ -45,7 +45,7 @@ function putSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved)
 interface Outcome {
     /** Whether nothing of what was to be saved still waits. */
     isDone: boolean;
-    /** Whether the rows have to be read anew to be seen as they are. */
+    /** Whether the rows have to be read again to show what was saved. */
     isUnseen: boolean;
 }
 

@@ -92,8 +92,11 @@ test("all rows are all of the table's, also those that no page has brought yet",
     const model = await open("many");
     expect([model.savedRowCount, model.isComplete]).toEqual([200, false]);
     model.choose({ row: 0, column: 0 }, "all", "new");
-    await copySelection(model, false);
-    expect(clipboard.split("\n")).toHaveLength(1000);
+    const copied = copySelection(model, false);
+    // Cells that are emptied meanwhile are copied as they were.
+    await fill(model, "gone");
+    await copied;
+    expect([clipboard.split("\n").length, clipboard.includes("gone")]).toEqual([1000, false]);
 
     const pasted = await open("many");
     pasted.choose({ row: 0, column: 1 }, "cell", "new");
@@ -127,7 +130,7 @@ test("what is copied from one cell goes into one cell, whatever it holds", async
     expect(sql("select note from many where id > 10 and id < 18").map(({ note }) => note)).toEqual([...values, null, "x"]);
 });
 
-test("rows that come later stand before new ones, and pasted rows behind the last one leave none empty", async () => {
+test("rows that come later go before new ones, and rows pasted behind the last one leave no empty ones", async () => {
     const model = await open("many");
     model.changes.add(2);
     model.choose({ row: 201, column: 1 }, "cell", "new");
@@ -200,7 +203,7 @@ test("finds texts in shown columns, and follows all columns of a wide table", as
     expect(await findNext(wide, false)).toBe(false);
 });
 
-test("a row that an edit moves stands once, and the numbers of rows are counted anew", async () => {
+test("a row that an edit moves is shown once, and all rows can be counted again", async () => {
     const model = await open("many", [{ column: "name" }]);
     await model.count();
     expect(model.total).toBe(1000);

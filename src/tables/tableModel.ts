@@ -8,7 +8,7 @@ import { tableRequests, until } from "./tableRequests.ts";
 import { TableRows } from "./tableRows.ts";
 import type { TableStep } from "./tableState.ts";
 
-/** Rows that are read anew below the place that one has reached. */
+/** Rows that are read again below the place that the user has reached. */
 const rowsBelow = 1000;
 
 interface WantedRows extends Arrangement {
@@ -73,7 +73,7 @@ export class TableModel extends PagedModel {
     public async refresh(): Promise<void> {
         this.total = undefined;
         this.tableRows.doubtNames();
-        // The place that one has reached stays; what lies further on comes when it is needed.
+        // The user's place stays; rows further down are read when they are needed.
         await this.read({}, Math.min(this.tableRows.count, this.lastUsed + rowsBelow));
     }
 
