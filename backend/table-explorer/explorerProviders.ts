@@ -129,6 +129,9 @@ function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Ce
     return `+CAST(${parameter} AS ${/^-?\d+$/.test(value) && storage !== "real" ? "INTEGER" : "REAL"})`;
 }
 
+const longPgsqlText = /^(?:text|character varying|jsonb?|xml)$/;
+const longMysqlText = /^(?:(?:medium|long)?text|json)$/;
+
 export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
     pgsql: {
         nullsFirst: false,
@@ -138,6 +141,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             `$${numberOf(values, typeof value === "string" ? value : `${kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`,
         first: limited,
         placing: placedBy(asPgsqlText),
+        beginning: (name, { type }, letters) => (longPgsqlText.test(type) ? `left(${name}::text, ${letters})` : undefined),
         asShown: asPgsqlText,
         hasLaterYears: true,
         textOf: (name, { kind }) => (kind === "text" ? name : `${name}::text`),
@@ -153,6 +157,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         value: mysqlValue,
         first: limited,
         placing: mysqlPlacing,
+        beginning: (name, { type }, letters) => (longMysqlText.test(type) ? `LEFT(${name}, ${letters})` : undefined),
         asShown: mysqlAsShown,
         textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
@@ -196,6 +201,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
         placing: placedBy(asMssqlText),
+        beginning: (name, { type }, letters) =>
+            /^n?(?:text|varchar\(max\))$/i.test(type) ? `SUBSTRING(${name}, 1, ${letters})` : undefined,
         asShown: asMssqlText,
         textOf: (name, { kind }) => (kind === "text" ? name : `CONVERT(nvarchar(max), ${name}, 121)`),
         hasLetterChoices: true,

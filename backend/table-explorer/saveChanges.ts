@@ -168,7 +168,7 @@ export class ChangeRun {
         for (const does of ["update", "delete"] as const) {
             for (const lot of lots(edits.filter((edit) => edit.does === does))) {
                 const wanted = does === "delete" ? columns : columns.filter(({ name }) => lot.some(({ before }) => name in before));
-                const shownColumns = new ShownColumns(engine, wanted, keyColumns);
+                const shownColumns = new ShownColumns(engine, wanted, keyColumns, does === "update");
                 const storages = engine === "sqlite" ? wanted.map(({ name }) => `typeof(${nameInSql(engine, name)})`) : [];
                 const now = await this.read(
                     lot.map(({ key }) => key),

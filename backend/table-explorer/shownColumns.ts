@@ -1,11 +1,14 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
+import { explorerProviders } from "./explorerProviders.ts";
 import { binaryParts, mayBeLong } from "../binary-value/binaryParts.ts";
 import { encodeApart, liesApart, shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 
 /** In bytes; the window shows no more of a binary value. */
 const shownBytes = 250;
+/** One more than the window shows of a text, so that it can be seen to go on. */
+const lettersRead = 501;
 
 export interface ShownRow {
     values: (string | null)[];
@@ -14,8 +17,8 @@ export interface ShownRow {
 }
 
 /**
- * Selects rows as the window shows them: of files that lie in a table only the first bytes leave the server. What tells a row
- * from others comes whole, and so does everything where no key could ask for the rest.
+ * Selects rows as the window shows them: only the beginnings of files and long texts leave the server. The key's columns come
+ * whole, and so do all columns where no key could ask for the rest.
  */
 export class ShownColumns {
     /** Columns and lengths, in the order in which `read` expects them. */
@@ -25,7 +28,12 @@ export class ShownColumns {
     private readonly whole: ReadonlySet<number>;
 
     /** `key` has those of the columns that tell a row from others, in any order; nothing where none do. */
-    public constructor(engine: EngineId, columns: readonly ResultColumn[], key: readonly ResultColumn[] | undefined) {
+    public constructor(
+        engine: EngineId,
+        columns: readonly ResultColumn[],
+        key: readonly ResultColumn[] | undefined,
+        hasWholeTexts = false,
+    ) {
         const { part, length } = binaryParts[engine];
         const names = columns.map(({ name }) => nameInSql(engine, name));
         this.count = columns.length;
@@ -37,7 +45,13 @@ export class ShownColumns {
             return engine === "sqlite" ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${name} END` : bytes;
         };
         this.select = [
-            ...names.map((name, at) => (this.long.includes(at) ? beginning(name) : name)),
+            ...names.map((name, at) => {
+                if (this.long.includes(at)) {
+                    return beginning(name);
+                }
+                const isWhole = hasWholeTexts || this.whole.has(at);
+                return (isWhole ? undefined : explorerProviders[engine].beginning?.(name, columns[at]!, lettersRead)) ?? name;
+            }),
             ...this.long.map((at) => length(names[at]!)),
         ];
     }

@@ -48,6 +48,8 @@ export interface TableExplorerProvider {
     placing?(name: string, column: ResultColumn): Placing | undefined;
     /** For columns that don't equal the very value that they show. */
     asShown?(name: string, column: ResultColumn): StandIn | undefined;
+    /** So many letters of a column's long texts, and shorter ones whole; nothing for columns that have no long texts. */
+    beginning?(name: string, column: ResultColumn, letters: number): string | undefined;
     /** The column's values as texts, so that a part can be sought. */
     textOf(name: string, column: ResultColumn): string;
     /** Whether LIKE knows the capitals of English letters only. */
