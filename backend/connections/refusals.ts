@@ -1,4 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
+import { errorOf } from "../../desktop/openQuestions.ts";
+import type { Failure } from "../../desktop/requests.ts";
 import type { ConnectionStep, Remedy } from "../connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 
 interface Refusal {
@@ -8,6 +10,8 @@ interface Refusal {
     what: string;
     advice: string;
     remedies?: Remedy[];
+    /** It goes away without anybody's help, so trying again makes sense and locks nobody out. */
+    passes?: true;
 }
 
 export const withEncryption: Remedy = { label: "Connect with encryption", change: { tls: "verify" } };
@@ -27,6 +31,7 @@ const full = {
     step: "sign-in",
     what: "The server takes no more connections just now.",
     advice: "Try again when others have left.",
+    passes: true,
 } as const;
 const expired = {
     step: "sign-in",
@@ -34,6 +39,16 @@ const expired = {
     advice: "Set a new one with the server's own tools, then type it here.",
 } as const;
 const locked = { step: "sign-in", what: "This user is locked.", advice: "The server's administrator can unlock it." } as const;
+
+/** Something took the connection and said nothing until the driver gave up. */
+const silence = /timeout expired|\bETIMEDOUT\b|\bETIMEOUT\b|NJS-510|ORA-12170/;
+const silent = {
+    sign: silence,
+    step: "sign-in",
+    what: "The server takes the connection, but doesn't answer.",
+    advice: "It hangs or has too much to do. Somebody has to look at it on its own computer.",
+    passes: true,
+} as const;
 
 /** How the servers say no. The first sign that fits counts. */
 const refusals = {
@@ -62,7 +77,7 @@ const refusals = {
         },
         { sign: /42501/, ...closedDatabase },
         { sign: /53300/, ...full },
-        { sign: /57P03/, step: "sign-in", what: "The server is starting or stopping.", advice: "Try again in a moment." },
+        { sign: /57P03/, step: "sign-in", what: "The server is starting or stopping.", advice: "Try again in a moment.", passes: true },
     ],
     mysql: [
         { sign: /ER_BAD_DB_ERROR|\b1049\b/, ...unknownDatabase },
@@ -119,7 +134,17 @@ const refusals = {
 
 /** What a server's refusal means, as far as it is known; `said` is its code and its words. */
 export const refusalOf = (engine: EngineId, said: string): Refusal | undefined =>
-    (refusals[engine] as Refusal[]).find(({ sign }) => sign.test(said));
+    (refusals[engine] as Refusal[]).find(({ sign }) => sign.test(said)) ?? (silence.test(said) ? silent : undefined);
+
+/** Why no session could be opened, in the words of the connection form. The driver's own words stay where nothing is known of them. */
+export function explainedFailure(engine: EngineId, error: unknown): Error {
+    const { message, kind, code, category } = error as Failure;
+    // What fails on the way to the server has its words already.
+    const refusal = category === undefined ? refusalOf(engine, `${code ?? ""} ${message}`) : undefined;
+    return refusal
+        ? errorOf({ message: `${refusal.what} ${refusal.advice}`, kind, code, category: refusal.passes ? "busy" : refusal.step })
+        : (error as Error);
+}
 
 /** Whether another password could help. */
 export const isWrongPassword = (engine: EngineId, said: string): boolean => refusalOf(engine, said)?.what === wrongPassword.what;

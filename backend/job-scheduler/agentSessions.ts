@@ -1,4 +1,5 @@
 import { createTurns } from "../../desktop/turns.ts";
+import { explainedFailure } from "../connections/refusals.ts";
 import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import { createKeptSessions, type KeptSessions } from "../sessions/keptSessions.ts";
@@ -25,6 +26,8 @@ export interface AgentSessions {
     ask<Answer>(connection: string, task: Task<Answer>): Promise<Answer>;
     /** One change after the other, in a session where nothing else happens: a transaction holds only its own calls. Refuses where the connection only reads. */
     change<Answer>(connection: string, task: Task<Answer>): Promise<Answer>;
+    /** Settles when the server gives a sign of life in the session that reads; without one, at once. */
+    ping(connection: string): Promise<void>;
     /** The next question gets a new session. */
     renew(connection: string): Promise<void>;
 }
@@ -41,7 +44,13 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
         }
         return kept.within(
             keyOf(saved),
-            () => open(connection),
+            async () => {
+                try {
+                    return await open(connection);
+                } catch (error) {
+                    throw explainedFailure(engine, error);
+                }
+            },
             async (session) => {
                 const signal = AbortSignal.timeout(patience);
                 try {
@@ -62,6 +71,7 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
             }
             return turns.take(keyOf(saved), async () => within(changes, saved, connection, task));
         },
+        ping: async (connection) => sessions.ping(keyOf((await targetOf(connection)).connection)),
         async renew(connection) {
             const key = keyOf((await targetOf(connection)).connection);
             await sessions.close(key);

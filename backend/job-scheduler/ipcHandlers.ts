@@ -19,6 +19,7 @@ export function registerJobSchedulerIpcHandlers(ipc: Pick<Ipc, "handle">, surrou
             }
             return agents.ask(connection, mssqlAgentProvider.list);
         },
+        ping: agents.ping,
         history: (connection, job) => agents.ask(connection, (ask) => mssqlAgentProvider.history(ask, job)),
         start: (connection, job, step) =>
             call(connection, {

@@ -10,6 +10,8 @@ import type { Proxy } from "./types/proxyTypes.ts";
 export interface JobSchedulerRequests {
     /** `isAnew` asks over a new session, which has the rights that were granted since. */
     list: (connection: string, isAnew: boolean) => JobList;
+    /** Settles when the server gives a sign of life in the session that reads the jobs; without one, at once. */
+    ping: (connection: string) => void;
     history: (connection: string, job: string) => JobHistory;
     /** Settles when the Agent has taken it; the job runs on. It begins with its first step unless another is named. */
     start: (connection: string, job: string, step?: string) => void;
@@ -18,6 +20,7 @@ export interface JobSchedulerRequests {
 
 export const JOB_SCHEDULER_CHANNELS = {
     list: "jobScheduler:list",
+    ping: "jobScheduler:ping",
     history: "jobScheduler:history",
     start: "jobScheduler:start",
     stop: "jobScheduler:stop",

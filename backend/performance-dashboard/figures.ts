@@ -25,6 +25,8 @@ export interface Figure {
     unit: Unit;
     /** The lines with their names; the first one's latest value stands beside the title. */
     series: Partial<Record<SeriesId, string>>;
+    /** What all lines have together stands beside the title instead. */
+    isSummed?: boolean;
     /** What it counts, and what a change of it means. */
     explanation: string;
     /** Most servers have none; then it isn't drawn. */
@@ -61,6 +63,7 @@ const transfer: Figure = {
     title: "Disk",
     unit: "bytes per second",
     series: { bytesRead: "read", bytesWritten: "written" },
+    isSummed: true,
     explanation: "Data that the server reads because it isn't in its memory, and data that it writes back. The log isn't among it.",
 };
 

@@ -7,6 +7,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { startMariadb } from "../../tools/mariadb.ts";
 import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import { onWindows } from "../../tools/systems.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { PerformanceProvider } from "./performanceProvider.ts";
@@ -73,7 +74,8 @@ function follow(connection: string, provider: PerformanceProvider) {
     const seen: PerformanceNews = {};
     const stopped = new AbortController();
     const stop = (): void => stopped.abort();
-    const watch = createPerformanceWatch(connection, provider, () => sessions.open(connection), createSizeHistory(folder), beat);
+    const saved = { id: connection, name: connection, ...connections[connection] } as SavedConnection;
+    const watch = createPerformanceWatch(saved, provider, () => sessions.open(connection), createSizeHistory(folder), beat);
     const over = watch.follow(({ points = {}, ...news }) => {
         const lines = Object.entries(points).map(([series, line]) => [series, [...(seen.points?.[series as never] ?? []), ...line]]);
         Object.assign(seen, news, { points: { ...seen.points, ...Object.fromEntries(lines) } });
@@ -288,14 +290,36 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
     expect(mistakes).toEqual([]);
 });
 
+test.runIf(mariadb)(
+    "a server that hangs is known as silent before the next reading; whoever left before the first one starts none",
+    async ({ skip }) => {
+        skip(onWindows, "Windows stops no process in its tracks");
+        const { seen, stop, watch } = follow("mysql", mysqlPerformance);
+        await expect.poll(() => seen.readAt).toBeDefined();
+        mariadb!.process.kill("SIGSTOP");
+        const stopped = Date.now();
+        try {
+            await expect.poll(() => seen.silentSince).toBeGreaterThan(stopped - 1000);
+        } finally {
+            mariadb!.process.kill("SIGCONT");
+        }
+        await expect.poll(() => seen.silentSince).toBe(0);
+        stop();
+
+        // It would last for ever.
+        await watch.follow(() => {}, AbortSignal.abort());
+    },
+);
+
 const table = (name: string, bytes: number) => ({ schema: "dbo", name, bytes, indexBytes: 0, rows: 1 });
 
 test("growth is told since the oldest sizes that are kept, one for a day", async () => {
     const own = mkdtempSync(join(folder, "sizes-"));
     const day = 86_400_000;
+    const shop: SavedConnection = { id: "shop", name: "Shop", engine: "mssql", host: "test" };
     const read = (at: number, ...tables: ReturnType<typeof table>[]) =>
-        // Made anew each time, as after a restart.
-        createSizeHistory(own).compare("shop", { at, bytes: tables.reduce((sum, { bytes }) => sum + bytes, 0), tables });
+        // Made again each time, as after a restart.
+        createSizeHistory(own).compare(shop, { at, bytes: tables.reduce((sum, { bytes }) => sum + bytes, 0), tables });
     expect(await read(day, table("order", 100))).not.toHaveProperty("grown");
     await read(1.5 * day, table("order", 150));
     await read(2.5 * day, table("order", 200));
@@ -304,4 +328,7 @@ test("growth is told since the oldest sizes that are kept, one for a day", async
         grown: 200,
         tables: [{ grown: 160 }, expect.not.objectContaining({ grown: expect.anything() })],
     });
+    // The connection leads to another server now.
+    shop.host = "live";
+    expect(await read(3 * day, table("order", 900))).not.toHaveProperty("grown");
 });

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
+import { patienceAfter } from "../silence.ts";
 import type { SeriesId } from "./figures.ts";
 import type { PerformanceProvider, StatementText } from "./performanceProvider.ts";
 import type { DearStatements, PerformanceNews, Point } from "./requests.ts";
@@ -10,6 +12,8 @@ import { createStatementTimes, type ShownTimes } from "./statementTimes.ts";
 const hour = 3_600_000;
 /** How long the session is kept for somebody who comes back (ms). */
 const rest = 30_000;
+/** How often the server is asked for a sign of life between two readings (ms). */
+const pulse = 500;
 
 export interface PerformanceWatch {
     /** Lasts until the signal aborts, and fails when the server can't be read any more. */
@@ -20,7 +24,7 @@ export interface PerformanceWatch {
 
 /** Reads a server for as long as somebody looks. What it told within the last hour stays, for whoever comes back. */
 export function createPerformanceWatch(
-    connection: string,
+    connection: SavedConnection,
     provider: PerformanceProvider,
     open: () => Promise<BackendSession>,
     history: SizeHistory,
@@ -40,11 +44,12 @@ export function createPerformanceWatch(
     let isReading = false;
     let isHurried = false;
     let wake: (() => void) | undefined;
-    const pause = (ms: number): Promise<void> =>
+    /** Answers whether somebody has ended it early. */
+    const pause = (ms: number): Promise<boolean> =>
         Promise.race([
-            wait(ms, undefined, { ref: false }),
-            new Promise<void>((resolve) => {
-                wake = resolve;
+            wait(ms, false, { ref: false }),
+            new Promise<boolean>((resolve) => {
+                wake = () => resolve(true);
             }),
         ]);
 
@@ -58,6 +63,29 @@ export function createPerformanceWatch(
         news = {};
     }
 
+    /** How long the questions took the last time (ms). */
+    const took = new Map<string, number>();
+    /** Tells since when the server has been silent, as long as it is. */
+    async function heard<Answer>(question: string, answer: Promise<Answer>): Promise<Answer> {
+        const silentSince = Date.now();
+        const timer = setTimeout(
+            () => {
+                learn({ silentSince });
+                tell();
+            },
+            patienceAfter(took.get(question)),
+        );
+        try {
+            return await answer;
+        } finally {
+            clearTimeout(timer);
+            took.set(question, Date.now() - silentSince);
+            if (known.silentSince) {
+                learn({ silentSince: 0 });
+            }
+        }
+    }
+
     const withTexts = (since: number, times: ShownTimes): DearStatements => ({
         since,
         statements: times.flatMap((time) => {
@@ -68,6 +96,7 @@ export function createPerformanceWatch(
 
     const readerOf = (session: BackendSession) =>
         createServerReader(session, provider, beat, {
+            heard,
             server: (server) => learn({ server }),
             latest: (series) => points.get(series)?.at(-1)?.[0] ?? 0,
             point(series, point) {
@@ -82,10 +111,12 @@ export function createPerformanceWatch(
             async statements(at, since, sums, textsOf) {
                 times.add(at, sums);
                 const [everSince, lately] = [times.everSince(), times.lately()];
-                const unknown = new Set([...everSince, ...(lately?.times ?? [])].map(({ id }) => id).filter((id) => !texts.has(id)));
-                if (unknown.size > 0) {
-                    (await textsOf([...unknown])).forEach((text, id) => texts.set(id, text));
+                const shown = new Set([...everSince, ...(lately?.times ?? [])].map(({ id }) => id));
+                const unknown = [...shown].filter((id) => !texts.has(id));
+                if (unknown.length > 0) {
+                    (await textsOf(unknown)).forEach((text, id) => texts.set(id, text));
                 }
+                [...texts.keys()].filter((id) => !shown.has(id)).forEach((id) => texts.delete(id));
                 learn({
                     dearest: { everSince: withTexts(since, everSince), ...(lately && { lately: withTexts(lately.since, lately.times) }) },
                 });
@@ -98,7 +129,7 @@ export function createPerformanceWatch(
     async function read(): Promise<void> {
         isReading = true;
         try {
-            const session = await open();
+            const session = await heard("open", open());
             try {
                 const reader = await readerOf(session);
                 while (watchers.size > 0) {
@@ -111,7 +142,16 @@ export function createPerformanceWatch(
                     learn({ problems: reader.problems(), readAt: reader.time() });
                     tell();
                     // One that took longer than its beat is followed by the next whole one.
-                    await pause(beat - ((performance.now() - began) % beat));
+                    const next = performance.now() + beat - ((performance.now() - began) % beat);
+                    for (let left = next - performance.now(); left > 0 && watchers.size > 0; left = next - performance.now()) {
+                        if (await pause(Math.min(left, pulse))) {
+                            break;
+                        }
+                        await heard("", session.query("select 1"));
+                        if (news.silentSince !== undefined) {
+                            tell();
+                        }
+                    }
                     if (watchers.size === 0) {
                         await pause(rest);
                         if (session.isLost()) {
@@ -139,6 +179,10 @@ export function createPerformanceWatch(
             wake?.();
         },
         async follow(send, signal) {
+            // Whoever has left before the connection was found is told of no later end.
+            if (signal.aborted) {
+                return;
+            }
             send({ ...known, points: Object.fromEntries(points) });
             await new Promise<void>((resolve, reject) => {
                 const watcher = { send, fail: reject };

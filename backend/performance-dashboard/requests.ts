@@ -82,6 +82,8 @@ export interface PerformanceNews {
     sizes?: Sizes;
     /** When the server was last asked, by its clock. */
     readAt?: number;
+    /** Since when it has given no answer, by this computer's clock; 0 while it answers. */
+    silentSince?: number;
 }
 
 export interface PerformanceRequests {

@@ -14,6 +14,8 @@ const mostTables = 25;
 
 /** What is made of the answers. Times are the server's. */
 export interface Takers {
+    /** Waits for an answer; the same question has the same name. */
+    heard<Answer>(question: string, answer: Promise<Answer>): Promise<Answer>;
     server(server: WatchedServer): void;
     point(series: SeriesId, point: Point): void;
     /** The time of the series' latest point. */
@@ -46,7 +48,8 @@ export async function createServerReader(
     const ask: Ask = async (statement) => {
         const slow = AbortSignal.timeout(patience);
         try {
-            return await session.query(statement, { signal: slow });
+            const text = typeof statement === "string" ? statement : statement.text;
+            return await takers.heard(text.slice(0, 100), session.query(statement, { signal: slow }));
         } catch (error) {
             throw slow.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
         }
@@ -124,14 +127,17 @@ export async function createServerReader(
 
     async function readSizes({ sizes, database }: Questions): Promise<void> {
         const rows = await askCatalog(askRows, sizes);
-        const tables = rows.map(({ database, schema, name, bytes, indexBytes, rows }) => ({
-            ...(database !== "" && { database }),
-            schema,
-            name,
-            bytes: Number(bytes),
-            indexBytes: Number(indexBytes),
-            rows: Number(rows),
-        }));
+        // A database without tables has one row all the same, which tells its size.
+        const tables = rows
+            .filter(({ name }) => name !== "")
+            .map(({ database, schema, name, bytes, indexBytes, rows }) => ({
+                ...(database !== "" && { database }),
+                schema,
+                name,
+                bytes: Number(bytes),
+                indexBytes: Number(indexBytes),
+                rows: Number(rows),
+            }));
         const bytes = Number(rows[0]?.whole) || tables.reduce((sum, table) => sum + table.bytes, 0);
         await takers.sizes({ at: time(), ...(database !== undefined && { database }), bytes, tables: tables.slice(0, mostTables) });
     }

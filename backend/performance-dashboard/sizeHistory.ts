@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { placeOf, type SavedConnection } from "../connections/savedConnection.ts";
 import { createSavedItems } from "../savedItems.ts";
 import type { Sizes, TableSize } from "./requests.ts";
 
@@ -6,6 +7,8 @@ import type { Sizes, TableSize } from "./requests.ts";
 interface KeptSizes {
     /** The connection's. */
     id: string;
+    /** Where that led to: a connection that was changed may lead to another database. */
+    place?: string;
     /** The oldest first, one for a day. */
     readings: { at: number; all: number; tables: Record<string, number> }[];
 }
@@ -18,20 +21,24 @@ const keyOf = ({ database = "", schema, name }: TableSize): string => JSON.strin
 
 export interface SizeHistory {
     /** Keeps the sizes, and says how much has grown since the oldest that are kept. */
-    compare(connection: string, sizes: Sizes): Promise<Sizes>;
+    compare(connection: SavedConnection, sizes: Sizes): Promise<Sizes>;
 }
 
 export function createSizeHistory(userData: string): SizeHistory {
     const items = createSavedItems<KeptSizes>(join(userData, "sizes.json"), "sizes of databases");
     return {
         async compare(connection, sizes) {
-            const readings = (await items.list()).find(({ id }) => id === connection)?.readings ?? [];
+            const { id } = connection;
+            const place = placeOf(connection);
+            const kept = (await items.list()).find((item) => item.id === id);
+            const readings = kept && (kept.place ?? place) === place ? kept.readings : [];
             const [oldest] = readings;
             const latest = readings.at(-1);
             if (!latest || sizes.at - latest.at >= day) {
                 const tables = Object.fromEntries(sizes.tables.slice(0, mostTables).map((table) => [keyOf(table), table.bytes]));
                 await items.save({
-                    id: connection,
+                    id,
+                    place,
                     readings: [...readings, { at: sizes.at, all: sizes.bytes, tables }].slice(-mostReadings),
                 });
             }

@@ -11,9 +11,10 @@ test("sums that only grow tell what each statement took within the last hour", (
         );
     add(0, ["old", 100, 9000], ["cut", 5000, 90_000], ["new", 1, 100]);
     expect(times.lately()).toBeUndefined();
-    add(1, ["old", 100, 9000], ["cut", 5000, 90_000], ["new", 3, 400]);
+    add(1, ["old", 100, 9000], ["cut", 5000, 90_000], ["two", 1000, 100_000], ["new", 3, 400]);
     // The server has forgotten a part of "cut" meanwhile, and knows another one.
-    add(61, ["old", 101, 9010], ["cut", 4000, 80_000], ["new", 4, 450], ["late", 2, 40]);
+    // One of two plans of "two" has left its memory, while the other ran on.
+    add(61, ["old", 101, 9010], ["cut", 4000, 80_000], ["two", 1200, 80_000], ["new", 4, 450], ["late", 2, 40]);
     expect(times.lately()).toEqual({
         since: minute,
         times: [

@@ -42,11 +42,11 @@ export function createStatementTimes() {
                 const known = before.times;
                 const steps = times.map(({ id, ...now }) => {
                     const last = known.get(id) ?? { runs: 0, ms: 0, rows: 0 };
-                    // Fewer runs than before: the server has forgotten some, as SQL Server does with each plan that leaves its memory. What
-                    // is left may be days old, so nothing is known of this stretch.
+                    // Fewer runs or less time than before: the server has forgotten some, as SQL Server does with each plan that leaves its
+                    // memory. What is left may be days old, so nothing is known of this stretch.
                     return { id, runs: now.runs - last.runs, ms: now.ms - last.ms, rows: now.rows - last.rows };
                 });
-                const own = steps.filter(({ runs }) => runs > 0).toSorted((one, other) => other.ms - one.ms);
+                const own = steps.filter(({ runs, ms }) => runs > 0 && ms >= 0).toSorted((one, other) => other.ms - one.ms);
                 stretches.push({ from: before.at, to: at, ms: sumOf(own), dearest: own.slice(0, mostKept) });
                 stretches = stretches.filter(({ from }) => from >= at - hour);
             }

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { AskRows } from "../catalogQuery.ts";
+import { explainedFailure } from "../connections/refusals.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -60,7 +61,13 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         }
         return sessions.within(
             keyOf(target, server),
-            () => open(server.connection, server.database),
+            async () => {
+                try {
+                    return await open(server.connection, server.database);
+                } catch (error) {
+                    throw explainedFailure(connection.engine, error);
+                }
+            },
             async (session) => {
                 const signal = AbortSignal.timeout(patience);
                 try {
@@ -79,6 +86,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
             }
             return ask(server, (provider, rows) => provider.list(rows));
         },
+        ping: async (server) => sessions.ping(keyOf(await targetOf(server.connection), server)),
         details: (server, session) => ask(server, (provider, rows) => provider.details(rows, session)),
         async plan(server, session) {
             const plan = await ask(server, (provider, rows) => provider.plan?.(rows, session) ?? Promise.resolve(undefined));

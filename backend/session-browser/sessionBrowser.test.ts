@@ -259,7 +259,7 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
                     ["a", "b", "c", "d"],
                     ["61", "58", "48210", "keylock hobtid=7 dbid=5"],
                     ["64", "-2", "2000", "objectlock lockPartition=0"],
-                    ["58", "35", "90000", "objectlock lockPartition=0"],
+                    ["70", "35", "90000", "objectlock lockPartition=0"],
                 ),
         ],
         ["request_owner_guid", () => textRows([""], ["4b1f"])],
@@ -372,14 +372,14 @@ test("SQL Server: the sleeping head and holders without a session are there; row
     expect(waits).toEqual([
         { waiting: "61", blocking: "58", object: "row of dbo.Stock", seconds: 48.21 },
         { waiting: "64", blocking: "-2", object: "objectlock", seconds: 2 },
-        { waiting: "58", blocking: "35", object: "objectlock", seconds: 90 },
+        { waiting: "70", blocking: "35", object: "objectlock", seconds: 90 },
     ]);
     expect(sessions).toMatchObject([
         { id: "57", does: "runs", stays: "It reads this list." },
-        { ...head, does: "waits", transactionSeconds: 61, statement: "UPDATE dbo.Stock" },
+        { ...head, does: "sleeps", transactionSeconds: 61, statement: "UPDATE dbo.Stock" },
         { id: "61", does: "waits" },
         { id: "64", does: "waits" },
-        { id: "70", does: "runs", waitsFor: "the disk (PAGEIOLATCH_SH)" },
+        { id: "70", does: "waits" },
         { id: "71", does: "runs", waitsFor: "its rollback, 40 % done" },
         // The head may be the server's own.
         { id: "35", does: "runs", program: "GHOST CLEANUP", stays: expect.any(String) },

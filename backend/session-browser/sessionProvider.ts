@@ -1,5 +1,5 @@
 import type { AskRows } from "../catalogQuery.ts";
-import type { Ended, SeenSession, SessionDetails, SessionList, SessionName } from "./sessionTypes.ts";
+import type { Ended, SeenSession, SessionDetails, SessionList, SessionName, SessionWait } from "./sessionTypes.ts";
 
 /** What an engine's server tells of its sessions, and does to them. */
 export interface SessionProvider {
@@ -12,6 +12,13 @@ export interface SessionProvider {
 
 /** What a session waits for that was ended: it stays, with its locks, until all that it changed has been taken back. */
 export const rollingBack = "its rollback";
+
+/**
+ * Waits are read before the sessions, so that no session is shown with a statement that it ran before its wait. Some may be over by then:
+ * who waits must still be at work, and who is waited for must be there. Numbers up to zero stand for holders without a session.
+ */
+export const stillWaiting = (waits: readonly SessionWait[], isAtWork: ReadonlyMap<string, boolean>): SessionWait[] =>
+    waits.filter(({ waiting, blocking }) => isAtWork.get(waiting) && (Number(blocking) <= 0 || isAtWork.has(blocking)));
 
 /** Longer statements are cut in the list. */
 export const shownStatement = 500;

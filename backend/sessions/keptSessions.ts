@@ -11,6 +11,8 @@ interface Kept {
 export interface KeptSessions {
     /** Runs a task in the session of this key, which `open` opens if necessary. */
     within<Result>(key: string, open: () => Promise<BackendSession>, task: (session: BackendSession) => Promise<Result>): Promise<Result>;
+    /** Settles when the session of this key has answered anything at all, or is gone. Opens none. */
+    ping(key: string): Promise<void>;
     close(key: string): Promise<void>;
     keys(): string[];
 }
@@ -32,6 +34,12 @@ export function createKeptSessions(idleTime: number): KeptSessions {
     return {
         close,
         keys: () => [...sessions.keys()],
+        async ping(key) {
+            const session = await sessions.get(key)?.session;
+            if (session && !session.isLost()) {
+                await session.rows("select 1");
+            }
+        },
         async within(key, open, task) {
             if (sessions.get(key)?.opened?.isLost()) {
                 // The session ended while it was idle.

@@ -17,7 +17,7 @@ export function outageAfter(error: unknown, before: Outage | undefined): Outage 
     const { kind, code, category } = error as Failure;
     const now = Date.now();
     const since = before?.since ?? now;
-    const isAway = category === "name" || category === "port" || code === "57P03";
+    const isAway = category === "name" || category === "port" || category === "busy" || code === "57P03";
     // Once a session is open, its failures are no refusals of the login.
     const wasOpen = kind === "StatementError" || (code === undefined && category === undefined);
     return { since, ...((isAway || wasOpen) && { nextTry: now + Math.min(latest, Math.max(soonest, now - since)) }) };

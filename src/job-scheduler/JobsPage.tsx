@@ -1,6 +1,7 @@
 import { useEffect, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { useSilence } from "../backend/useSilence.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { CommandButton } from "../pieces/buttons.tsx";
@@ -14,7 +15,7 @@ import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { AgentThings } from "./AgentThings.tsx";
-import { useHistory, useJobList, useJobsRead } from "./agentStore.ts";
+import { agentRequests, useHistory, useJobList, useJobsRead } from "./agentStore.ts";
 import { secondsBetween, shownMoment, shownSpan } from "./agentTimes.ts";
 import { deleteJob, switchJob } from "./jobActions.tsx";
 import { JobPanel } from "./JobPanel.tsx";
@@ -138,10 +139,13 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
     const { connection } = props;
     const { answer: list, failure } = useJobList(connection.id);
     useJobsRead(connection.id);
+    const silentSince = useSilence(() => agentRequests.ping(connection.id), connection.id, failure === undefined);
+    const silence =
+        silentSince !== undefined && `${connection.name} hasn't answered since ${new Date(silentSince).toLocaleTimeString("en-GB")}.`;
     if (!list) {
         return failure === undefined ? (
             <p className="opening muted" role="status">
-                <Ring /> Asking {connection.name} for its jobs
+                <Ring /> {silence || `Asking ${connection.name} for its jobs`}
             </p>
         ) : (
             <FailedNotice why={failure}>
@@ -156,9 +160,10 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
             {list.grant === undefined ? <Jobs {...props} list={list} /> : <Refused grant={list.grant} />}
             <footer className="script-status">
                 {list.grant === undefined && <span>{counted(list.jobs.length, "job")}</span>}
-                {failure !== undefined && (
+                {(failure !== undefined || silence) && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> Not read at the moment: {failure}
+                        <Icon name="failed" /> {failure === undefined ? silence : `Not read at the moment: ${failure}`} The jobs are as they
+                        were at {list.now.slice(11, 19)}.
                     </span>
                 )}
                 <span className="status-position">Times of the server, UTC{list.offset}</span>

@@ -33,8 +33,7 @@ function FigureChart({ figure, points, shown, pointed, point }: Props): ReactNod
                 return value === undefined ? [] : [`${series.length > 1 ? `${name} ` : ""}${write(value)}`];
             })
             .join(", ") || "not read";
-    const [main] = series[0]!;
-    const latest = pointAt(points[main] ?? [], main, to);
+    const latest = (figure.isSummed ? series : series.slice(0, 1)).flatMap(([id]) => pointAt(points[id] ?? [], id, to)?.[1] ?? []);
     return (
         <LineChart
             lines={lines}
@@ -51,7 +50,7 @@ function FigureChart({ figure, points, shown, pointed, point }: Props): ReactNod
         >
             <figcaption data-hint={explanation}>
                 {title}
-                {latest && <strong>{write(latest[1])}</strong>}
+                {latest.length > 0 && <strong>{write(latest.reduce((sum, value) => sum + value))}</strong>}
             </figcaption>
         </LineChart>
     );

@@ -63,7 +63,7 @@ function ChosenStatement({
 
 function Content({ state, setState, connection }: TabProps<PerformanceState> & { connection: SavedConnection }): ReactNode {
     const seen = useServer(connection.id);
-    const { server, points = {}, problems = {}, dearest, sizes, readAt, failure, outage, attempts, isTrying } = seen;
+    const { server, points = {}, problems = {}, dearest, sizes, readAt, failure, outage, attempts, isTrying, silentSince = 0 } = seen;
     const [chosen, setChosen] = useState<string>();
     const isSeen = useIsSeen();
     const isRead = isSeen && !state.isPaused;
@@ -81,7 +81,8 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
         const hasPoints = Object.keys(series).some((line) => points[line as SeriesId]?.length);
         return hasPoints || (!isRare && !problems[id]);
     });
-    const finding = failure === undefined ? findingOf(seen) : undefined;
+    const silence = failure === undefined && silentSince > 0 && `${connection.name} hasn't answered since ${clock(silentSince, true)}.`;
+    const finding = failure === undefined && !silence ? findingOf(seen) : undefined;
     const to = readAt ?? 0;
     // What has been read for a short time only takes the whole width, too.
     const oldest = Math.min(to - shortest, ...Object.values(points).map((line) => line[0]?.[0] ?? to));
@@ -107,13 +108,21 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                                 "Nothing has been read yet. Tick “Read every 5 s” above."
                             ) : (
                                 <>
-                                    <Ring /> Asking {connection.name} how it is
+                                    <Ring /> {silence || `Asking ${connection.name} how it is`}
                                 </>
                             )}
                         </p>
                     )
                 ) : (
                     <>
+                        {silence && (
+                            <h1 className="sentence selectable" role="alert">
+                                <span className="failed">
+                                    <Icon name="failed" /> {silence}
+                                </span>
+                                <small className="muted">The figures are as they were at {clock(readAt, true)} by its own clock.</small>
+                            </h1>
+                        )}
                         {finding && (
                             <h1 className="sentence selectable">
                                 {finding.sentence}

@@ -4,6 +4,7 @@ import { browsedEngines, type LackingRight } from "../../backend/session-browser
 import { engines } from "../../language/engines.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
+import { useSilence } from "../backend/useSilence.ts";
 import { CommandButton } from "../pieces/buttons.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
@@ -14,7 +15,7 @@ import { useSessionStore } from "../sessions/sessionStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { blockingRows, type SessionRow } from "./blockingRows.ts";
 import { endSession } from "./endSession.tsx";
-import { pace, useSessionList, useSessionsRead } from "./sessionLists.ts";
+import { pace, serverKey, serverOf, sessionBrowser, useSessionList, useSessionsRead } from "./sessionLists.ts";
 import { SessionPanel, showPlan } from "./SessionPanel.tsx";
 import { SessionTable } from "./SessionTable.tsx";
 import type { SessionsState } from "./sessionsTab.tsx";
@@ -77,10 +78,13 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
         }
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- once, with the first list
     }, [!chosen && head]);
+    const silentSince = useSilence(() => sessionBrowser.ping(serverOf(state)), serverKey(state), state.isFollowed && failure === undefined);
+    const silence =
+        silentSince !== undefined && `${connection.name} hasn't answered since ${new Date(silentSince).toLocaleTimeString("en-GB")}.`;
     if (!list) {
         return failure === undefined ? (
             <p className="opening muted" role="status">
-                <Ring /> Asking {connection.name}
+                <Ring /> {silence || `Asking ${connection.name}`}
             </p>
         ) : (
             <FailedNotice why={failure}>
@@ -101,7 +105,14 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
     };
     return (
         <>
-            {failure === undefined ? (
+            {failure === undefined && silence ? (
+                <h1 className="sentence selectable" role="alert">
+                    <span className="failed">
+                        <Icon name="failed" /> {silence}
+                    </span>
+                    <small className="muted">The list is as it was at {readAt}.</small>
+                </h1>
+            ) : failure === undefined ? (
                 <h1 className="sentence selectable">
                     {first}
                     <small className="muted">{more}</small>

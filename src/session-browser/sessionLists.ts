@@ -26,25 +26,25 @@ const beat = 500;
 
 const useLists = create<{ lists: ReadonlyMap<string, Reading> }>(() => ({ lists: new Map() }));
 
-const keyOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
+export const serverKey = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
 export const serverOf = ({ connection, database }: BrowsedServer): BrowsedServer => ({
     connection,
     ...(database !== undefined && { database }),
 });
 const unread: Reading = { isReading: false, at: 0 };
-const readingOf = (server: BrowsedServer): Reading => useLists.getState().lists.get(keyOf(server)) ?? unread;
+const readingOf = (server: BrowsedServer): Reading => useLists.getState().lists.get(serverKey(server)) ?? unread;
 const put = (server: BrowsedServer, reading: Reading): void =>
-    useLists.setState(({ lists }) => ({ lists: new Map(lists).set(keyOf(server), reading) }));
+    useLists.setState(({ lists }) => ({ lists: new Map(lists).set(serverKey(server), reading) }));
 
-export const useSessionList = (server: BrowsedServer): Reading => useLists(({ lists }) => lists.get(keyOf(server)) ?? unread);
+export const useSessionList = (server: BrowsedServer): Reading => useLists(({ lists }) => lists.get(serverKey(server)) ?? unread);
 
 /** `isAsked` says that the user wants it. */
 export async function readSessions(server: BrowsedServer, isAsked: boolean): Promise<void> {
-    const { list, failure, outage, isReading } = readingOf(server);
+    const { list, failure, outage, isReading, at } = readingOf(server);
     if (isReading) {
         return;
     }
-    put(server, { list, failure, outage, isReading: true, at: 0 });
+    put(server, { list, failure, outage, isReading: true, at });
     try {
         // What was refused may have been granted since, which only a new session knows.
         const read = await sessionBrowser.read(serverOf(server), isAsked && (failure !== undefined || list?.lacks !== undefined));

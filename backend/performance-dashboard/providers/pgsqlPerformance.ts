@@ -75,15 +75,16 @@ const replica = (isReplica: boolean): Question => ({
  */
 const sizes = catalogQuery(
     "database schema name bytes indexBytes rows whole",
-    `select '', n.nspname, c.relname, case when c.is_locked then c.relpages::bigint * current_setting('block_size')::int else pg_total_relation_size(c.oid) end,
-        case when c.is_locked then 0 else pg_indexes_size(c.oid) end,
-        case when c.reltuples < 0 then pg_stat_get_live_tuples(c.oid) else c.reltuples::bigint end,
-        (select pg_database_size(current_database()))
+    `select '', t.nspname, t.relname, t.bytes, t.index_bytes, t.rows, w.bytes from (select pg_database_size(current_database()) as bytes) w left join (
+    select n.nspname, c.relname, case when c.is_locked then c.relpages::bigint * current_setting('block_size')::int else pg_total_relation_size(c.oid) end as bytes,
+        case when c.is_locked then 0 else pg_indexes_size(c.oid) end as index_bytes,
+        case when c.reltuples < 0 then pg_stat_get_live_tuples(c.oid) else c.reltuples::bigint end as rows
     from (
         select c.*, c.oid in (select l.relation from pg_locks l where l.mode = 'AccessExclusiveLock' and l.relation is not null) as is_locked
         from pg_class c left join pg_class t on t.oid = c.reltoastrelid where c.relkind in ('r', 'm')
         order by c.relpages + coalesce(t.relpages, 0) desc limit 500
-    ) c join pg_namespace n on n.oid = c.relnamespace where n.nspname !~ '^pg_' and n.nspname <> 'information_schema' order by 4 desc`,
+    ) c join pg_namespace n on n.oid = c.relnamespace where n.nspname !~ '^pg_' and n.nspname <> 'information_schema'
+    ) t on true order by t.bytes desc nulls last`,
 );
 
 const missingExtension: Problem = {

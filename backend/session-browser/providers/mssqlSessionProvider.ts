@@ -4,7 +4,7 @@ import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../..
 import { waitOf } from "../mssqlWaits.ts";
 import { mssqlNow, mssqlSecondsSince } from "../../mssqlTimes.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
-import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
+import { rollingBack, secondsIn, shownStatement, stillWaiting, type SessionProvider } from "../sessionProvider.ts";
 import { readsList, type LackingRight, type ServerSession, type SessionLock, type SessionWait } from "../sessionTypes.ts";
 import { buildLocksQuery } from "./mssqlLocksQuery.ts";
 
@@ -195,19 +195,9 @@ export const mssqlSessionProvider: SessionProvider = {
     async list(ask) {
         const about = (await first(ask, queries.about))!;
         const seesOthers = !lacks(about);
-        const { rows, knowsLast } = await askForTexts(ask, seesOthers ? queries.sessions : () => queries.ownSession);
-        const lacking =
-            lacks(about)
-            ?? (knowsLast
-                ? undefined
-                : {
-                      text: `The login ${about.login} may not see what sleeping sessions ran last.`,
-                      hidesWaits: false,
-                      grant: serverGrant("VIEW SERVER SECURITY STATE", about.login),
-                  });
         const waitRows = !seesOthers ? [] : await askCatalog(ask, queries.waits);
         const { locks } = waitRows.length > 0 ? await locksOf(ask, "waiting") : { locks: [] };
-        const waits = waitRows.map(({ waiting, blocking, milliseconds, resource }): SessionWait => {
+        const seen = waitRows.map(({ waiting, blocking, milliseconds, resource }): SessionWait => {
             const lock = locks.find(({ session }) => session === waiting);
             const object =
                 lock && `${kindWords[lock.kind] ?? lock.kind.toLowerCase()} ${lock.kind === "OBJECT" ? "" : "of "}${pathOf(lock)}`;
@@ -218,7 +208,18 @@ export const mssqlSessionProvider: SessionProvider = {
                 seconds: Number(milliseconds) / 1000,
             };
         });
+        const { rows, knowsLast } = await askForTexts(ask, seesOthers ? queries.sessions : () => queries.ownSession);
+        const waits = stillWaiting(seen, new Map(rows.map(({ id, isRunning }) => [id, isRunning === "1"])));
         const waiting = new Set(waits.map((wait) => wait.waiting));
+        const lacking =
+            lacks(about)
+            ?? (knowsLast
+                ? undefined
+                : {
+                      text: `The login ${about.login} may not see what sleeping sessions ran last.`,
+                      hidesWaits: false,
+                      grant: serverGrant("VIEW SERVER SECURITY STATE", about.login),
+                  });
         // A session with several requests at once has a row for each.
         const sessions = new Map<string, ServerSession>();
         for (const { id, started, user, program, host, database, statement, ...row } of rows) {

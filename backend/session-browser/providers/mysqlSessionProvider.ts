@@ -1,7 +1,7 @@
 import { accountInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
-import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
+import { rollingBack, secondsIn, shownStatement, stillWaiting, type SessionProvider } from "../sessionProvider.ts";
 import { heldLock, tableLockWords, waitsForTables, wantedLocks, type TableLock } from "../mysqlTableLocks.ts";
 import { readsList, type LackingRight, type ServerSession, type SessionLock, type SessionWait } from "../sessionTypes.ts";
 
@@ -214,13 +214,16 @@ const toWait = (row: { waiting: string; blocking: string; seconds: string }, obj
 /** Servers call them so while they wait for a lock that isn't InnoDB's, or for a table to be closed by those who read it. */
 const waitsForTable = /^Waiting for (?:.*lock|table flush)|^User lock/i;
 
-async function waitsOf(ask: AskRows, { readable, seesAll, hasOldLocks, isMariadb }: Server, rows: readonly Row[]): Promise<SessionWait[]> {
-    const hasNewLocks = readable.has("data_lock_waits");
-    const rowWaits = seesAll && (hasOldLocks || hasNewLocks) ? await askCatalog(ask, hasOldLocks ? queries.waits : queries.newWaits) : [];
-    const waits = rowWaits.map((row) => toWait(row, `${row.kind === "TABLE" ? "table" : "row of"} ${row.object}`));
+async function rowWaits(ask: AskRows, { readable, seesAll, hasOldLocks }: Server): Promise<SessionWait[]> {
+    const isTold = seesAll && (hasOldLocks || readable.has("data_lock_waits"));
+    const rows = isTold ? await askCatalog(ask, hasOldLocks ? queries.waits : queries.newWaits) : [];
+    return rows.map((row) => toWait(row, `${row.kind === "TABLE" ? "table" : "row of"} ${row.object}`));
+}
+
+async function tableWaits(ask: AskRows, { readable, isMariadb }: Server, rows: readonly Row[]): Promise<SessionWait[]> {
     const waiting = rows.filter(({ state }) => waitsForTable.test(state));
     if (waiting.length === 0) {
-        return waits;
+        return [];
     }
     const told =
         readable.has("metadata_locks") && readable.has("events_statements_current") ? await askCatalog(ask, queries.tableLocks) : [];
@@ -231,14 +234,14 @@ async function waitsOf(ask: AskRows, { readable, seesAll, hasOldLocks, isMariadb
             isByHand: isByHand === "1",
             ...(seconds !== "" && { seconds: Number(seconds) }),
         }));
-        return [...waits, ...waitsForTables(locks)];
+        return waitsForTables(locks);
     }
     if (isMariadb && (await askCatalog(ask, queries.hasLockInfo))[0]?.count === "1") {
         const held = (await askCatalog(ask, queries.lockInfo)).map(heldLock);
         const wanted = waiting.flatMap((row) => wantedLocks({ ...row, seconds: secondsIn(row.seconds) }, held));
-        return [...waits, ...waitsForTables([...held, ...wanted])];
+        return waitsForTables([...held, ...wanted]);
     }
-    return waits;
+    return [];
 }
 
 const lacking = (text: string, grant: string): LackingRight => ({ text, hidesWaits: false, grant });
@@ -344,8 +347,10 @@ export const mysqlSessionProvider: SessionProvider = {
         const query = ["threads", "events_statements_current", "session_connect_attrs"].every((name) => server.readable.has(name))
             ? queries.threads
             : queries.processes;
+        const seen = await rowWaits(ask, server);
         const rows = await askCatalog(ask, query(server.seesAll));
-        const waits = await waitsOf(ask, server, rows);
+        const isAtWork = new Map(rows.map(({ id, command }) => [id, command !== "Sleep"]));
+        const waits = stillWaiting([...seen, ...(await tableWaits(ask, server, rows))], isAtWork);
         const waiting = new Set(waits.map((wait) => wait.waiting));
         const sessions = rows.map((row): ServerSession => {
             const { id, user, host, database, program, statement, state } = row;

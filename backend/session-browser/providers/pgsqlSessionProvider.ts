@@ -2,7 +2,7 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { quotedText } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
-import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
+import { secondsIn, shownStatement, stillWaiting, type SessionProvider } from "../sessionProvider.ts";
 import { readsList, type ServerSession, type SessionWait } from "../sessionTypes.ts";
 
 /** What a lock is on, whoever holds it or waits for it. */
@@ -72,6 +72,8 @@ const lockWords: Record<string, string> = {
     AccessExclusiveLock: "has it for itself alone",
 };
 
+const isAtWork = (state: string): boolean => state === "active" || state === "fastpath function call";
+
 /** Stands in place of a session's number where a transaction waits for its second half. */
 const preparedId = "0";
 
@@ -103,19 +105,21 @@ async function preparedTransactions(ask: AskRows): Promise<ServerSession> {
 export const pgsqlSessionProvider: SessionProvider = {
     async list(ask) {
         const [about] = await askCatalog(ask, queries.about);
-        const rows = await askCatalog(ask, queries.sessions);
-        const waits = (await askCatalog(ask, queries.waits)).map((row): SessionWait => ({
+        const seen = (await askCatalog(ask, queries.waits)).map((row): SessionWait => ({
             waiting: row.waiting,
             blocking: row.blocking,
             object: objectOf(row),
             seconds: secondsIn(row.seconds),
         }));
+        const rows = await askCatalog(ask, queries.sessions);
+        // Nobody may know whether others' sessions are at work without the right to see that.
+        const waits = stillWaiting(seen, new Map(rows.map(({ id, state }) => [id, state === "" || isAtWork(state)])));
         const waiting = new Set(waits.map((wait) => wait.waiting));
         const sessions = rows.map((row): ServerSession => {
             const { id, started, user, program, host, database, statement } = row;
             // Of others' sessions a login without the right sees only that they are there.
             const isHidden = statement === "<insufficient privilege>";
-            const isIdle = row.state !== "active" && row.state !== "fastpath function call";
+            const isIdle = !isAtWork(row.state);
             return {
                 id,
                 started,
