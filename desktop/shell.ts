@@ -41,8 +41,11 @@ export interface Shell {
     end: (endAreas?: () => Promise<void>) => Promise<void>;
 }
 
-/** Below the ports that systems give to outgoing connections, so that it is free at the next start, too. */
-const firstPort = (userData: string): number => 10_000 + (createHash("sha256").update(userData).digest().readUInt16BE() % 20_000);
+/**
+ * Below the ports that systems give to outgoing connections, so that it is free at the next start, too. And above 10080, the last one that
+ * browsers refuse to open.
+ */
+const firstPort = (userData: string): number => 10_100 + (createHash("sha256").update(userData).digest().readUInt16BE() % 19_900);
 
 /** Takes any other port when the usual one stays taken: a killed program may need a moment to give it back. */
 async function serve(options: ServerOptions): Promise<RunningServer> {

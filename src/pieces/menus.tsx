@@ -147,8 +147,10 @@ export function MenuButton({
         if (name === undefined) {
             return undefined;
         }
-        openers.set(name, () => change(true));
-        return () => void openers.delete(name);
+        const open = (): void => change(true);
+        openers.set(name, open);
+        // Another tab's button may have taken the name already.
+        return () => void (openers.get(name) === open && openers.delete(name));
     });
     return (
         <DropdownMenu.Root open={isOpen} onOpenChange={change}>

@@ -9,6 +9,14 @@ const tabs = (): Promise<string[]> => window.page.locator(".tab-words > span").a
 const textFiles = (): string[] => readdirSync(join(window.userData, "workspace/texts")).filter((name) => name.endsWith(".txt"));
 const activeTab = (): Promise<string | null> => window.page.locator('.tab[data-active="true"] .tab-words > span').textContent();
 
+async function crash(): Promise<void> {
+    const crashed = window.page.waitForEvent("crash");
+    const devTools = await window.context.newCDPSession(window.page);
+    void devTools.send("Page.crash").catch(() => {});
+    await crashed;
+    await window.page.close();
+}
+
 test("a first start takes the very first key", async () => {
     expect(await tabs()).toEqual(["Script 1"]);
     await window.page.keyboard.type("x");
@@ -112,11 +120,7 @@ test("what was typed outlives a crash of the window and of the back end", async 
     await window.page.keyboard.type("SELECT 'Grüße 🐘'");
     await window.page.keyboard.press("Control+T");
     await window.page.keyboard.type("second");
-    const crashed = window.page.waitForEvent("crash");
-    const devTools = await window.context.newCDPSession(window.page);
-    void devTools.send("Page.crash").catch(() => {});
-    await crashed;
-    await window.page.close();
+    await crash();
     await window.open();
     expect(await activeTab()).toBe("Script 2");
     await expect.poll(scriptText).toBe("second");
@@ -133,7 +137,7 @@ test("what was typed outlives a crash of the window and of the back end", async 
     await expect.poll(scriptText).toBe("SELECT 'Grüße 🐘';");
 });
 
-test("a window that closes right behind the last key keeps it, in a large script too", async () => {
+test("a window that closes or crashes right behind the last key keeps it, in a large script too", async () => {
     await window.chooseLanguage("SQLite");
     await window.page.keyboard.type("x");
     const texts = join(window.userData, "workspace/texts");
@@ -151,6 +155,12 @@ test("a window that closes right behind the last key keeps it, in a large script
     await window.page.close();
     await window.open();
     await expect.poll(scriptText).toMatch(/^lastSELECT 1;/);
+
+    await window.page.keyboard.type("shown");
+    await window.page.locator(".view-line", { hasText: /^shownlast/ }).waitFor();
+    await crash();
+    await window.open();
+    await expect.poll(scriptText).toMatch(/^shownlastSELECT 1;/);
 });
 
 test("a workspace that can't be read loses no text", async () => {
