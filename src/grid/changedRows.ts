@@ -13,6 +13,7 @@ export function changedRows(
     }
     return {
         value: (row, column) => shownRows.value(row, column),
+        ...(shownRows.column && { column: (column, first, count) => shownRows.column!(column, first, count) }),
         async rows(first, count, firstColumn, endColumn) {
             const from = Math.min(firstColumn, ...key);
             const end = Math.max(endColumn, ...key.map((column) => column + 1));

@@ -36,7 +36,7 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
     const rows = changedRows(model, { rows: changes, added });
     await (rows.text
         ? rows.text(wanted, withNames, take, signal)
-        : selectedText(rows, withNames ? source.columns.map(({ name }) => name) : undefined, wanted, take, signal));
+        : selectedText(rows, withNames ? source.columns.map(({ name }) => name) : undefined, wanted, source, take, signal));
     return parts;
 }
 

@@ -7,10 +7,13 @@ import { copiedCells, type Value } from "./copiedText.ts";
 import type { GridModel } from "./gridModel.ts";
 import { meantRanges } from "./meantRanges.ts";
 import { rowName } from "./rowChanges.ts";
-import { pieces, wholeRows } from "./selectedText.ts";
+import { pieces, wholeRows, type Reading } from "./selectedText.ts";
 
 /** More would fill the list of waiting changes beyond what anybody reads before saving. */
 const mostCells = 100_000;
+
+/** Of what stood in the changed cells. */
+const mostCharacters = 100_000_000;
 
 interface NewValue {
     row: number;
@@ -71,14 +74,27 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
         }
     }
     const { shownRows, source } = model;
-    const isBinary = (column: number): boolean => ["binary", "spatial"].includes(source.columns[column]!.kind);
+    const reading: Reading = {
+        columns: source.columns,
+        ...(source.engine && { engine: source.engine }),
+        // Its bytes may be those of a large file.
+        begun: (column, shown, length) =>
+            ["binary", "spatial"].includes(source.columns[column]!.kind) ? begunValue(shown, length) : undefined,
+    };
     const read = { rows, columns: [...new Set([...source.key!, ...columns])] };
+    let length = 0;
     for (const piece of pieces(read)) {
         const { first, firstColumn } = piece;
-        const values = await wholeRows(shownRows, piece, read.columns, (row, column, shown, length) =>
-            // Its bytes may be those of a large file.
-            isBinary(column) && shown !== null ? begunValue(shown, length) : shownRows.value(row, column),
+        const values = await wholeRows(shownRows, piece, read.columns, reading);
+        length += values.reduce(
+            (sum, row) => sum + read.columns.reduce((all, column) => all + (row[column - firstColumn]?.length ?? 0), 0),
+            0,
         );
+        if (length > mostCharacters) {
+            throw new Error(
+                "These values are too long to be kept until the changes are saved. Choose fewer rows, or use a statement of your own.",
+            );
+        }
         values.forEach((values, at) => {
             const key = source.key!.map((column) => values[column - firstColumn]!);
             if (key.some((value) => value === null)) {

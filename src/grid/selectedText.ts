@@ -1,6 +1,7 @@
+import { unpackValues } from "../../backend/sessions/packedValues.ts";
 import type { Selection } from "../../backend/sessions/requests.ts";
 import { lineText, type Value } from "./copiedText.ts";
-import type { GridRows } from "./gridSource.ts";
+import type { GridRows, GridSource } from "./gridSource.ts";
 import { hexadecimal } from "./hexadecimal.ts";
 
 /** The back end answers no more than 100,000. */
@@ -8,22 +9,48 @@ const cellsAtOnce = 50_000;
 /** In characters. Browsers have trouble with a longer text in the clipboard. */
 const longest = 200_000_000;
 
-/** Rows of which these columns are whole; each is a list of the columns from `firstColumn` on. `wholeOf` gives what the rows have cut. */
+/** Of this many cut values in a column each is asked for alone; more come together. */
+const fewValues = 3;
+const valuesTogether = 100;
+
+/** What is known of the columns, and what takes the place of a long value that isn't read whole. */
+export interface Reading extends Pick<GridSource, "columns" | "engine"> {
+    begun?: (column: number, shown: string, length: number) => string | undefined;
+}
+
+/** Rows of which these columns are whole; each is a list of the columns from `firstColumn` on. */
 export async function wholeRows(
     source: GridRows,
     { first, count, firstColumn, endColumn }: Piece,
-    columns: readonly number[],
-    wholeOf: (row: number, column: number, shown: Value, length: number) => Value | ReturnType<GridRows["value"]> = (row, column) =>
-        source.value(row, column),
+    wanted: readonly number[],
+    { columns, engine, begun }: Reading,
 ): Promise<Value[][]> {
     const { rows, cut } = await source.rows(first, count, firstColumn, endColumn);
     if (rows.length < count) {
         throw new Error(`Row ${(first + rows.length + 1).toLocaleString("en")} could not be read.`);
     }
-    const wanted = new Set(columns);
-    for (const [row, column, length] of cut.filter(([, column]) => wanted.has(firstColumn + column))) {
-        const value = await wholeOf(first + row, firstColumn + column, rows[row]![column]!, length);
-        rows[row]![column] = value instanceof Uint8Array ? hexadecimal(value) : value;
+    for (const column of new Set(wanted)) {
+        const place = column - firstColumn;
+        const missing = cut.flatMap(([row, at, length]) => {
+            const known = at === place ? begun?.(column, rows[row]![place]!, length) : undefined;
+            if (known !== undefined) {
+                rows[row]![place] = known;
+            }
+            return at === place && known === undefined ? [row] : [];
+        });
+        // In SQLite there may be bytes among the texts.
+        const areTexts = ["text", "json", "xml"].includes(columns[column]!.kind) && engine !== "sqlite";
+        const areMany = areTexts && missing.length > fewValues && source.column !== undefined;
+        for (let at = 0; at < missing.length;) {
+            const row = missing[at]!;
+            const values = areMany
+                ? unpackValues(await source.column!(column, first + row, Math.min(valuesTogether, count - row)), true)
+                : [await source.value(first + row, column)];
+            for (; at < missing.length && missing[at]! < row + values.length; at++) {
+                const value = values[missing[at]! - row]!;
+                rows[missing[at]!]![place] = value instanceof Uint8Array ? hexadecimal(value) : value;
+            }
+        }
     }
     return rows;
 }
@@ -52,6 +79,7 @@ export async function selectedText(
     source: GridRows,
     names: readonly string[] | undefined,
     selection: Selection,
+    reading: Reading,
     onPart: (part: string) => void,
     signal: AbortSignal,
 ): Promise<void> {
@@ -70,7 +98,7 @@ export async function selectedText(
         send([lineText(selection.columns.map((column) => names[column]!))]);
     }
     for (const piece of pieces(selection)) {
-        const rows = await wholeRows(source, piece, selection.columns);
+        const rows = await wholeRows(source, piece, selection.columns, reading);
         signal.throwIfAborted();
         send(rows.map((row) => lineText(selection.columns.map((column) => row[column - piece.firstColumn]!))));
     }

@@ -71,7 +71,7 @@ beforeAll(async () => {
 beforeEach(() => {
     sql(`drop table if exists many; create table many (id integer primary key, name text, note text, n int);
         insert into many with recursive r(i) as (select 1 union all select i + 1 from r where i < 1000)
-            select i, printf('name %04d', i), 'x', i from r`);
+            select i, printf('name %04d', i), iif(i % 20, 'x', printf('%.700c', 'y') || i), i from r`);
 });
 afterAll(async () => {
     await end();
@@ -97,6 +97,7 @@ test("all rows are all of the table's, also those that no page has brought yet",
     await fill(model, "gone");
     await copied;
     expect([clipboard.split("\n").length, clipboard.includes("gone")]).toEqual([1000, false]);
+    expect(clipboard.split("\n")[979]).toBe(`980\tname 0980\t${"y".repeat(700)}980\t980`);
 
     const pasted = await open("many");
     pasted.choose({ row: 0, column: 1 }, "cell", "new");
