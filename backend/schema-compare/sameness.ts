@@ -212,7 +212,9 @@ export function createSameness(
             // falls through: every form of a type has returned
             case "view":
             case "materialized view": {
-                const given = (value: ColumnValue): string => (value.from === "default" ? code(value.expression) : "");
+                // Elsewhere a view's columns have the defaults of its tables.
+                const given = (value: ColumnValue): string =>
+                    engine === "pgsql" && value.from === "default" ? code(value.expression) : "";
                 const told = object.columns.map(({ name, comment, value }) => [nameOf(name), comment, given(value)]);
                 return [definition(object.definition), told.filter(([, comment, value]) => comment || value)];
             }

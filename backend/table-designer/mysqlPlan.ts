@@ -76,6 +76,8 @@ async function isRenamedAlone(
     return renamed.some((column) => inKeys.has(column));
 }
 
+const versioned = "WITH SYSTEM VERSIONING";
+
 /** An index that queries pass over is the same one. */
 const shownOptions = ({ options: { ignored: _ignored, invisible: _invisible, ...options } }: Index): Index["options"] => options;
 
@@ -195,7 +197,11 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         throw new Error("An option of the table can't be taken away. Give it another value.");
     }
     const [own, other] = [specialParts(before.options.definition), specialParts(after.options.definition)];
-    if (!isDeepStrictEqual(own.rules, other.rules)) {
+    const versions = [own, other].map(({ rules }) => rules.includes(versioned));
+    const [ownRules, otherRules] = [own, other].map(({ rules }) => rules.filter((rule) => rule !== versioned));
+    // With periods of its own a table is versioned from its beginning.
+    const isSwitched = versions[0] !== versions[1] && ![...ownRules!, ...otherRules!].some((rule) => /SYSTEM_TIME/i.test(rule));
+    if (!isDeepStrictEqual(ownRules, otherRules) || (versions[0] !== versions[1] && !isSwitched)) {
         throw new Error("Which periods and former rows the table keeps can't be changed here.");
     }
     for (const [word, value] of wanted.filter(([other, given]) => old.get(other) !== given)) {
@@ -224,7 +230,25 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         // Keys that partitions don't allow come when they are gone, and those that they need are there before them.
         steps.splice(isWhole ? 0 : steps.length, 0, { sql, does: "change", about: before.name, costs: copies });
     }
-    if (steps.length === 0 || !own.rules.includes("WITH SYSTEM VERSIONING")) {
+    if (before.options.engine === "Aria" && after.options.engine !== "Aria" && !("page_checksum" in after.options)) {
+        // Otherwise the server leaves it with the table.
+        steps.push({
+            sql: `ALTER TABLE ${pathInSql("mysql", after.schema, after.name)} PAGE_CHECKSUM = DEFAULT`,
+            does: "change",
+            about: before.name,
+        });
+    }
+    if (isSwitched) {
+        const sql = `ALTER TABLE ${pathInSql("mysql", after.schema, after.name)} ${versions[1] ? "ADD" : "DROP"} SYSTEM VERSIONING`;
+        steps.push({
+            sql,
+            does: "change",
+            about: before.name,
+            costs: copies,
+            ...(versions[0] && { loses: "What its rows have been before is gone." }),
+        });
+    }
+    if (steps.length === 0 || !versions[0]) {
         return steps;
     }
     // Former rows change with the others; the server wants to be told that it may do that.
