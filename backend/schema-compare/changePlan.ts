@@ -1,24 +1,24 @@
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
-import { textInSql } from "../../language/sqlTexts.ts";
 import { isInCircle, orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
-import { objectKey, type ForeignKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
 import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { rowsAgainst } from "../table-designer/rowsAgainst.ts";
 import { tableChanges } from "../table-designer/tableChanges.ts";
-import { belongsTo, changeScope, isOfType, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
+import { belongsTo, changeScope, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
 import type { ChangePlan, ChangeStep } from "./compareTypes.ts";
 import { addForeignKey, dropForeignKey, foreignKeyMoves, type ForeignKeyMoves } from "./foreignKeyMoves.ts";
-import { goneValues } from "./loosenedTables.ts";
+import { callsOf } from "./loosenedTables.ts";
 import { keptDefaults } from "./keptDefaults.ts";
 import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
-import { ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
+import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
+import { rowsWithGoneValues, rowsWithoutTarget } from "./refusedRows.ts";
 import { sequenceMoves } from "./sequenceMoves.ts";
 import { unseenRules } from "./schemaReading.ts";
 
@@ -62,18 +62,27 @@ function lateness(
     return isLate;
 }
 
+const relationName = (object: SchemaObject | undefined): string =>
+    object && "columns" in object ? JSON.stringify([object.schema, object.name]) : "";
+
 /** Who would miss something afterwards. */
 function lackingNeeds(scope: ChangeScope, taken: ReadonlySet<string>, keyOf: (object: SchemaObject) => string): ChangePlan["lacking"] {
     const { have, want, gone, withTables, needsOf } = scope;
     const result = new Map([...have].filter(([key]) => !gone.has(key) && !withTables.has(key)));
     [...taken].forEach((key) => want.has(key) && result.set(key, want.get(key)!));
+    // For those who read it, a view is as good as the table that it was.
+    const relations = new Set([...result.values()].map(relationName));
+    const isThere = (need: string): boolean => {
+        const name = relationName(have.get(need) ?? want.get(need));
+        return result.has(need) || (name !== "" && relations.has(name));
+    };
     return [...result].flatMap(([key, object]) => {
         const schema = objectKey({ kind: "schema", schema: "", name: object.schema, signature: "" });
         const targets = isTable(object)
             ? object.foreignKeys.map((other) => keyOf({ ...object, schema: other.targetSchema, name: other.targetTable }))
             : [];
         return [...new Set([...needsOf(object), schema, ...targets])]
-            .filter((need) => !result.has(need) && (taken.has(key) ? want.has(need) : gone.has(need)))
+            .filter((need) => !isThere(need) && (taken.has(key) ? want.has(need) : gone.has(need)))
             .map((need) => ({ key, need }));
     });
 }
@@ -115,53 +124,6 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
         [...(isVersioned ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`],
         rows === 0 ? {} : { loses },
     ];
-}
-
-/** Rows that refer to a table, or to columns, which are made anew and have no values then. */
-async function rowsWithoutTarget(
-    engine: EngineId,
-    { altered, created }: ChangeScope,
-    keyOf: (object: SchemaObject) => string,
-    table: Table,
-    { columns, targetSchema, targetTable, targetColumns }: ForeignKey,
-    server: PlanServer,
-): Promise<Pick<DesignStep, "fails"> | undefined> {
-    const target = keyOf({ ...table, schema: targetSchema, name: targetTable });
-    const isNew = created.some((object) => isTable(object) && keyOf(object) === target);
-    const fresh = altered.get(target)?.to.columns.filter(({ was }) => was === undefined) ?? [];
-    if (!isNew && !fresh.some(({ name }) => targetColumns.includes(name))) {
-        return undefined;
-    }
-    const own = altered.get(keyOf(table))?.to.columns ?? [];
-    const filled = columns.map((column) => `${pathInSql(engine, own.find(({ name }) => name === column)?.was ?? column)} IS NOT NULL`);
-    const path = pathInSql(engine, table.schema, table.name);
-    const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${filled.join(" AND ")}`).catch(() => 0)) ?? 0;
-    return count === 0
-        ? undefined
-        : { fails: `${rowsText(count)} ${count === 1 ? "refers" : "refer"} to rows of ${targetTable}, whose values are gone by then.` };
-}
-
-/** Rows with values that a list of PostgreSQL loses. */
-async function rowsWithGoneValues(
-    { have, gone }: ChangeScope,
-    from: SchemaObject,
-    to: SchemaObject,
-    server: PlanServer,
-): Promise<Pick<DesignStep, "fails"> | undefined> {
-    const values = goneValues(from, to).map((value) => textInSql("pgsql", value));
-    const tables = values.length === 0 ? [] : [...have].flatMap(([key, object]) => (isTable(object) && !gone.has(key) ? object : []));
-    for (const { schema, name, columns } of tables) {
-        for (const column of columns.filter(({ type }) => isOfType(type, from))) {
-            const path = pathInSql("pgsql", schema, name);
-            const where = `${pathInSql("pgsql", column.name)}::text IN (${values.join(", ")})`;
-            const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${where}`).catch(() => 0)) ?? 0;
-            if (count > 0) {
-                const has = count === 1 ? "has" : "have";
-                return { fails: `${rowsText(count)} of ${name} ${has} ${values.join(" or ")} for ${column.name}, which the type loses.` };
-            }
-        }
-    }
-    return undefined;
 }
 
 /** A setting that several statements ask for stands once before them all. */
@@ -282,6 +244,13 @@ export async function planChanges(
             && (madeNames.has(JSON.stringify([object.schema, object.name]))
                 || needsOf(object).some((need) => away.has(need) || gone.has(need) || (altered.get(need)?.moved.length ?? 0) > 0)));
     const first = new Set(dropped.filter(goesFirst));
+    const calls = callsOf([...first].filter((object) => "parameters" in object));
+    const rules = [...have].flatMap(([key, object]) =>
+        engine !== "pgsql" || object.kind !== "type" || object.body.form !== "domain" || gone.has(key) || away.has(key)
+            ? []
+            : object.body.checks.filter(({ expression }) => calls(expression)).map((check) => ({ key, domain: object, check })),
+    );
+    rules.forEach(({ key, domain, check }) => add(key, [domainRule(domain, check, "DROP")], "drop"));
     for (const object of outermostFirst) {
         plan.steps.push(...(isTable(object) ? (looseningSteps.get(object) ?? []) : []));
         if (first.has(object)) {
@@ -328,6 +297,12 @@ export async function planChanges(
     const droppedTriggers = new Set(dropped.flatMap((object) => (object.kind === "trigger" ? object.definition : [])));
     for (const table of orderByNeeds(target.objects.filter(isTable))) {
         plan.steps.push(...(tableSteps.get(table) ?? []).filter(({ sql }) => !droppedTriggers.has(sql)));
+    }
+    for (const { key, domain, check } of rules) {
+        const wanted = taken.has(key) ? want.get(key) : domain;
+        const checks = wanted?.kind === "type" && wanted.body.form === "domain" ? wanted.body.checks : [];
+        const isKept = checks.some(({ name, expression }) => name === check.name && expression === check.expression);
+        add(key, isKept ? [domainRule(domain, check, "ADD")] : [], "add");
     }
     for (const { table, statements } of engine === "pgsql" ? keptDefaults(scope, taken, keyOf) : []) {
         add(keyOf(table), statements, "change");

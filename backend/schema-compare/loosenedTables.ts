@@ -5,10 +5,12 @@ import type { Column, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 export type SpeaksOf = (expression: string) => boolean;
 
 /** The server names everything with its schema, but quotes fewer names than we do. */
+const plain = (text: string): string => text.replaceAll('"', "");
+
 const anyOf =
     (words: readonly string[]): SpeaksOf =>
     (expression) =>
-        words.some((word) => expression.replaceAll('"', "").includes(word.replaceAll('"', "")));
+        words.some((word) => plain(expression).includes(plain(word)));
 
 export const callsOf = (routines: readonly SchemaObject[]): SpeaksOf => anyOf(routines.map(({ schema, name }) => `${schema}.${name}(`));
 
@@ -18,12 +20,20 @@ export function goneValues(from: SchemaObject, to: SchemaObject): string[] {
     return own!.filter((value) => !wanted!.includes(value));
 }
 
-export const valuesOf = (types: readonly { from: SchemaObject; to: SchemaObject }[]): SpeaksOf =>
-    anyOf(
-        types.flatMap(({ from, to }) =>
-            goneValues(from, to).map((value) => `'${value.replaceAll("'", "''")}'::${from.schema}.${from.name}`),
-        ),
-    );
+/** Values that their types lose, alone or in a list of them. */
+export function valuesOf(types: readonly { from: SchemaObject; to: SchemaObject }[]): SpeaksOf {
+    const gone = types.map(({ from, to }) => ({ type: plain(`${from.schema}.${from.name}`), values: goneValues(from, to) }));
+    return (expression) =>
+        gone.some(({ type, values }) =>
+            [...plain(expression).matchAll(/'((?:[^']|'')*)'::([^\s,)[\]]+)(\[\])?/g)].some(
+                ([, text = "", of, isList]) =>
+                    of === type
+                    && values.some((value) =>
+                        (isList ? text.slice(1, -1).split(",") : [text]).includes(plain(value).replaceAll("'", "''")),
+                    ),
+            ),
+        );
+}
 
 /** The columns that are computed by such an expression. */
 export const computedBy = ({ columns }: Table, speaks: SpeaksOf): string[] =>

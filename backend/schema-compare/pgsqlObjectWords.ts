@@ -62,6 +62,9 @@ function changeEnum(
     return { ...replaceType(from, to, surroundings), costs: `The tables that use it are written anew${refusal}.` };
 }
 
+export const domainRule = (domain: UserType, { name: called, expression }: Check, does: "ADD" | "DROP"): string =>
+    `ALTER DOMAIN ${path(domain)} ${does} CONSTRAINT ${name(called)}${does === "ADD" ? ` CHECK ${enclosed(expression)}` : ""}`;
+
 const kindOf = ({ body }: UserType): string => (body.form === "domain" ? "DOMAIN" : "TYPE");
 
 /** Makes a type anew and moves the columns to it. */
@@ -153,6 +156,10 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
         const attribute = ({ name: called, type, options }: Column): string => `${name(called)} ${type}${optionText(options, "collate")}`;
         const before = new Map(own.columns.map((column) => [column.name, column]));
         const gone = own.columns.filter((column) => !wanted.columns.some((other) => other.name === column.name));
+        const isOtherType = wanted.columns.some(
+            (column) => before.has(column.name) && attribute(before.get(column.name)!) !== attribute(column),
+        );
+        const user = isOtherType && surroundings.tables.find((table) => table.columns.some(({ type }) => isOfType(type, from)));
         const hasTables = surroundings.tables.some((table) => isOfType(table.options.of ?? "", from));
         const clauses = [
             ...gone.map((column) => `DROP ATTRIBUTE ${name(column.name)}`),
@@ -171,6 +178,7 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
                 clauses.length > 0
                     ? [`ALTER TYPE ${path(to)} ${clauses.map((clause) => `${clause}${hasTables ? " CASCADE" : ""}`).join(", ")}`]
                     : [],
+            ...(user && { fails: `The table ${path(user)} has values of ${from.name}, so the server refuses to change the types in it.` }),
             ...(gone.length > 0 && { loses: `The values of ${gone.map((column) => column.name).join(", ")} in ${from.name} are gone.` }),
         };
     }

@@ -46,15 +46,27 @@ function partChanges<Part extends { name: string; named: boolean }>(before: read
         return at < 0 ? undefined : gone.splice(at, 1)[0];
     };
     const unlike = after.filter((part) => !take((other) => isDeepStrictEqual(other, part)));
-    const renamed: PartChanges<Part>["renamed"] = [];
+    const waiting: { same: Part; part: Part }[] = [];
     const added = unlike.filter((part) => {
         const same =
             part.name === "" ? undefined : take((other) => other.name !== "" && isDeepStrictEqual(withoutName(other), withoutName(part)));
         if (same && same.name !== part.name) {
-            renamed.push({ from: same.name, part });
+            waiting.push({ same, part });
         }
         return !same;
     });
+    const renamed: PartChanges<Part>["renamed"] = [];
+    while (waiting.length > 0) {
+        const free = waiting.findIndex(({ part }) => !waiting.some(({ same }) => same.name === part.name));
+        const [{ same, part }] = waiting.splice(Math.max(free, 0), 1) as [(typeof waiting)[number]];
+        if (free >= 0) {
+            renamed.push({ from: same.name, part });
+        } else {
+            // They have each other's names, so one of them is made anew.
+            gone.push(same);
+            added.push(part);
+        }
+    }
     return { dropped: gone, renamed, added };
 }
 

@@ -1,0 +1,56 @@
+// What the server would refuse because of rows that are there.
+import type { EngineId } from "../../language/engines.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
+import type { ForeignKey, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+import type { DesignStep } from "../table-designer/designTypes.ts";
+import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
+import { isOfType, isTable, type ChangeScope } from "./changeScope.ts";
+import { goneValues } from "./loosenedTables.ts";
+
+/** Rows that refer to a table, or to columns, which are made anew and have no values then. */
+export async function rowsWithoutTarget(
+    engine: EngineId,
+    { altered, created }: ChangeScope,
+    keyOf: (object: SchemaObject) => string,
+    table: Table,
+    { columns, targetSchema, targetTable, targetColumns }: ForeignKey,
+    server: PlanServer,
+): Promise<Pick<DesignStep, "fails"> | undefined> {
+    const target = keyOf({ ...table, schema: targetSchema, name: targetTable });
+    const isNew = created.some((object) => isTable(object) && keyOf(object) === target);
+    const fresh = altered.get(target)?.to.columns.filter(({ was }) => was === undefined) ?? [];
+    if (!isNew && !fresh.some(({ name }) => targetColumns.includes(name))) {
+        return undefined;
+    }
+    const own = altered.get(keyOf(table))?.to.columns ?? [];
+    const filled = columns.map((column) => `${pathInSql(engine, own.find(({ name }) => name === column)?.was ?? column)} IS NOT NULL`);
+    const path = pathInSql(engine, table.schema, table.name);
+    const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${filled.join(" AND ")}`).catch(() => 0)) ?? 0;
+    return count === 0
+        ? undefined
+        : { fails: `${rowsText(count)} ${count === 1 ? "refers" : "refer"} to rows of ${targetTable}, whose values are gone by then.` };
+}
+
+/** Rows with values that a list of PostgreSQL loses. */
+export async function rowsWithGoneValues(
+    { have, gone }: ChangeScope,
+    from: SchemaObject,
+    to: SchemaObject,
+    server: PlanServer,
+): Promise<Pick<DesignStep, "fails"> | undefined> {
+    const values = goneValues(from, to).map((value) => textInSql("pgsql", value));
+    const tables = values.length === 0 ? [] : [...have].flatMap(([key, object]) => (isTable(object) && !gone.has(key) ? object : []));
+    for (const { schema, name, columns } of tables) {
+        for (const column of columns.filter(({ type }) => isOfType(type, from))) {
+            const path = pathInSql("pgsql", schema, name);
+            const where = `${pathInSql("pgsql", column.name)}::text IN (${values.join(", ")})`;
+            const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${where}`).catch(() => 0)) ?? 0;
+            if (count > 0) {
+                const has = count === 1 ? "has" : "have";
+                return { fails: `${rowsText(count)} of ${name} ${has} ${values.join(" or ")} for ${column.name}, which the type loses.` };
+            }
+        }
+    }
+    return undefined;
+}
