@@ -16,6 +16,8 @@ export interface OracleSession extends EngineSession {
 export function createOracleSession(port: OraclePort, lifeline: Lifeline): OracleSession {
     let isRunning = false;
     let isCancelled = false;
+    /** Whether a cancel has kept rows or results back. */
+    let isCutOff = false;
 
     async function giveRows(rows: OracleRows, sink: Sink): Promise<void> {
         const result = sink.result(rows.columns);
@@ -23,6 +25,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         try {
             for (let count = firstRows; ; count = rowsAtOnce) {
                 if (isCancelled) {
+                    isCutOff = true;
                     break;
                 }
                 const given = await lifeline.whileAlive(rows.next(count));
@@ -103,7 +106,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         if (failure) {
             sink.message(oracleError(failure, statement.text));
         }
-        return !failure && !isCancelled;
+        return !failure && !isCutOff;
     }
 
     return {
@@ -112,6 +115,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         async run(statement, sink) {
             isRunning = true;
             isCancelled = false;
+            isCutOff = false;
             try {
                 return await run(statement, sink);
             } finally {

@@ -164,7 +164,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
         try {
             const succeeded = await answered;
             await taken;
-            signal?.throwIfAborted();
+            // A statement that the server finished in spite of a cancel has succeeded: what it changed stays.
             if (takeFailure !== undefined || !succeeded) {
                 const error = messages.find(({ severity }) => severity === "error");
                 throw new StatementError(error ?? { severity: "error", text: "The statement failed without a reason." });
