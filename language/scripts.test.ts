@@ -44,6 +44,8 @@ const surroundings: Record<(typeof dialects)[number][1], readonly (readonly [kin
         [/^(?:select|with)/i, "CREATE VIEW v AS …"],
         [/^(?:select|with|insert|update|delete|merge)/i, "EXPLAIN ANALYZE …"],
         [/^/, "CREATE FUNCTION f() RETURNS void LANGUAGE sql AS $q$ …; SELECT 1 $q$"],
+        [/^/, `CREATE FUNCTION f() RETURNS void LANGUAGE sql AS $q$ …; ${"SELECT 1;\n".repeat(2500)} $q$`],
+        [/^(?:select|with|insert|update|delete|merge)/i, "CREATE PROCEDURE p() BEGIN ATOMIC SELECT 1; …; END"],
     ],
     mysql: [
         [
@@ -130,6 +132,11 @@ test.each<[EngineId, string, [string, string?][]]>([
     ["sqlite", "-- /* a\nSELECT 1; /* b */ /* forgotten", [["/*"]]],
     ["pgsql", "create function f() returns int language sql as $größe$ select ) $größe$; do E'begin'; select 1;", [[")"]]],
     ["pgsql", "create function f() returns text language sql as E'select \\'a\\'::text';", []],
+    [
+        "pgsql",
+        "create function f() returns int begin atomic select case a when 1 then 2 end form t; return ); end; select 1;",
+        [["form"], [")"]],
+    ],
     ["mysql", "x $a$b'", [["x"], ["$a$"], ["'"]]],
     ["oracle", "begin\n  savepoint x\n  update t set a = 1 where b = “x”;\nend;", [["update"], ["“"], ["”"]]],
     ["oracle", "begin\n  selct a into b from t where b = 1 and c = 2;\n  null;", [["begin"], ["selct"]]],
@@ -196,4 +203,14 @@ test("a change costs the statement that it is in", () => {
     statements.splice(50, 1, "-- moved\n", "SELECT 1 +\n 1;\n");
     errorsOf(makeScript(statements.join(""), before));
     expect(read.slice(300)).toEqual(["SELECT 1 +\n 1"]);
+});
+
+test("a long routine in PostgreSQL's SQL is judged like a short one", async () => {
+    const makeScript = await scriptMakers.pgsql();
+    const marksIn = (many: number): string[] => {
+        const text = `create function f() returns text stabel language sql as $$ ${"select 1;\n".repeat(many)} select ); select 2 $$; select 1 +;`;
+        return errorsOf(makeScript(text)).map(({ start, end, message }) => `${text.slice(start, end)}: ${message}`);
+    };
+    expect(marksIn(1)).toHaveLength(3);
+    expect(marksIn(2500)).toEqual(marksIn(1));
 });

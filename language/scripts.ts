@@ -1,14 +1,17 @@
 import { dialects, type DialectId } from "../grammars/dialects.ts";
+import { codeOf } from "../grammars/plpgsql/routineBodies.ts";
 import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
+import { Excerpt } from "./checks/excerpt.ts";
 import type { ParserText } from "./checks/parserText.ts";
 import { PartJudge } from "./checks/partJudge.ts";
 import { partLanguages } from "./checks/partLanguages.ts";
 import { readOnce } from "./checks/repeatedTexts.ts";
-import { longestRead, longestWhole, parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
+import { routineText } from "./checks/routineText.ts";
+import { longestRead, longestWhole, moved, parseStatement, sum, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
 import { keywordsOf } from "./completion/keywords.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
-import { unclosedIn, type ScriptReader } from "./reader/index.ts";
+import { unclosedIn, type ScriptReader, type Span } from "./reader/index.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 
 /** A script at one moment. */
@@ -20,7 +23,11 @@ export interface Script {
     declarationsAt?(offset: number): ScopedDeclarations;
 }
 
-const mayHoldOthers = /\b(?:begin|declare|package)\b/i;
+const mayHoldOthers: Record<"mysql" | "oracle" | "pgsql", RegExp> = {
+    mysql: /\b(?:begin|declare|package)\b/i,
+    oracle: /\b(?:begin|declare|package)\b/i,
+    pgsql: /\bbegin\s+atomic\b/i,
+};
 /** MySQL's code in comments may end anywhere in a statement. */
 const codeInComment = /\/\*M?!/;
 
@@ -35,18 +42,40 @@ const checkedScripts =
 async function parsedScripts(engine: "mysql" | "oracle" | "pgsql", dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
     const [{ parse }, { keywords }] = await Promise.all([dialects[dialect](), keywordsOf(engine)]);
     const judge = new StatementJudge(dialect, engine, keywords, parse);
-    const parts = engine === "pgsql" ? undefined : new PartJudge(partLanguages[engine], parse, judge);
+    const parts = new PartJudge(partLanguages[engine], parse, judge);
+    const judgeWhole = (statement: ParserText): StatementFacts => judge.judge(statement, parseStatement(parse, statement).errors);
+    /** Judges the text of a routine by its statements, and what is around it as if that were empty. */
+    const judgeRoutine = (statement: ParserText, body: Span): StatementFacts => {
+        const { text } = statement;
+        const inside = parts.judge({ text: codeOf(text, body), closing: "", variables: [] });
+        const frame = new Excerpt(text).copy(0, body.start).write("''", body).copy(body.end, text.length);
+        const around = judgeWhole({ ...statement, text: frame.text });
+        const inText = around.errors.map((error) => ({ ...error, ...frame.sourceOf(error) }));
+        return sum({ ...around, errors: inText }, { ...inside, errors: inside.errors.map((error) => moved(error, body.start)) });
+    };
     const read = (statement: ParserText): StatementFacts => {
-        const holdsOthers = parts !== undefined && mayHoldOthers.test(statement.text) && !codeInComment.test(statement.text);
-        if (holdsOthers && statement.text.length > longestWhole) {
+        const { text, variables } = statement;
+        const isLong = text.length > longestWhole;
+        const holdsOthers = mayHoldOthers[engine].test(text) && !codeInComment.test(text);
+        if (holdsOthers && isLong) {
             return parts.judge(statement);
         }
-        const mark = statement.text.length > longestWhole ? unclosedIn(statement.text, engine) : undefined;
-        if (!mark && statement.text.length > longestRead) {
+        const mark = isLong ? unclosedIn(text, engine) : undefined;
+        if (mark) {
+            return judge.judge(statement, [{ message: "", ...mark }]);
+        }
+        if (text.length > longestRead) {
             return judge.judgeBeginning(statement);
         }
-        const errors = mark ? [{ message: "", ...mark }] : parseStatement(parse, statement).errors;
-        return holdsOthers && errors.length > 0 ? parts.judge(statement) : judge.judge(statement, errors);
+        const body = engine === "pgsql" && variables.length === 0 ? routineText(text) : undefined;
+        if (body?.isSql && isLong) {
+            return judgeRoutine(statement, body);
+        }
+        const { errors } = parseStatement(parse, statement);
+        if (errors.length === 0 || (!holdsOthers && !body?.isSql)) {
+            return judge.judge(statement, errors);
+        }
+        return body?.isSql ? judgeRoutine(statement, body) : parts.judge(statement);
     };
     return checkedScripts(engine, readOnce(engine, read));
 }

@@ -165,3 +165,30 @@ export function mySqlStatements(words: readonly Word[]): Part[] {
     }
     return found;
 }
+
+/**
+ * The statements of a routine that is written in PostgreSQL's own SQL. They are all of its text, or stand behind its
+ * BEGIN ATOMIC. What it returns there is a condition to others.
+ */
+export function pgSqlStatements(words: readonly Word[]): Part[] {
+    const walk = new Walk(words);
+    const found: Part[] = [];
+    const isAtomic = words.some(({ key }, at) => key === "ATOMIC" && words[at - 1]?.key === "BEGIN");
+    const isBlock = isAtomic || walk.key() === "BEGIN";
+    if (isAtomic) {
+        walk.past(/^ATOMIC$/);
+    }
+    while (!walk.isOver) {
+        const key = walk.key();
+        if (isBlock && key === "RETURN") {
+            found.push(...walk.between(/^;$/, "condition"));
+        } else if (isBlock && key === "END") {
+            walk.take();
+        } else if (key === ";" || (isBlock && key === "BEGIN")) {
+            walk.at += 1;
+        } else {
+            found.push(walk.take());
+        }
+    }
+    return found;
+}

@@ -47,6 +47,13 @@ BEGIN
   CASE x WHEN 1 THEN SELECT CASE a WHEN 1 THEN 2 END; ELSE DO 1; END CASE;
 END;`,
     ],
+    pgsql: [
+        "plpgsql",
+        `WITH a AS (SELECT 1 AS x), b AS (DELETE FROM t WHERE y = 2 RETURNING y) INSERT INTO u SELECT x, y FROM a, b;
+UPDATE t SET a = CASE WHEN b = 1 THEN 'x;y' ELSE $q$it's$q$ END, c = $1 WHERE d IN (SELECT d FROM u);
+CREATE RULE r AS ON INSERT TO v DO INSTEAD (DELETE FROM t; NOTIFY x);
+SELECT count(*) FILTER (WHERE a > 1) FROM t GROUP BY b`,
+    ],
 } as const;
 
 async function judgeOf(engine: keyof typeof texts, parsed: (text: string) => void = () => {}): Promise<[Dialect["parse"], PartJudge]> {
@@ -61,7 +68,7 @@ async function judgeOf(engine: keyof typeof texts, parsed: (text: string) => voi
 
 const judged = (judge: PartJudge, text: string): StatementFacts => judge.judge({ text, closing: "", variables: [] });
 
-test.each(["mssql", "oracle", "mysql"] as const)("in %s the parts have a mistake where the whole has one", async (engine) => {
+test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s the parts have a mistake where the whole has one", async (engine) => {
     const [parse, judge] = await judgeOf(engine);
     const [, text] = texts[engine];
     expect(judged(judge, text)).toEqual({ errors: [], unchecked: 0 });
@@ -82,7 +89,7 @@ test.each(["mssql", "oracle", "mysql"] as const)("in %s the parts have a mistake
     expect(broken).toBeGreaterThan(words.length / 2);
 });
 
-test.each(["mssql", "oracle", "mysql"] as const)("in %s a text that was edited is judged like a new one", async (engine) => {
+test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s a text that was edited is judged like a new one", async (engine) => {
     const [, judge] = await judgeOf(engine);
     const random = randomNumbers(5);
     let [, text]: readonly [string, string] = texts[engine];

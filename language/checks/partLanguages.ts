@@ -1,5 +1,5 @@
 import { statementsAndConditions, type Word } from "../reader/index.ts";
-import { mySqlStatements, plSqlStatements } from "./blockStatements.ts";
+import { mySqlStatements, pgSqlStatements, plSqlStatements } from "./blockStatements.ts";
 import type { Part, PartLanguage } from "./partedText.ts";
 
 /** What a function returns says what kind it is, and a view is one query: those stay. */
@@ -36,6 +36,18 @@ function spellMySql(words: readonly Word[], at: number): string | undefined {
     return undefined;
 }
 
+/** The grammar knows only routines whose text is a string. Behind them an END may stand alone. */
+function spellPgSql(words: readonly Word[], at: number): string | undefined {
+    const [before, key, next] = [words[at - 1]?.key ?? "", words[at]!.key, words[at + 1]?.key ?? ""];
+    if (key === "BEGIN" && next === "ATOMIC") {
+        return "AS";
+    }
+    if (key === "ATOMIC" && before === "BEGIN") {
+        return "'';";
+    }
+    return key === "RETURN" && /^(?:;|ATOMIC)$/.test(before) ? "SELECT" : undefined;
+}
+
 const inMySqlBlock = (before: string, behind: string): readonly [string, string] => [
     `CREATE PROCEDURE p()\nBEGIN\n${before}`,
     `${behind};\nEND;`,
@@ -70,5 +82,14 @@ export const partLanguages = {
             condition: { around: inMySqlBlock("IF ", " THEN DO 1; END IF"), standIn: "1" },
         },
         spell: spellMySql,
+    },
+    pgsql: {
+        engine: "pgsql",
+        partsIn: pgSqlStatements,
+        forms: {
+            statement: { around: ["", ";"], standIn: "SELECT 1" },
+            condition: { around: ["SELECT ", ";"], standIn: "1" },
+        },
+        spell: spellPgSql,
     },
 } satisfies Record<string, PartLanguage>;

@@ -464,6 +464,7 @@ export const quietForms: Record<DialectId, string> = {
         CREATE|ALTER TABLE * VALUES ( * » NULL *
         * IS » TRUE|FALSE *
         * IS NOT » TRUE|FALSE *
+        * FOR x » , x IN *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *
