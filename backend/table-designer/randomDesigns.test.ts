@@ -104,6 +104,8 @@ const words: Record<"pgsql" | "mysql" | "sqlite", Words> = {
                 "create index by_sum on t ((a + b), lower(s)) where a > 0",
                 "comment on column t.a is 'it''s'",
                 "grant select (total) on t to public",
+                "create or replace function touch() returns trigger language plpgsql as $$ begin new.c := new.c + new.a - old.a; return new; end $$",
+                "create trigger touched before update on t for each row execute function touch()",
             ],
             [
                 'create table t (id int primary key, a int, b int, c int, s text unique, o int, "userId" int, userid int, virt int generated always as (b + c) virtual)',
@@ -202,7 +204,7 @@ function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, rand
             return index ? [dropPart(draft, "indexes", index.id), `index ${(index.now as Index).name} dropped`] : [draft, "nothing"];
         }
         default:
-            return engine === "mysql"
+            return engine === "mysql" && random(2) === 0
                 ? [movePart(draft, "columns", row.id, random(draft.columns.length)), `${row.now.name} moved`]
                 : [{ ...draft, name: "t two" }, "table renamed"];
     }
