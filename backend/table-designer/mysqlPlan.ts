@@ -83,7 +83,7 @@ const shownOptions = ({ options: { ignored: _ignored, invisible: _invisible, ...
 
 const dropIndex = ({ role, name: called }: Index): string => (role === "primary key" ? "DROP PRIMARY KEY" : `DROP INDEX ${name(called)}`);
 
-/** One ALTER TABLE for all, since the server commits each: so all of it happens or nothing. */
+/** One ALTER TABLE for all that can stand together, since the server commits each: so all of it happens or nothing. */
 export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
     const changes = withColumnsMadeAnew(found, mustBeMadeAnew);
     const { before, after, indexes, checks, foreignKeys } = changes;
@@ -207,9 +207,11 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     for (const [word, value] of wanted.filter(([other, given]) => old.get(other) !== given)) {
         clauses.push({ sql: `${word} = ${value}`, does: "change", about: before.name, copies: word !== "COMMENT" });
     }
-    if (before.name !== after.name) {
-        clauses.push({ sql: `RENAME TO ${pathInSql("mysql", after.schema, after.name)}`, does: "change", about: before.name });
-    }
+    // Beside other changes it would leave the foreign keys of other tables with the old name.
+    const newName: Clause[] =
+        before.name === after.name
+            ? []
+            : [{ sql: `RENAME TO ${pathInSql("mysql", after.schema, after.name)}`, does: "change", about: before.name }];
 
     const oldKeys = [...foreignKeys.dropped.map((key) => key.name), ...foreignKeys.renamed.map(({ from }) => from)];
     const drops = oldKeys.map((called): Clause => ({ sql: `DROP FOREIGN KEY ${name(called)}`, does: "drop", about: called }));
@@ -222,7 +224,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         : newKeys.length > 0
           ? [drops, clauses]
           : [[...drops, ...clauses]];
-    const steps = rounds.filter((round) => round.length > 0).map((round) => joined(path, before.name, round));
+    const steps = [...rounds, newName].filter((round) => round.length > 0).map((round) => joined(path, before.name, round));
     if (own.partitions !== other.partitions) {
         const isWhole = other.partitions === "";
         const table = isWhole ? path : pathInSql("mysql", after.schema, after.name);

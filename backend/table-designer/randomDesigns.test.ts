@@ -365,7 +365,7 @@ test.each(running)(
             const uses = [
                 `update ${path(after.name)} set ${id} = ${id} where ${id} = 3`,
                 ...(hasView ? [`select * from ${path("v")}`] : []),
-                `select * from ${path("line")}`,
+                `insert into ${path("line")} values (3)`,
             ];
             for (const use of uses) {
                 const why = await session.query(use).then(
