@@ -6,6 +6,9 @@ import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/sche
 /** A draft calls its new columns by ids, which begin with this sign. No database allows it in a name. */
 export const idSign = "\0";
 
+/** What a design calls a column that goes while another one has its name, so that nobody takes the one for the other. */
+export const droppedName = (column: string): string => `${column} (dropped)`;
+
 interface FoundName {
     from: number;
     to: number;

@@ -54,7 +54,7 @@ interface Clause extends DesignStep {
 const targetColumns = `select distinct referenced_column_name from information_schema.key_column_usage
     where table_schema = database() and referenced_table_schema = database() and referenced_table_name = ?`;
 
-/** The server renames columns of foreign keys only in a statement that does nothing else. */
+/** Whether columns must be renamed by a statement that does nothing else, as the server wants it for those of foreign keys. */
 async function isRenamedAlone(
     { before, after, keptColumns, droppedColumns, addedColumns, indexes, checks, foreignKeys }: TableChanges,
     ask: PlanServer["ask"],
@@ -70,6 +70,10 @@ async function isRenamedAlone(
         || !isDeepStrictEqual(before.options, after.options);
     if (renamed.length === 0 || !isOther) {
         return false;
+    }
+    if (addedColumns.some(({ name: called }) => renamed.includes(called))) {
+        // Its keys would be taken for those of the new column.
+        return true;
     }
     const targets = await ask({ text: targetColumns, parameters: [before.name] });
     const inKeys = new Set([...before.foreignKeys.flatMap(({ columns }) => columns), ...targets.map(([column]) => String(column))]);

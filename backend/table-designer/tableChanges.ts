@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { EngineId } from "../../language/engines.ts";
 import { isCutName } from "../../language/sqlNames.ts";
 import type { Check, Column, ForeignKey, Index, Table } from "../metaInfo/schemaModel.ts";
-import { idSign, mentions, renamedParts, type Renames } from "./columnsInSql.ts";
+import { droppedName, idSign, mentions, renamedParts, type Renames } from "./columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "./designTypes.ts";
 
 /** What becomes of the keys, indexes or checks of a table. */
@@ -92,9 +92,11 @@ function renamesInOrder(renames: { from: string; to: string }[], taken: Readonly
 
 const duplicate = (names: readonly string[]): string | undefined => names.find((name, at) => names.indexOf(name) !== at);
 
-/** Whether a column is computed from one of these. */
-export const computesFrom = (engine: EngineId, { after: { value } }: ColumnChange, columns: readonly string[]): boolean =>
-    value.from === "expression" && columns.some((column) => mentions(engine, value.expression, column));
+/** Whether a column is or was computed from one of these. */
+export const computesFrom = (engine: EngineId, { before, after }: ColumnChange, columns: readonly string[]): boolean =>
+    [before, after].some(
+        ({ value }) => value.from === "expression" && columns.some((column) => mentions(engine, value.expression, column)),
+    );
 
 /** Whether a column was computed from one that goes, so that the server wouldn't let it go. */
 export const computedFromDropped = ({ engine, after, droppedColumns }: TableChanges, { before: { value } }: ColumnChange): boolean =>
@@ -165,6 +167,10 @@ export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, 
         const lost = named.find((column) => !names.includes(column)) ?? dropped?.find((column) => !names.includes(column) && uses(column));
         if (lost !== undefined) {
             throw new Error(`${called} uses ${lost}, which isn't a column of the table. Choose another one, or drop it, too.`);
+        }
+        const replaced = dropped?.find((column) => uses(droppedName(column)));
+        if (replaced !== undefined) {
+            throw new Error(`${called} uses the ${replaced} that is dropped. Say what it shall use from now on, or drop it, too.`);
         }
     }
 }

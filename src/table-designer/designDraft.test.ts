@@ -15,6 +15,7 @@ import {
     undoRow,
     type Draft,
 } from "./designDraft.ts";
+import { sections } from "./sections.ts";
 import { partsText, readParts, readTarget, targetText } from "./keyText.ts";
 import { readName, splitOutside, unwrapped, writtenName } from "./writtenNames.ts";
 
@@ -80,6 +81,27 @@ test("a dropped column takes its indexes along, and brings them back", () => {
     expect(designOf(dropped, "pgsql").indexes.map(({ name }) => name)).toEqual(["part_pkey"]);
     expect(changeOf(dropped, "indexes", dropped.indexes[1]!)).toBe("deleted");
     expect(designOf(undoRow(dropped, "indexes", "1"), "pgsql")).toEqual(design);
+});
+
+test("expressions follow their columns, and none is taken for another that has its name now", () => {
+    const total = column("total", { value: { from: "expression", expression: "(id + fax)", stored: true } });
+    const start = draftOf({ ...design, columns: [...design.columns, total] });
+    const expression = (draft: Draft): unknown => designOf(draft, "pgsql").columns.find(({ name }) => name === "total")!.value;
+    const swapped = rename(rename(start, "id", "fax"), "fax", "id");
+    expect(expression(swapped)).toMatchObject({ expression: "(fax + id)" });
+    const replaced = addPart(dropPart(start, "columns", "fax"), "columns", column("fax")).draft;
+    expect(expression(replaced)).toMatchObject({ expression: '(id + "fax (dropped)")' });
+    // Whoever types the name means the new one, which takes what speaks of it along when it goes.
+    const { cells, entries } = sections.columns;
+    const cell = cells("pgsql", replaced).find(({ title }) => title === "Default")!;
+    const around = { draft: replaced, engine: "pgsql", tables: [] } as const;
+    const typed = cell.write!(
+        around,
+        entries(replaced).find(({ row }) => row.id === "total")!,
+        "as (id + fax) stored",
+    );
+    expect(expression(typed)).toMatchObject({ expression: "id + fax" });
+    expect(expression(dropPart(typed, "columns", typed.columns.at(-1)!.id))).toMatchObject({ expression: "(id + fax)" });
 });
 
 test("a moved column goes back to its place", () => {

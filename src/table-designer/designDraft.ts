@@ -1,6 +1,6 @@
 // A table on its way from what it was. All its parts name columns by the ids of their rows, so that a column keeps its place in them
 // whatever it is called meanwhile.
-import { idSign, renamedParts, type Renames } from "../../backend/table-designer/columnsInSql.ts";
+import { droppedName, idSign, renamedParts, type Renames } from "../../backend/table-designer/columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "../../backend/table-designer/designTypes.ts";
 import { noOptions, type Check, type Column, type ForeignKey, type Index } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
@@ -110,13 +110,20 @@ export function asNew(draft: Draft): Draft {
 /** What a column is called now, by its row. */
 export const columnName = (draft: Draft, id: string): string => draft.columns.find((row) => row.id === id)?.now.name ?? id;
 
-/** What the columns that stay are called now, by the ids of their rows. */
-export const namesById = ({ columns }: Draft): Renames =>
-    new Map(columns.flatMap(({ id, now, isDropped }) => (isDropped || id === now.name ? [] : [[id, now.name]])));
+/** What the columns are called now, by the ids of their rows. */
+export function namesById({ columns }: Draft): Renames {
+    const names = new Set(columns.filter(({ isDropped }) => !isDropped).map(({ now }) => now.name));
+    return new Map(
+        columns.flatMap(({ id, now, isDropped }) => {
+            const name = !isDropped ? now.name : names.has(id) ? droppedName(id) : id;
+            return name === id ? [] : [[id, name]];
+        }),
+    );
+}
 
-/** The ids of the columns that stay, by what they are called now. */
-export const idsByName = ({ columns }: Draft): Renames =>
-    new Map(columns.flatMap(({ id, now, isDropped }) => (isDropped || id === now.name || now.name === "" ? [] : [[now.name, id]])));
+/** The ids of the columns' rows, by what they are called now. */
+export const idsByName = (draft: Draft): Renames =>
+    new Map([...namesById(draft)].flatMap(([id, name]) => (name === "" ? [] : [[name, id]])));
 
 /** The column whose dropping takes an index or a key along. */
 export function droppedWith(draft: Draft, list: ListName, row: DraftRow<Parts[ListName]>): DraftRow<Column> | undefined {
