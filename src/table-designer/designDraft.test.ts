@@ -83,10 +83,11 @@ test("a dropped column takes its indexes along, and brings them back", () => {
     expect(designOf(undoRow(dropped, "indexes", "1"), "pgsql")).toEqual(design);
 });
 
+const expression = (draft: Draft): unknown => designOf(draft, "pgsql").columns.find(({ name }) => name === "total")!.value;
+
 test("expressions follow their columns, and none is taken for another that has its name now", () => {
     const total = column("total", { value: { from: "expression", expression: "(id + fax)", stored: true } });
     const start = draftOf({ ...design, columns: [...design.columns, total] });
-    const expression = (draft: Draft): unknown => designOf(draft, "pgsql").columns.find(({ name }) => name === "total")!.value;
     const swapped = rename(rename(start, "id", "fax"), "fax", "id");
     expect(expression(swapped)).toMatchObject({ expression: "(fax + id)" });
     const replaced = addPart(dropPart(start, "columns", "fax"), "columns", column("fax")).draft;
