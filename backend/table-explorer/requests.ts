@@ -66,6 +66,10 @@ export const FILE_VALUE = "file:";
 /** A long binary value as it is compared later: its first bytes and its length. The others needn't pass the window for that. */
 export const begunValue = (digits: string, length: number): string => `${digits}…${length}`;
 
+/** Values by their columns' names and nothing else: other objects have a "constructor", too, and so may a table. */
+export const byName = <Value>(values: Record<string, Value>): Record<string, Value> =>
+    Object.assign(Object.create(null) as Record<string, Value>, values);
+
 /** What becomes of one row. Columns go by their names. */
 export interface RowEdit {
     /** The window's name for the row. */

@@ -10,7 +10,7 @@ import type { FileProcess } from "../files/fileProcess.ts";
 import { ownCounts } from "./ownCounts.ts";
 import { hasTransactions } from "../mysqlTransactions.ts";
 import { explorerProviders } from "./explorerProviders.ts";
-import { begunValue, type Conflict, type RowEdit, type Saved } from "./requests.ts";
+import { begunValue, byName, type Conflict, type RowEdit, type Saved } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
 
 /** Nobody reads how far it is more often (ms). */
@@ -49,7 +49,8 @@ export class ChangeRun {
         this.signal = signal;
     }
 
-    public async save(edits: readonly RowEdit[], told: (done: number) => void): Promise<Saved> {
+    public async save(given: readonly RowEdit[], told: (done: number) => void): Promise<Saved> {
+        const edits = given.map((edit) => ({ ...edit, values: byName(edit.values), before: byName(edit.before) }));
         const { strictly, begin, commit, rollback } = explorerProviders[this.table.engine];
         await this.obeyForeignKeys();
         for (const statement of [strictly, begin]) {
@@ -199,7 +200,7 @@ export class ChangeRun {
                         return isOther ? [[column.name, shown[at]!] as const] : [];
                     });
                     if (others.length > 0) {
-                        const now = Object.fromEntries(others);
+                        const now = byName(Object.fromEntries(others));
                         const begun = cut.flatMap(([at, length]) => {
                             const column = wanted[at]!.name;
                             return column in now ? [[column, { length, whole: formsOf(at)[0]! }] as const] : [];
@@ -222,7 +223,7 @@ export class ChangeRun {
         const beginnings = files.map(({ column, beginning }) => [column.name, `0x${Buffer.from(beginning).toString("hex")}`]);
         const bytes = files.map(({ column }) => [column.name, "blob"] as const);
         const key = await this.changeRow(
-            { ...edit, values: { ...edit.values, ...Object.fromEntries(beginnings) } },
+            { ...edit, values: byName({ ...edit.values, ...Object.fromEntries(beginnings) }) },
             storage && new Map([...storage, ...bytes]),
         );
         for (const file of files) {

@@ -306,9 +306,9 @@ test.each(engines)("%s: rows whose long keys begin alike are told apart, and for
     const key = "u".repeat(550);
     await run(
         engine,
-        `create table ${schema}links (url varchar(600) primary key, note text)`,
+        `create table ${schema}links (url varchar(600) primary key, note text, constructor text)`,
         `create table ${schema}visits (id int primary key, link varchar(600) references ${schema}links (url))`,
-        `insert into ${schema}links values ('${key}', 'same'), ('${key}2', 'same'), ('${key}3', 'same')`,
+        `insert into ${schema}links (url, note) values ('${key}', 'same'), ('${key}2', 'same'), ('${key}3', 'same')`,
         `insert into ${schema}visits values (1, '${key}')`,
     );
     const links = place(engine, "links");

@@ -89,9 +89,6 @@ export abstract class PagedModel extends GridModel {
         }
     }
 
-    /** Told when the rows from `from` on have come. */
-    protected hasGrown(_from: number): void {}
-
     public override show(firstRow: number, endRow: number, columns: number[]): void {
         super.show(firstRow, endRow, columns);
         // New rows stand at the end, which would run away from them.
@@ -102,11 +99,9 @@ export abstract class PagedModel extends GridModel {
     }
 
     private async readNext(signal: AbortSignal, count?: number): Promise<void> {
-        const from = this.pages.count;
         await this.pages.more(signal, count);
         this.setRowCount(this.pages.count, this.pages.isComplete);
         this.takeColumns();
-        this.hasGrown(from);
     }
 
     private stopGrowing(why: string | undefined): void {

@@ -63,6 +63,16 @@ test("a row leads to those that name it, step by step, and each step is noted on
     state = stepBack(stepBack(state));
     drill(lines, { id: "7" });
     expect([state.at, state.tree.length]).toEqual([1, 3]);
+    // Another key to the same table leads to another row.
+    state = pushTable(stepBack(state), {
+        schema: "dbo",
+        name: "lines",
+        filters: { order_id: "= 8" },
+        from: "7",
+        reverseFkColumn: "order_id",
+    });
+    expect([state.at, stepOf(state).filters]).toEqual([3, { order_id: "= 8" }]);
+    state = stepBack(state);
     expect(recordedEvents().map(({ name, details }) => [name, details.treeWasEmpty, details.viaLooseFk])).toEqual([
         ["feature:fk_nav_drilldown", true, false],
         ["feature:fk_nav_drilldown", false, true],

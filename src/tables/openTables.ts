@@ -98,7 +98,7 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
             if (model.changes.rows !== rows) {
                 ({ rows } = model.changes);
                 keepChanges(tab, at, model);
-                void model.learnNames();
+                void model.learnTyped();
             }
             tell();
         });

@@ -1,4 +1,4 @@
-import type { Conflict, RowEdit, Saved } from "../../backend/table-explorer/requests.ts";
+import { byName, type Conflict, type RowEdit, type Saved } from "../../backend/table-explorer/requests.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
@@ -136,7 +136,8 @@ export function keepTheirs(model: TableModel, conflict: Conflict): void {
 
 /** The own change stays, and may now take the place of what somebody else has written. */
 export function keepMine(model: TableModel, conflict: Conflict): void {
-    const { name, now = {}, cut = {} } = conflict;
+    const { name } = conflict;
+    const [now, cut] = [byName(conflict.now ?? {}), byName(conflict.cut ?? {})];
     const change = model.changes.rows.get(name);
     if (change) {
         const before = new Map(

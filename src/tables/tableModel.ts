@@ -111,10 +111,6 @@ export class TableModel extends PagedModel {
         this.changed(0, 0);
     }
 
-    protected override hasGrown(from: number): void {
-        void this.learnNames(from);
-    }
-
     protected override async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
         if (await this.read({ order, filters })) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
@@ -159,7 +155,6 @@ export class TableModel extends PagedModel {
             return false;
         }
         this.tellWanted();
-        void this.learnNames(0);
         return true;
     }
 
@@ -173,10 +168,24 @@ export class TableModel extends PagedModel {
         });
     }
 
-    /** Names only explain: without them the values are still there. What has been typed names something, too. */
-    public async learnNames(from = this.tableRows.count): Promise<void> {
-        const typed = this.tableRows.naming.length === 0 ? [] : [...this.changes.rows.values()].flatMap(({ values }) => [...values]);
-        if (await this.tableRows.learnNames(from, typed).catch(() => false)) {
+    /** What the values in sight name. */
+    public override show(firstRow: number, endRow: number, columns: number[]): void {
+        super.show(firstRow, endRow, columns);
+        const { naming, held } = this.tableRows;
+        const rows = Array.from({ length: Math.min(endRow, this.savedRowCount) - firstRow }, (_, at) => firstRow + at);
+        void this.learnNames(naming.flatMap((column) => rows.map((row) => [column, held.cell(row, column)] as const)));
+    }
+
+    /** What has been typed names something, too. */
+    public async learnTyped(): Promise<void> {
+        if (this.tableRows.naming.length > 0) {
+            await this.learnNames([...this.changes.rows.values()].flatMap(({ values }) => [...values]));
+        }
+    }
+
+    /** Names only explain: without them the values are still there. */
+    private async learnNames(cells: Parameters<TableRows["learnNames"]>[0]): Promise<void> {
+        if (await this.tableRows.learnNames(cells).catch(() => false)) {
             this.changed();
         }
     }

@@ -1,5 +1,6 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
 import {
+    byName,
     fixedColumns,
     type Conflict,
     type PageEnd,
@@ -201,8 +202,8 @@ export class TableRows implements PagedSource {
         this.doubted = new Map([...this.names].map(([reference, names]) => [reference, new Set(names.keys())]));
     }
 
-    /** Fetches what the values of the rows from `from` on name, and some more, by their columns. Answers whether anything was learned. */
-    public async learnNames(from: number, more: readonly (readonly [column: number, value: string | null])[] = []): Promise<boolean> {
+    /** Fetches what these values name, as far as it isn't known. Answers whether anything was learned. */
+    public async learnNames(cells: readonly (readonly [column: number, value: string | null])[]): Promise<boolean> {
         const learned = await Promise.all(
             this.naming.map(async (column) => {
                 const reference = this.referenceOf(column);
@@ -210,18 +211,19 @@ export class TableRows implements PagedSource {
                     return false;
                 }
                 const known = this.names.get(reference) ?? new Map<string, string | undefined>();
-                const doubted = this.doubted.get(reference) ?? new Set<string>();
+                const doubted = this.doubted.get(reference);
                 this.names.set(reference, known);
-                const others = more.flatMap(([of, value]) => (of === column ? value : []));
-                const values = new Set([...this.loaded.slice(from).map(({ values }) => values[column]!), ...others]);
-                const missing = [...values].flatMap((value) => (value === null || (known.has(value) && !doubted.has(value)) ? [] : value));
+                const values = new Set(cells.flatMap(([of, value]) => (of === column && value !== null ? value : [])));
+                const missing = [...values].filter((value) => !known.has(value) || doubted?.has(value));
+                // Nobody else asks for them meanwhile.
+                for (const value of missing) {
+                    known.set(value, known.get(value));
+                    doubted?.delete(value);
+                }
                 for (let at = 0; at < missing.length; at += pageRows) {
                     const asked = missing.slice(at, at + pageRows);
                     const names = new Map(await tableRequests.labels(this.tab, this.place, reference, asked));
-                    asked.forEach((value) => {
-                        known.set(value, names.get(value));
-                        doubted.delete(value);
-                    });
+                    asked.forEach((value) => known.set(value, names.get(value)));
                 }
                 return missing.length > 0;
             }),
@@ -247,7 +249,8 @@ export class TableRows implements PagedSource {
     }
 
     /** Puts what some columns of a row hold now in the place of what was read. */
-    public renew(name: string, { now = {}, cut = {} }: Pick<Conflict, "now" | "cut">): void {
+    public renew(name: string, conflict: Pick<Conflict, "now" | "cut">): void {
+        const [now, cut] = [byName(conflict.now ?? {}), byName(conflict.cut ?? {})];
         const row = this.loaded[this.indexOf(name)];
         if (row) {
             const values = this.columns.map((column, at) => (column.name in now ? now[column.name]! : row.values[at]!));

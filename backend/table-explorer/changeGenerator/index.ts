@@ -1,6 +1,6 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { valueSql } from "../../sqlValues.ts";
-import type { RowEdit, WrittenEdit } from "../requests.ts";
+import { byName, type RowEdit, type WrittenEdit } from "../requests.ts";
 import { deleteText, updateText, type ChangedTable, type ChangeGenerator, type WriteValue } from "./changeUtils.ts";
 import { mssqlChangeGenerator } from "./mssqlChangeGenerator.ts";
 import { mysqlChangeGenerator } from "./mysqlChangeGenerator.ts";
@@ -33,7 +33,7 @@ export function writtenEdits(table: ChangedTable, edits: readonly RowEdit[]): Wr
     const literal: WriteValue = (column, value) => valueSql(table.engine, column, value);
     return edits.map((edit) => {
         try {
-            return { sql: `${changeText(table, edit, literal)};` };
+            return { sql: `${changeText(table, { ...edit, values: byName(edit.values) }, literal)};` };
         } catch (error) {
             return { problem: (error as Error).message };
         }
