@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { replaceFile } from "../../desktop/safeFiles.ts";
@@ -59,6 +60,12 @@ export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: str
         return { files: await explained(path, () => writeArchive(files, path)), obsolete: [] };
     }
     const folder = dirname(path);
+    const [first] = existsSync(path) ? [] : await scriptsIn(folder);
+    if (first !== undefined) {
+        throw new Error(
+            `${folder} has scripts that belong to no blueprint, ${first} among them, and they might be replaced. Choose another folder.`,
+        );
+    }
     const written = new Set<string>();
     for await (const { path: name, text } of files) {
         const file = join(folder, name);

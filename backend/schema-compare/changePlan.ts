@@ -18,7 +18,7 @@ import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
-import { rowsWithGoneValues, rowsWithoutTarget } from "./refusedRows.ts";
+import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
 import { sequenceMoves } from "./sequenceMoves.ts";
 import { unseenRules } from "./schemaReading.ts";
 
@@ -351,5 +351,7 @@ export async function planChanges(
     for (const { key, from, to } of changed) {
         add(key, words.comments(from, to), "change");
     }
+    const why = engine === "pgsql" ? await tooManyLocks(scope, server) : undefined;
+    plan.left.push(...(why === undefined ? [] : [{ key: "", why }]));
     return { ...plan, steps: withSettings(engine, plan.steps) };
 }

@@ -145,12 +145,13 @@ export function TileView({ tab, dashboard, tile, isFirst, isLast }: Props): Reac
             return tiles.toSpliced(at, 1).toSpliced(at + by, 0, tile);
         });
     const remove = (): void => {
-        let before: Tile[] = [];
+        let place = 0;
         setTiles(dashboard, (tiles) => {
-            before = tiles;
-            return tiles.filter((other) => other.id !== id);
+            place = tiles.findIndex((other) => other.id === id);
+            return tiles.toSpliced(place, 1);
         });
-        tell(`${title} removed.`, { action: { label: "Bring it back", run: () => setTiles(dashboard, () => before) } });
+        const bringBack = (): void => setTiles(dashboard, (tiles) => tiles.toSpliced(place, 0, tile));
+        tell(`${title} removed.`, { action: { label: "Bring it back", run: bringBack } });
     };
     const menu = (): MenuEntries => [
         query && { label: "Read again", icon: "refresh", run: () => void readTile(query) },

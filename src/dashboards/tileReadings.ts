@@ -39,6 +39,36 @@ export const useReading = (id: string): TileReading | undefined => useReadings((
 export const useFailures = (tiles: readonly Tile[]): number =>
     useReadings(({ readings }) => tiles.filter(({ id }) => readings.get(id)?.failure).length);
 
+/** Each reading has a process and a connection of its own. */
+const mostAtOnce = 3;
+let running = 0;
+const waiting = new Set<() => void>();
+
+/** Settles when it is the reading's turn. Answers what ends the turn. */
+async function turn(signal: AbortSignal): Promise<() => void> {
+    if (running >= mostAtOnce) {
+        await new Promise<void>((resolve, reject) => {
+            waiting.add(resolve);
+            signal.addEventListener("abort", () => {
+                waiting.delete(resolve);
+                reject(signal.reason as Error);
+            });
+        });
+    } else {
+        running += 1;
+    }
+    return () => {
+        const [next] = waiting;
+        if (next) {
+            // Its turn begins where this one ends.
+            waiting.delete(next);
+            next();
+        } else {
+            running -= 1;
+        }
+    };
+}
+
 export async function readTile({ id, tileType, connection, database, sql }: QueryTile): Promise<void> {
     readingOf(id).stop?.();
     const stopped = new AbortController();
@@ -47,7 +77,9 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
     put(id, { ...readingOf(id), stop });
     const execution = createExplorerExecutionId();
     const isNewest = (): boolean => readingOf(id).stop === stop;
+    let endTurn: (() => void) | undefined;
     try {
+        endTurn = await turn(signal);
         // It runs again and again, with nobody looking.
         const place = { connection, ...(database !== undefined && { database }) };
         const { entries } = await executeQueryV2(sql, { ...place, id: execution, onlyReads: true, signal });
@@ -65,6 +97,7 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
             put(id, { rows: readingOf(id).rows, failure: { text: (error as Error).message, at: Date.now() } });
         }
     } finally {
+        endTurn?.();
         void endExecution(execution);
     }
 }

@@ -36,7 +36,7 @@ export function DependencyList({ graph, centre, steps, nameOf, chosen: choice, c
             open(all[chosen].object);
         }
     };
-    const row = ({ object, level, dependency, isKnown }: ListedDependency, line: number): ReactNode => (
+    const row = ({ object, level, dependency, told }: ListedDependency, line: number): ReactNode => (
         <tr
             key={line}
             aria-selected={line === chosen}
@@ -51,7 +51,7 @@ export function DependencyList({ graph, centre, steps, nameOf, chosen: choice, c
                 {level > 0 && <Icon name="below" />}
                 {nameOf(object)}
                 {object === centre && <Badge kind="pending">Circle</Badge>}
-                {isKnown && object !== centre && <small> see above</small>}
+                {told && object !== centre && <small> see {told}</small>}
             </td>
             <td>{graph.objects[object]!.kind}</td>
             <td>

@@ -29,8 +29,13 @@ test("what needs an object stands at its right, what it needs at its left, and c
         ({ object, step, isCircle }) => `${graph.objects[object]!.name} ${step}${isCircle ? " circle" : ""}`,
     );
     expect(named).toEqual(["invoice 0", "line 1", "customer 1 circle", "view 2", "city -2"]);
-    const lines = listed(graph, 1, "needs it", 3).map(({ object, level, isKnown }) => `${level} ${graph.objects[object]!.name} ${isKnown}`);
-    expect(lines).toEqual(["0 line false", "1 view false", "2 far false", "0 customer false", "1 invoice true", "0 invoice true"]);
+    const linesOf = (shown: typeof graph, centre: number, steps: number): string[] =>
+        listed(shown, centre, "needs it", steps).map(({ object, level, told = "" }) =>
+            `${level} ${shown.objects[object]!.name} ${told}`.trim(),
+        );
+    expect(linesOf(graph, 1, 3)).toEqual(["0 line", "1 view", "2 far", "0 customer", "1 invoice above", "0 invoice above"]);
+    // What is met at the last step may be nearer by another way.
+    expect(linesOf(graphOf("a t", "b a", "b t", "d b"), 1, 2)).toEqual(["0 a", "1 b below", "0 b", "1 d"]);
 });
 
 test("of a thousand only the nearest are shown, and none is forgotten in the number", () => {

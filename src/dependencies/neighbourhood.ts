@@ -73,8 +73,8 @@ export interface ListedDependency {
     object: number;
     level: number;
     dependency: Dependency;
-    /** It stands further up already, so what follows from it isn't told again. */
-    isKnown: boolean;
+    /** Where the line is that tells what follows from the object, if that isn't this one. */
+    told?: "above" | "below";
 }
 
 /** What needs an object, or what it needs, each followed by what needs that in turn. */
@@ -86,16 +86,20 @@ export function listed(
 ): ListedDependency[] {
     const [at, to] = direction === "needs it" ? (["to", "from"] as const) : (["from", "to"] as const);
     const byObject = groupBy(dependencies, (dependency) => dependency[at]);
+    // What follows from an object is told where it is nearest, so that the steps suffice for all.
+    const nearest = reached(centre, nextOf(dependencies, at, to), steps);
     const lines: ListedDependency[] = [];
     const known = new Set([centre]);
     const follow = (object: number, level: number): void => {
         for (const dependency of byObject.get(object) ?? []) {
             const next = dependency[to];
-            const isKnown = known.has(next);
-            known.add(next);
-            lines.push({ object: next, level, dependency, isKnown });
-            if (!isKnown && level + 1 < steps) {
-                follow(next, level + 1);
+            const told = known.has(next) ? "above" : (nearest.get(next) ?? 0) < level + 1 ? "below" : undefined;
+            lines.push({ object: next, level, dependency, ...(told && { told }) });
+            if (!told) {
+                known.add(next);
+                if (level + 1 < steps) {
+                    follow(next, level + 1);
+                }
             }
         }
     };

@@ -1,12 +1,30 @@
-// What the server would refuse because of rows that are there.
+// What the server would refuse because of what is there.
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import type { ForeignKey, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
-import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
+import { inEnglish, rowsText, type PlanServer } from "../table-designer/planServer.ts";
 import { isOfType, isTable, type ChangeScope } from "./changeScope.ts";
 import { goneValues } from "./loosenedTables.ts";
+
+/** Below that any server has room enough. */
+const fewTables = 500;
+
+/** PostgreSQL locks all that a transaction touches, and has room for so many locks only. Answers why it wouldn't do. */
+export async function tooManyLocks({ altered, created, gone, have }: ChangeScope, server: PlanServer): Promise<string | undefined> {
+    const tables = [...created, ...[...gone, ...altered.keys()].map((key) => have.get(key)!)].filter(isTable);
+    if (tables.length < fewTables) {
+        return undefined;
+    }
+    // Each with its indexes, and most with a place for long values, which has one, too.
+    const locks = tables.reduce((sum, { indexes }) => sum + indexes.length + 3, 0);
+    const text = `select current_setting('max_locks_per_transaction')::int * (current_setting('max_connections')::int + current_setting('max_prepared_transactions')::int)`;
+    const [[most] = []] = await server.ask({ text });
+    return locks <= Number(most)
+        ? undefined
+        : `The server has room for ${inEnglish(Number(most))} locks, and this script takes about ${inEnglish(locks)}. Tick fewer tables at a time, clone the whole database instead, or raise max_locks_per_transaction.`;
+}
 
 /** Rows that refer to a table, or to columns, which are made anew and have no values then. */
 export async function rowsWithoutTarget(
