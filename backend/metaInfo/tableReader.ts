@@ -56,7 +56,8 @@ export async function readTable(engine: EngineId, ask: AskRows, table: Named): P
         return text === undefined ? [] : ask({ text, parameters: parameters(table) });
     };
     const { objects } = await schemaReaders[engine](askLess);
-    return objects.find(
-        (object): object is Table => object.kind === "table" && object.schema === table.schema && object.name === table.name,
-    );
+    const tables = objects.filter((object): object is Table => object.kind === "table" && object.schema === table.schema);
+    // A server may keep names in small letters only.
+    const isSame = ({ name }: Table): boolean => engine === "mysql" && name.toLowerCase() === table.name.toLowerCase();
+    return tables.find(({ name }) => name === table.name) ?? tables.find(isSame);
 }

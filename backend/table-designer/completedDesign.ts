@@ -38,7 +38,7 @@ const withoutLetters =
 
 function completedColumn(engine: EngineId, before: TableDesign | undefined, column: DesignColumn): DesignColumn {
     const { was, type, value, options } = column;
-    if (engine === "sqlite" && value.from === "identity") {
+    if (engine === "sqlite" && value.from === "identity" && type.toUpperCase() !== "INTEGER") {
         // Only such a column counts.
         return { ...column, type: "INTEGER" };
     }

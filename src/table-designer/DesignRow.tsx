@@ -1,4 +1,5 @@
 import { memo, type ReactNode } from "react";
+import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import type { ChangeKind } from "./designDraft.ts";
 import type { Cell, Entry, Surroundings } from "./sections.ts";
@@ -21,6 +22,12 @@ interface RowProps {
     active: number | undefined;
     field: ReactNode;
     id: string;
+}
+
+/** A table may have a thousand columns, and few are computed from others. */
+function showsOnlyItself({ list, row }: Entry): boolean {
+    const { value, options } = row.now as Column;
+    return list === "columns" && value.from !== "expression" && !("check" in options);
 }
 
 export const DesignRow = memo(
@@ -68,6 +75,5 @@ export const DesignRow = memo(
         && one.change === other.change
         && one.isKey === other.isKey
         && one.cells.length === other.cells.length
-        // A column shows nothing but itself, and a table may have a thousand.
-        && (one.around === other.around || one.entry.list === "columns"),
+        && (one.around === other.around || showsOnlyItself(one.entry)),
 );
