@@ -39,6 +39,9 @@ export default function TextComparison({ before, after, language, label, wideFro
             renderGutterMenu: false,
             maxComputationTime: longestComparison,
         });
+        // The editor that was made last makes the tooltips of them all, lists of suggestions among them. One within a comparison can't do
+        // so any more once the comparison is gone.
+        monaco.editor.create(document.createElement("div"), { model: null }).dispose();
         const original = makeShownText(before, language);
         const modified = makeShownText(after, language);
         // Its own one would go on comparing texts that are gone.

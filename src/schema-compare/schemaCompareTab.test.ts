@@ -53,4 +53,11 @@ test("one structure becomes like the other as far as the user ticks it", async (
         [2, "Ben"],
     ]);
     database.close();
+
+    // The editors of the comparison are gone, and nothing else with them.
+    await page.keyboard.press("Control+W");
+    await page.keyboard.press("Control+T");
+    await page.locator(".code-editor :focus").waitFor({ state: "attached" });
+    await page.keyboard.type("select * fro");
+    await page.locator(".suggest-widget .monaco-list-row", { hasText: "FROM" }).waitFor();
 });
