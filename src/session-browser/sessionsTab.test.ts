@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { Client } from "pg";
 import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
+import { onWindows } from "../../tools/systems.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
 // Elsewhere others wait for each other, too.
@@ -40,7 +41,7 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
 
     const latestQuestion = async (): Promise<string> => {
         const asked =
-            "select max(state_change)::text as latest from pg_stat_activity where application_name = 'Pelquin' and query like '%pg_%'";
+            "select max(state_change)::text as latest from pg_stat_activity where application_name = 'Pelquin' and (query like '%pg_%' or query = 'select 1')";
         const { rows } = await other.query<{ latest: string }>(asked);
         return rows[0]!.latest;
     };
@@ -52,6 +53,19 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
     await waiting;
     await page.getByText("No session waits for another.").waitFor();
     await page.getByText(/^Session \d+ has ended$/).waitFor();
+
+    if (!onWindows) {
+        const reading = "select pid from pg_stat_activity where application_name = 'Pelquin' and state is not null";
+        const pids = (await other.query<{ pid: number }>(reading)).rows.map(({ pid }) => pid);
+        const send = (signal: "SIGSTOP" | "SIGCONT"): void => pids.forEach((pid) => process.kill(pid, signal));
+        send("SIGSTOP");
+        try {
+            await page.getByText("Shop live hasn't answered since").waitFor();
+        } finally {
+            send("SIGCONT");
+        }
+        await page.getByText("No session waits for another.").waitFor();
+    }
 
     const before = await latestQuestion();
     await page.clock.fastForward(6000);
