@@ -1,11 +1,17 @@
 // Conditions of breakpoints: comparisons of variables with values, as PL/SQL writes them.
 
+export interface ComparedValue {
+    value: string | null;
+    /** Whether it is of a type of texts: two of those are compared letter by letter, also where they look like numbers. */
+    isText: boolean;
+}
+
 /** Gives a variable's value by its path, in the letters as typed. Rejects where there is none. */
-export type ValueOfPath = (path: string[]) => Promise<string | null>;
+export type ValueOfPath = (path: string[]) => Promise<ComparedValue>;
 
 type Truth = boolean | null;
 type Test = (valueOf: ValueOfPath) => Promise<Truth>;
-type Operand = (valueOf: ValueOfPath) => Promise<string | null>;
+type Operand = (valueOf: ValueOfPath) => Promise<ComparedValue>;
 
 const words =
     /\s*(?:(?<text>'(?:[^']|'')*')|(?<number>\d+(?:\.\d+)?|\.\d+)|(?<name>"[^"]+"|[\p{L}_][\p{L}\p{N}_$#]*)|(?<sign><=|>=|<>|!=|[-=<>().]))/uy;
@@ -41,8 +47,8 @@ function wordsOf(condition: string): Word[] {
 const numberParts = /^([-+]?)0*(\d*)(?:\.(\d*?)0*)?$/;
 
 /** Exact for numbers of any length; all else is compared as text. */
-function compare(one: string, other: string): number {
-    const [a, b] = [numberParts.exec(one.trim()), numberParts.exec(other.trim())];
+function compare(one: string, other: string, areTexts: boolean): number {
+    const [a, b] = areTexts ? [null, null] : [numberParts.exec(one.trim()), numberParts.exec(other.trim())];
     if (!a || !b || !/\d/.test(one) || !/\d/.test(other)) {
         return one < other ? -1 : one > other ? 1 : 0;
     }
@@ -85,7 +91,7 @@ export function readCondition(condition: string): Test {
 
     function operand(): Operand {
         if (take("NULL")) {
-            return async () => null;
+            return async () => ({ value: null, isText: false });
         }
         const isNegative = take("-");
         const { kind, text } = all[at]!;
@@ -93,14 +99,14 @@ export function readCondition(condition: string): Test {
             at++;
             // An empty text is NULL.
             const value = kind === "number" ? `${isNegative ? "-" : ""}${text}` : text.slice(1, -1).replaceAll("''", "'") || null;
-            return async () => value;
+            return async () => ({ value, isText: kind === "text" });
         }
         if (kind !== "name" || isNegative) {
             return wrong(isNegative ? "a number" : "a variable or a value");
         }
         at++;
         if (/^(?:true|false)$/i.test(text)) {
-            return async () => text.toUpperCase();
+            return async () => ({ value: text.toUpperCase(), isText: false });
         }
         const path = [text];
         for (;;) {
@@ -141,14 +147,14 @@ export function readCondition(condition: string): Test {
         if (take("IS")) {
             const isNot = take("NOT");
             expect("NULL");
-            return async (valueOf) => ((await left(valueOf)) === null) !== isNot;
+            return async (valueOf) => ((await left(valueOf)).value === null) !== isNot;
         }
         const { kind, text } = all[at]!;
         const fits = kind === "sign" ? comparisons[text] : undefined;
         if (!fits) {
             // A variable that is true or false stands alone.
             return async (valueOf) => {
-                const value = await left(valueOf);
+                const { value } = await left(valueOf);
                 return value === null ? null : /^(?:true|1)$/i.test(value);
             };
         }
@@ -156,7 +162,7 @@ export function readCondition(condition: string): Test {
         const right = operand();
         return async (valueOf) => {
             const [one, other] = [await left(valueOf), await right(valueOf)];
-            return one === null || other === null ? null : fits(compare(one, other));
+            return one.value === null || other.value === null ? null : fits(compare(one.value, other.value, one.isText && other.isText));
         };
     }
 

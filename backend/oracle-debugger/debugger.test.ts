@@ -223,22 +223,22 @@ test("texts, routines and calls are the database's own", async () => {
             arguments: [
                 { name: "P_NAME", mode: "in", type: "VARCHAR2(32767)", isOptional: false },
                 { name: "P_SUM", mode: "in/out", type: "NUMBER", isOptional: false },
-                { name: "P_LINE", mode: "out", type: "LEDGER.T_LINE", isOptional: false },
+                { name: "RESULT", mode: "out", type: "LEDGER.T_LINE", isOptional: false },
                 { name: "P_DAYS", mode: "in", type: "NUMBER", isOptional: true },
             ],
         },
         { P_NAME: "O'Neill", P_SUM: "2 * 3" },
     );
     expect(call).toBe(`DECLARE
-  result BOOLEAN;
+  result_ BOOLEAN;
   P_SUM NUMBER := 2 * 3;
-  P_LINE LEDGER.T_LINE;
+  RESULT LEDGER.T_LINE;
 BEGIN
-  result := LEDGER.BOOKING."total"(
+  result_ := LEDGER.BOOKING."total"(
     P_NAME => 'O''Neill',
     P_SUM => P_SUM,
-    P_LINE => P_LINE);
-  dbms_output.put_line('Result: ' || CASE WHEN result THEN 'TRUE' WHEN NOT result THEN 'FALSE' END);
+    RESULT => RESULT);
+  dbms_output.put_line('Result: ' || CASE WHEN result_ THEN 'TRUE' WHEN NOT result_ THEN 'FALSE' END);
   dbms_output.put_line('P_SUM: ' || P_SUM);
 END;`);
     const queries = [...Object.values(unitQueries), ...Object.values(readinessQueries)].map((query) => `${query.text};`);
@@ -246,9 +246,19 @@ END;`);
 });
 
 test("conditions are decided as PL/SQL decides them", async () => {
-    const values: Record<string, string | null> = { a: "10", "inv.total": "0.10", "t.1.x": "it's", none: null, "t.k": "9007199254740993" };
+    const values: Record<string, string | null> = {
+        a: "10",
+        "inv.total": "0.10",
+        "t.1.x": "it's",
+        none: null,
+        "t.k": "9007199254740993",
+        code: "440",
+    };
     const decide = (condition: string): Promise<boolean | null> =>
-        readCondition(condition)(async (path) => values[path.join(".").toLowerCase()] ?? null);
+        readCondition(condition)(async (path) => ({
+            value: values[path.join(".").toLowerCase()] ?? null,
+            isText: path[0] === "code",
+        }));
     const cases: [condition: string, truth: boolean | null][] = [
         ["a > 9", true],
         ["inv.total = .1 and not a <> 10.0", true],
@@ -261,6 +271,9 @@ test("conditions are decided as PL/SQL decides them", async () => {
         ["not none = 1", null],
         ["a is not null", true],
         ["none = ''", null],
+        // Two texts are no numbers, unless one side is one.
+        ["code = '0440' or code < '10'", false],
+        ["code = 0440 and a = '10.0'", true],
     ];
     for (const [condition, truth] of cases) {
         expect([condition, await decide(condition)]).toEqual([condition, truth]);

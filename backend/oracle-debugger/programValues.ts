@@ -1,6 +1,7 @@
 import { arrays, classType, methods, objectReference, program, referenceType, stackFrames, stringReference } from "./jdwp/commands.ts";
 import { JdwpError, type JdwpConnection } from "./jdwp/jdwpConnection.ts";
 import { isPlain, type Location, type Value, type ValueOf } from "./jdwp/packetForms.ts";
+import type { ComparedValue } from "./breakpointCondition.ts";
 import type { DebugVariable, VariablePlace } from "./ipcTypesRuntime.ts";
 import { partsAtOnce } from "./requests.ts";
 
@@ -19,7 +20,7 @@ export interface ProgramValues {
     /** From 0, at most `partsAtOnce` at a time. */
     parts(parts: NonNullable<DebugVariable["parts"]>, from: number): Promise<DebugVariable[]>;
     /** The value of `inv.total` or `lines(2).amount`, in any letter case. */
-    valueOf(frame: FramePlace, path: readonly string[]): Promise<string | null>;
+    valueOf(frame: FramePlace, path: readonly string[]): Promise<ComparedValue>;
     /** An empty text is NULL. */
     change(frame: FramePlace, place: VariablePlace, text: string): Promise<void>;
 }
@@ -213,7 +214,7 @@ export function createProgramValues(jdwp: JdwpConnection): ProgramValues {
                 }
                 if (!isLast) {
                     if (!found.parts) {
-                        return null;
+                        return { value: null, isText: false };
                     }
                     const next = path[at + 1]!;
                     const index = found.parts.is === "collection" && /^\d+$/.test(next) ? Number(next) - 1 : 0;
@@ -223,7 +224,7 @@ export function createProgramValues(jdwp: JdwpConnection): ProgramValues {
             if (found?.parts) {
                 throw new Error(`${path.join(".")} has parts, which can only be compared one by one.`);
             }
-            return found?.value || null;
+            return { value: found?.value || null, isText: /^N?(?:VAR)?CHAR|CLOB$|^STRING$|^LONG$/i.test(found?.type ?? "") };
         },
         async change({ thread, frame }, place, text) {
             const value = await newValue(place.tag, text);

@@ -27,11 +27,18 @@ function shown(name: string, type: string): string | undefined {
 }
 
 const variable = ({ name }: RoutineArgument): string => nameInSql("oracle", name);
-/** The variable for a function's result. */
-const resultName = "result";
+/** The variable for a function's result, which no argument may have the name of. */
+function resultVariable({ arguments: given }: DebuggedRoutine): string {
+    let name = "result";
+    while (given.some((argument) => argument.name.toLowerCase() === name)) {
+        name += "_";
+    }
+    return name;
+}
 
 /** The block that calls a routine with the values, by the names of their arguments, and writes what comes back. */
 export function routineCall(unit: UnitName, routine: DebuggedRoutine, values: Record<string, string>): string {
+    const resultName = resultVariable(routine);
     const back = routine.arguments.filter(({ mode }) => mode !== "in");
     const unknown = "/* a type without a name */";
     const declared = [

@@ -23,8 +23,9 @@ export const unitQueries = {
     ),
     /** A function's result has the position 0. */
     arguments: catalogQuery(
-        "routine position name mode type declared typeOwner typeName typePart isOptional",
-        `select a.subprogram_id, a.position, a.argument_name, a.in_out, a.data_type, a.pls_type, a.type_owner, a.type_name, a.type_subname, a.defaulted
+        "routine position name mode type declared typeOwner typeName typePart isOptional isRow",
+        `select a.subprogram_id, a.position, a.argument_name, a.in_out, a.data_type, a.pls_type, a.type_owner, a.type_name, a.type_subname, a.defaulted,
+                (select count(*) from all_objects o where o.owner = a.type_owner and o.object_name = a.type_name and o.object_type in ('TABLE', 'VIEW'))
             from all_arguments a where a.owner = :1 and nvl(a.package_name, a.object_name) = :2 and a.data_level = 0
             order by a.subprogram_id, a.sequence`,
     ),
@@ -42,9 +43,10 @@ const sized = new Map([
     ["NCHAR", 16_383],
 ]);
 
-function declaredType({ type, declared, typeOwner, typeName, typePart }: Argument): string | undefined {
+function declaredType({ type, declared, typeOwner, typeName, typePart, isRow }: Argument): string | undefined {
     if (typeName !== "") {
-        return pathInSql("oracle", typeOwner, typeName, typePart);
+        // The type of a table's rows is called like the table.
+        return `${pathInSql("oracle", typeOwner, typeName, typePart)}${isRow === "1" ? "%ROWTYPE" : ""}`;
     }
     if (type === "REF CURSOR") {
         return "SYS_REFCURSOR";

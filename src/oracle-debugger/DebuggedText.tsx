@@ -98,8 +98,11 @@ export default function DebuggedText({ id, unit, text, breakpoints, lines, stand
     useLayoutEffect(() => {
         if (line !== undefined) {
             const { editor } = shown.current!;
-            editor.setPosition({ lineNumber: line, column: editor.getModel()!.getLineFirstNonWhitespaceColumn(line) || 1 });
-            editor.revealLineInCenterIfOutsideViewport(line);
+            const model = editor.getModel()!;
+            // The program may have more lines by now than the text that is being read again.
+            const lineNumber = Math.min(line, model.getLineCount());
+            editor.setPosition({ lineNumber, column: model.getLineFirstNonWhitespaceColumn(lineNumber) || 1 });
+            editor.revealLineInCenterIfOutsideViewport(lineNumber);
         }
         // A step may end on the line where it began.
     }, [line, stand, text]);

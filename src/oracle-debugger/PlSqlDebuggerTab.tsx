@@ -143,7 +143,8 @@ function Text({ id, state, debugging }: TabPartProps): ReactNode {
     const own = useMemo(() => breakpoints.filter((one) => isSameUnit(one.unit, { owner, name })), [breakpoints, owner, name]);
     const { condition, problem, lines } = debugging;
     const note = frame?.frameNumber === 0 ? (problem ?? (condition === undefined ? "" : `Stopped here: ${condition}`)) : "";
-    const stand = useMemo(() => frame && { line: frame.lineNumber, note }, [frame, note]);
+    // A program that was compiled without its lines has none to show.
+    const stand = useMemo(() => (frame?.lineNumber ? { line: frame.lineNumber, note } : undefined), [frame, note]);
     if (source === undefined || source === "reading") {
         return (
             <p className="opening muted" role="status">

@@ -5,6 +5,7 @@ import type { ScriptNow } from "../editor/editing.ts";
 import { openModelOf } from "../editor/scriptModels.ts";
 import { goToPart } from "../editor/shownScripts.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
+import { sessionOf } from "../sessions/sessionStore.ts";
 import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { haveSession, stepsOf } from "../tabs/script/runningScript.ts";
 import type { ScriptState } from "../tabs/script/scriptTab.tsx";
@@ -99,7 +100,9 @@ export async function renewEstimate(id: string, state: PlanState): Promise<void>
             statements.map((text) => ({ text, offsetOf: (place) => place })),
         );
         if (plans.length > 0) {
-            setPlans(id, { ...state, at: Date.now(), operator: undefined }, plans);
+            // The script may have another connection by now, and its session was asked.
+            const connection = sessionOf(state.script!).state.connection ?? state.connection;
+            setPlans(id, { ...state, connection, at: Date.now(), operator: undefined }, plans);
         }
         if (problems[0]) {
             tell(problems[0].text, { failed: true });

@@ -21,8 +21,15 @@ const shortened = (operator: Operator): Operator => ((operator.on?.length ?? 0) 
 const doing = (operator: Operator): string => doingOf(shortened(operator));
 
 /** How many times more or fewer rows came than expected. */
-export function misjudged({ expectedRows, rows, mayStop }: Operator): number {
-    if (expectedRows === undefined || rows === undefined || Math.abs(rows - expectedRows) < 100 || (mayStop && rows < expectedRows)) {
+export function misjudged({ expectedRows, rows, runs, mayStop }: Operator): number {
+    // What never ran says nothing about its rows.
+    if (
+        expectedRows === undefined
+        || rows === undefined
+        || runs === 0
+        || Math.abs(rows - expectedRows) < 100
+        || (mayStop && rows < expectedRows)
+    ) {
         return 1;
     }
     const [less, more] = [Math.min(rows, expectedRows), Math.max(rows, expectedRows)];
@@ -40,7 +47,7 @@ function aboutRows({ operators, isReal }: StatementPlan): string | undefined {
         return undefined;
     }
     const { on } = shortened(worst);
-    const came = worst.rows === 0 ? "none" : worst.rows!.toLocaleString("en");
+    const came = worst.rows === 0 ? "none" : shownCount(worst.rows!);
     return `The server expected ${shownRows(worst.expectedRows!)}${on ? ` from ${on}` : ""}, and ${came} came.`;
 }
 

@@ -272,6 +272,23 @@ test("documented: SQL Server's plan with threads, a wish and a warning", () => {
 test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compiler", () => {
     const cases: [text: string, outline: string, sentence: string][] = [
         [
+            `{"query_block":{"select_id":1,"r_loops":1,"r_total_time_ms":253,"nested_loop":[{"read_sorted_file":{"r_rows":300000,"filesort":{
+              "sort_key":"fact.amount","r_loops":1,"r_total_time_ms":235,"r_output_rows":300000,"table":{"table_name":"fact","access_type":"ALL",
+              "r_loops":1,"r_rows":300000,"r_table_time_ms":42,"r_other_time_ms":193,"r_filtered":100}}}}]}}`,
+            "Sort(Read whole table fact)",
+            "76 % of 253 ms went into sorting by fact.amount.",
+        ],
+        [
+            // The process that gathers the rows reads none itself. A partition that never ran was no surprise.
+            `[{"Plan":{"Node Type":"Gather","Workers Planned":2,"Workers Launched":2,"Actual Loops":1,"Actual Total Time":282,"Actual Rows":10,
+              "Plan Rows":10,"Plans":[{"Node Type":"Append","Actual Loops":2,"Actual Total Time":194,"Actual Rows":5,"Plan Rows":5,"Plans":[
+              {"Node Type":"Seq Scan","Relation Name":"part1","Actual Loops":0,"Actual Total Time":0,"Actual Rows":0,"Plan Rows":3000},
+              {"Node Type":"Seq Scan","Relation Name":"part2","Actual Loops":2,"Actual Total Time":194,"Actual Rows":5,"Plan Rows":5}]}]},
+              "Settings":{"parallel_leader_participation":"off"},"Execution Time":282}]`,
+            "Exchange rows(Put together(Read whole table part1, Read whole table part2))",
+            "69 % of 282 ms went into reading the whole of part2.",
+        ],
+        [
             `{"query_block":{"select_id":1,"cost_info":{"query_cost":"3.67"},"table":{"table_name":"country","access_type":"range","key":"PRIMARY",
               "rows_examined_per_scan":17,"filtered":"100.00","cost_info":{"read_cost":"1.97","eval_cost":"1.70","prefix_cost":"3.67"}}}}`,
             "Read by index country",

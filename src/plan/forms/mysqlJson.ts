@@ -124,6 +124,12 @@ function operatorOf(name: string, given: unknown, depth: number): ToldOperator {
     }
     const rows = numberOf(fields.r_output_rows ?? fields.r_rows);
     const runs = numberOf(fields.r_loops);
+    const sorted = name === "filesort" ? (parts.find(([part]) => part === "table")?.[1] as JsonObject | undefined) : undefined;
+    const reading = sorted && numberOf(sorted.r_table_time_ms);
+    if (reading !== undefined) {
+        // A sort that reads its table itself counts the reading, too, and the table counts the sorting.
+        inputs[0]!.ownTime = reading;
+    }
     const last = inputs.at(-1);
     const isBlockJoin = name === "block-nl-join";
     // BNLH and BKAH, beside BNL and BKA.
@@ -135,7 +141,7 @@ function operatorOf(name: string, given: unknown, depth: number): ToldOperator {
         // What a join gives is what its last table gives.
         rows: rows === undefined ? (name === "nested_loop" ? last?.rows : undefined) : Math.round(rows * (runs ?? 1)),
         runs,
-        ...timeOf(fields),
+        ...(reading === undefined ? timeOf(fields) : { ownTime: Math.max(0, (numberOf(fields.r_total_time_ms) ?? 0) - reading) }),
         ...costOf(fields),
         details: Object.entries(fields),
         inputs,

@@ -87,12 +87,15 @@ function kindOf(node: JsonObject): OperatorKind | undefined {
     return kinds[type] === "byIndex" && node["Index Cond"] === undefined && node["Order By"] === undefined ? "wholeIndex" : kinds[type];
 }
 
-/** `crew` are the processes that share the runs below an operator that gathers their rows. */
-function operatorOf(node: JsonObject, depth: number, crew: number): ToldOperator {
+/**
+ * `crew` are the processes that share the runs below an operator that gathers their rows, and `leads` is whether the one that gathers
+ * is among them.
+ */
+function operatorOf(node: JsonObject, depth: number, crew: number, leads: boolean): ToldOperator {
     const launched = numberOf(node["Workers Launched"]);
     const runs = numberOf(node["Actual Loops"]);
     const times = (value: unknown, by = 1): number | undefined => (runs === undefined ? undefined : (numberOf(value) ?? 0) * runs * by);
-    const below = launched === undefined ? crew : launched + 1;
+    const below = launched === undefined ? crew : Math.max(1, launched + Number(leads));
     const condition = node["Hash Cond"] ?? node["Merge Cond"] ?? node["Join Filter"] ?? node["Sort Key"] ?? node["Group Key"];
     const plans = (Array.isArray(node.Plans) ? node.Plans : []) as JsonObject[];
     // What a change gives back are the rows of its RETURNING. Without any it is not said how many it changed.
@@ -115,7 +118,7 @@ function operatorOf(node: JsonObject, depth: number, crew: number): ToldOperator
             .filter(([field]) => !quiet.has(field))
             .map(([field, value]) => [field, isCount(field) ? shownPages(field, value) : value] as const),
         warnings: warningsOf(node),
-        inputs: plans.map((input) => operatorOf(input, nextDepth(depth), below)),
+        inputs: plans.map((input) => operatorOf(input, nextDepth(depth), below, leads)),
     };
 }
 
@@ -171,7 +174,7 @@ const longPlanning = 100;
 
 export function readPgsqlJson(document: JsonObject): ToldPlan {
     const { Plan, Triggers, "Execution Time": time, "Planning Time": planning, Settings, JIT, "Query Identifier": query } = document;
-    const root = operatorOf(Plan as JsonObject, 0, 1);
+    const root = operatorOf(Plan as JsonObject, 0, 1, (Settings as JsonObject | undefined)?.parallel_leader_participation !== "off");
     findUsers(
         Plan as JsonObject,
         root,
