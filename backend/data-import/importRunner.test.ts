@@ -130,7 +130,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             const { written, remains } = told!;
             const stay =
                 written > 0 ? `${written} ${written === 1 ? "row of the import stays" : "rows of the import stay"} in ${table}` : "";
-            expect(remains).toMatch(stay || /^There is no table|is as it was\.$|^Nothing was imported\.$/);
+            expect(remains).toMatch(stay || /has been removed again\.$|is as it was\.$|^Nothing was imported\.$/);
             throw error;
         } finally {
             if (!isLocked) {
@@ -175,8 +175,8 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         const outcome = await load("stock", columns, sourceOf(rows, 30, [misfit]));
         expect(outcome.rows).toEqual([
             misfit,
-            { line: 12, column: "product_id", value: "9417", why: "products has no such product_id" },
-            { line: 13, column: "product_id", value: "9417", why: "products has no such product_id" },
+            { line: 12, column: "product_id", value: "9417", why: "products has no row with this product_id" },
+            { line: 13, column: "product_id", value: "9417", why: "products has no row with this product_id" },
             { line: 42, column: "id", value: "3", why: "There is a row with this id already" },
             // Only PostgreSQL tells what a check is about.
             { line: 62, ...(engine === "pgsql" && { column: "quantity", value: "-3" }), why: "Breaks the check quantity_positive" },

@@ -61,13 +61,13 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
         const ending = await endingOf(signal, async (): Promise<ImportOutcome> => {
             const target = await targetOf(connection);
             if (target.connection.readOnly) {
-                throw new Error(`${target.connection.name} is a connection that only reads.`);
+                throw new Error(`${target.connection.name} is a read-only connection.`);
             }
             hasBegun = true;
             const order = { target: { target: inDatabase(target, database), schema, table, isNew }, plan, options };
             return doJob(processes, "import", order, signal, progress, longestUndo);
         });
-        const { remains = hasBegun ? `Look into ${table} before you import again: some rows may be there.` : "Nothing was imported." } =
+        const { remains = hasBegun ? `Check ${table} before you import again: some rows may be there.` : "Nothing was imported." } =
             run.now;
         change(id, run, { ...ending, ...(ending.state !== "done" && { remains }) });
         if (isNew) {

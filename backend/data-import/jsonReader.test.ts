@@ -66,6 +66,6 @@ test.each(files)("%s", (_, text, names, rows) => {
 
 test("a list that is broken in the middle says where, since nothing behind it can be found", () => {
     expect(() => read(['[{"a":1},{"a" 2},{"a":3}]'], "")).toThrow(
-        "Object 2 isn't valid JSON, so those behind it can't be found. It begins with {\"a\" 2}",
+        "Object 2 isn't valid JSON, so the ones after it can't be found. It begins with {\"a\" 2}",
     );
 });

@@ -244,7 +244,7 @@ export class JsonReader implements RowReader {
         const lineEnd = text.indexOf("\n", at);
         if (this.place === "list") {
             const found = text.slice(at, at + 60).trim();
-            throw new Error(`Object ${this.row.line + 1} isn't valid JSON, so those behind it can't be found. It begins with ${found}`);
+            throw new Error(`Object ${this.row.line + 1} isn't valid JSON, so the ones after it can't be found. It begins with ${found}`);
         }
         if (lineEnd >= 0) {
             this.broken(text.slice(at, lineEnd), "Not valid JSON");

@@ -133,5 +133,5 @@ test("a glance at the beginning gives other guesses at once", async () => {
 
 test("what is no table says so", async () => {
     await expect(look(Buffer.from("d0cf11e0a1b11ae1", "hex"))).rejects.toThrow("Save it as XLSX");
-    await expect(look(Buffer.from("PAR1\0\0\0\x15\x04\x15"))).rejects.toThrow("This file is no text.");
+    await expect(look(Buffer.from("PAR1\0\0\0\x15\x04\x15"))).rejects.toThrow("This isn't a text file.");
 });

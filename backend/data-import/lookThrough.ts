@@ -135,7 +135,7 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     }
     const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : await findEncoding(file);
     if (!encoding.startsWith("utf-16") && start.includes(0)) {
-        throw new Error("This file is no text. CSV, JSON and XLSX files can be imported.");
+        throw new Error("This isn't a text file. CSV, JSON and XLSX files can be imported.");
     }
     const form = textForm(textOf(start, encoding), encoding, known);
     const readAll = async (form: TextForm): Promise<ReturnType<typeof createTextLook>> => {

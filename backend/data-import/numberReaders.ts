@@ -86,8 +86,8 @@ export function decimalReader({ precision = Infinity, scale }: { precision?: num
     const mostWhole = precision - (scale ?? 0);
     const mostFraction = scale ?? Infinity;
     const tooManyDigits = misfit(`More than ${precision} digits`);
-    const tooLong = misfit(`More than ${mostWhole} digits before the decimal sign`);
-    const tooExact = mostFraction === 0 ? notWhole : misfit(`More than ${mostFraction} digits behind the decimal sign`);
+    const tooLong = misfit(`More than ${mostWhole} digits before the decimal point`);
+    const tooExact = mostFraction === 0 ? notWhole : misfit(`More than ${mostFraction} digits after the decimal point`);
     return (text) => {
         // With a decimal comma "1.234" is more than a thousand.
         if (!decimalComma && (scale !== undefined || text.length <= precision) && isPlainDecimal(text, mostWhole, mostFraction)) {

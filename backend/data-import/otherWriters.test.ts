@@ -96,7 +96,7 @@ test("SQL Server gets exact texts, converts them itself, and tells which rows it
     expect(outcome).toMatchObject({ written: 6, leftOut: 2 });
     expect(leftOut).toEqual([
         { line: 5, column: "id", value: "3", why: "Is no int" },
-        { line: 7, why: "There is a row with the key (5) already" },
+        { line: 7, why: "A row with the key (5) already exists" },
     ]);
     expect(statements.filter((text) => text.startsWith("insert bulk"))).toEqual([expect.stringContaining("#rows")]);
     // The one with a parameter travels in another form.

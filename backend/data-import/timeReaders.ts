@@ -29,7 +29,7 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
     const isMoment = kind === "timestamp";
     const wrong = isMoment ? notAMoment : notATime;
     const tooExact = misfit(
-        digits === 0 ? "Has parts of a second, which the column can't hold" : `More than ${digits} digits behind the seconds`,
+        digits === 0 ? "Has parts of a second, which the column can't hold" : `More than ${digits} decimal places in the seconds`,
     );
     return (text) => {
         if (kind === "time" && type.isDuration && duration.test(text)) {

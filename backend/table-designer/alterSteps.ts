@@ -37,7 +37,7 @@ export interface AlterWords {
 }
 
 const costOfIndex = "Nobody can change rows until the index is built.";
-const costOfCheck = "All rows are read to see whether they keep to it.";
+const costOfCheck = "All rows are read to check whether they satisfy it.";
 
 /** A statement for each change, in an order that runs: what is in the way goes first, what needs others comes last. */
 export async function alterSteps(engine: EngineId, changes: TableChanges, words: AlterWords, { count }: PlanServer): Promise<DesignStep[]> {

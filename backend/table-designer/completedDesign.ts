@@ -68,7 +68,7 @@ function withCountingKey(
     }
     if (counted || key.length > 0) {
         throw new Error(
-            `${counting.name} can only count as ${engine === "sqlite" ? "the only column of the primary key" : "the first column of a key"}.`,
+            `${counting.name} can only count up if it is ${engine === "sqlite" ? "the only column of the primary key" : "the first column of a key"}.`,
         );
     }
     const own: Index = {

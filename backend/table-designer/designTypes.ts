@@ -24,7 +24,7 @@ export interface DesignStep {
     fails?: string;
     /** What else no longer works afterwards, in sentences: "The trigger stamp uses Phone. Change it, too, or it won't work any more." */
     breaks?: string;
-    /** What it costs while it runs, as a sentence: "All rows are written anew, and nobody can read the table meanwhile." */
+    /** What it costs while it runs, as a sentence: "All rows are rewritten, and nobody can read the table in the meantime." */
     costs?: string;
 }
 

@@ -43,7 +43,7 @@ function verify({ keptColumns }: TableChanges): void {
             throw new Error(
                 before.value.from === "identity"
                     ? `SQL Server can't change how ${after.was} counts. Add a new column in its place.`
-                    : `SQL Server can't let ${after.was} count afterwards. Add a new column that does.`,
+                    : `SQL Server can't make an existing column (${after.was}) count up. Add a new column that does.`,
             );
         }
     }
@@ -142,7 +142,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             changeOptions: (was, wanted) =>
                 changedOptions(was, wanted).map((word) => {
                     if (word !== "data_compression") {
-                        throw new Error(`"${word}" can't be changed in a table that is there.`);
+                        throw new Error(`"${word}" can't be changed in an existing table.`);
                     }
                     return alter(`REBUILD WITH (DATA_COMPRESSION = ${wanted[word] ?? "NONE"})`);
                 }),
@@ -151,7 +151,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             whyNot(column, does) {
                 const user = does === "rename" && expressions.find(({ expression }) => mentions("mssql", expression, column));
                 return user
-                    ? `SQL Server can't rename ${column} while ${user.called} uses it. Drop that first, and make it again afterwards.`
+                    ? `SQL Server can't rename ${column} while ${user.called} uses it. Drop that first, and create it again afterwards.`
                     : undefined;
             },
         },

@@ -17,7 +17,7 @@ const isVirtual = ({ value }: Column): boolean => value.from === "expression" &&
 /** A virtual column can't become another kind, nor another one virtual. */
 const mustBeMadeAnew = ({ before, after }: ColumnChange): boolean => isVirtual(before) !== isVirtual(after);
 
-const copies = "All rows are written anew, and nobody can change them meanwhile.";
+const copies = "All rows are rewritten, and nobody can change them in the meantime.";
 
 const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
 
@@ -198,7 +198,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     const old = new Map(tableSettings(before));
     const wanted = tableSettings(after);
     if ([...old.keys()].some((word) => !wanted.some(([other]) => other === word))) {
-        throw new Error("An option of the table can't be taken away. Give it another value.");
+        throw new Error("An option of the table can't be removed. Give it another value.");
     }
     const [own, other] = [specialParts(before.options.definition), specialParts(after.options.definition)];
     const versions = [own, other].map(({ rules }) => rules.includes(versioned));
@@ -206,7 +206,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     // With periods of its own a table is versioned from its beginning.
     const isSwitched = versions[0] !== versions[1] && ![...ownRules!, ...otherRules!].some((rule) => /SYSTEM_TIME/i.test(rule));
     if (!isDeepStrictEqual(ownRules, otherRules) || (versions[0] !== versions[1] && !isSwitched)) {
-        throw new Error("Which periods and former rows the table keeps can't be changed here.");
+        throw new Error("The table's periods and row history can't be changed here.");
     }
     for (const [word, value] of wanted.filter(([other, given]) => old.get(other) !== given)) {
         clauses.push({ sql: `${word} = ${value}`, does: "change", about: before.name, copies: word !== "COMMENT" });

@@ -31,7 +31,7 @@ function valueWords({ before, after }: ColumnChange): string {
             return ` GENERATED ALWAYS AS ${enclosed(value.expression)} VIRTUAL`;
         case "identity":
             if (before.value.from !== "identity") {
-                throw new Error(`Oracle can't let ${after.was} count afterwards. Add a new column that does.`);
+                throw new Error(`Oracle can't make an existing column (${after.was}) count up. Add a new column that does.`);
             }
             return ` ${identityText(value)}`;
     }
@@ -103,7 +103,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
             changeOptions: (was, wanted) =>
                 changedOptions(was, wanted).map((word) => {
                     if (word !== "read only") {
-                        throw new Error(`"${word}" can't be changed in a table that is there.`);
+                        throw new Error(`"${word}" can't be changed in an existing table.`);
                     }
                     return alter(word in wanted ? "READ ONLY" : "READ WRITE");
                 }),
@@ -114,7 +114,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
                     ({ value }) => value.from === "expression" && mentions("oracle", value.expression, column),
                 );
                 return does === "rename" && user
-                    ? `Oracle can't rename ${column} while ${user.name} is computed from it. Drop that first, and make it again afterwards.`
+                    ? `Oracle can't rename ${column} while ${user.name} is computed from it. Drop that first, and create it again afterwards.`
                     : undefined;
             },
         },

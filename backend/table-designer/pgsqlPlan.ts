@@ -131,7 +131,7 @@ function optionClauses(before: Options, after: Options): string[] {
                     : `${isForced ? "NO " : "DISABLE "}${word.toUpperCase()}`,
             );
         } else {
-            throw new Error(`"${word}" can't be changed in a table that is there.`);
+            throw new Error(`"${word}" can't be changed in an existing table.`);
         }
     }
     return clauses;
@@ -325,8 +325,8 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
             return undefined;
         }
         return names.length === 1
-            ? `The view ${names[0]} uses ${column}. Drop it first, and make it again afterwards.`
-            : `The views ${names.join(", ")} use ${column}. Drop them first, and make them again afterwards.`;
+            ? `The view ${names[0]} uses ${column}. Drop it first, and create it again afterwards.`
+            : `The views ${names.join(", ")} use ${column}. Drop them first, and create them again afterwards.`;
     };
 
     const steps = await alterSteps(

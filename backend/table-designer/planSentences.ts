@@ -6,7 +6,7 @@ import { rowsText, type PlanServer } from "./planServer.ts";
 
 type Told = Pick<DesignStep, "loses" | "fails">;
 
-export const rewriteCost = "All rows are written anew, and nobody can read the table meanwhile.";
+export const rewriteCost = "All rows are rewritten, and nobody can read the table in the meantime.";
 
 /** The words whose values differ. */
 export const changedOptions = (before: Options, after: Options): string[] =>
@@ -26,7 +26,7 @@ export async function droppedColumnLoss(
     if (filled === 0) {
         return {};
     }
-    return { loses: filled === undefined ? `${name} goes with all its values.` : `${name} has values in ${rowsText(filled)}.` };
+    return { loses: filled === undefined ? `${name} is dropped with all its values.` : `${name} has values in ${rowsText(filled)}.` };
 }
 
 /** Rows that lack a value which they must have from now on; all of them for a new column. */

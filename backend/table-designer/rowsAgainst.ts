@@ -52,7 +52,7 @@ export async function rowsAgainst(
         return twice === 0
             ? {}
             : {
-                  fails: `${inEnglish(twice)} ${twice === 1 ? "value of" : "values of"} ${what} ${twice === 1 ? "stands" : "stand"} in several rows.`,
+                  fails: `${inEnglish(twice)} ${twice === 1 ? "value of" : "values of"} ${what} ${twice === 1 ? "occurs" : "occur"} in several rows.`,
               };
     }
     if ("not valid" in part.options || "disable" in part.options) {
@@ -68,7 +68,7 @@ export async function rowsAgainst(
             count,
             `SELECT COUNT(*) FROM ${path} WHERE NOT (${renamedIn(engine, part.expression, before)})`,
         );
-        return against === 0 ? {} : { fails: `${rowsText(against)} ${against === 1 ? "doesn't" : "don't"} keep to ${part.expression}.` };
+        return against === 0 ? {} : { fails: `${rowsText(against)} ${against === 1 ? "doesn't" : "don't"} satisfy ${part.expression}.` };
     }
     const isSame = (other: ForeignKey): boolean =>
         other.targetTable === part.targetTable
@@ -89,5 +89,5 @@ export async function rowsAgainst(
         count,
         `SELECT COUNT(*) FROM ${path} o WHERE ${filled} AND NOT EXISTS (SELECT 1 FROM ${target} t WHERE ${same})`,
     );
-    return orphans === 0 ? {} : { fails: `${rowsText(orphans)} ${orphans === 1 ? "names" : "name"} no row of ${part.targetTable}.` };
+    return orphans === 0 ? {} : { fails: `${rowsText(orphans)} ${orphans === 1 ? "refers" : "refer"} to no row of ${part.targetTable}.` };
 }

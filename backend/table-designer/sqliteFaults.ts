@@ -47,7 +47,7 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
         broken,
         orphans: new Map(
             orphans.map(([table, parent, count]): [string, number] => [
-                `of ${String(table)} name no row of ${String(parent)}`,
+                `of ${String(table)} refer to no row of ${String(parent)}`,
                 Number(count),
             ]),
         ),

@@ -72,7 +72,7 @@ async function doubledByTypes(
     const groups = `SELECT 1 FROM ${name(before.name)} WHERE ${filled} GROUP BY ${values.join(", ")} HAVING COUNT(*) > 1`;
     const twice = await count(`SELECT COUNT(*) FROM (${groups})`);
     return twice
-        ? { fails: `${inEnglish(twice)} ${twice === 1 ? "value" : "values"} of ${old.join(" and ")} would stand in several rows.` }
+        ? { fails: `${inEnglish(twice)} ${twice === 1 ? "value" : "values"} of ${old.join(" and ")} would occur in several rows.` }
         : {};
 }
 
@@ -158,7 +158,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     // No table can be without columns, not even for a moment.
     const isAnew = mustBeMadeAnew(changes) || changes.keptColumns.length === 0;
     if (isAnew && before.options.definition) {
-        throw new Error("SQLite can't change a virtual table. Make a new one.");
+        throw new Error("SQLite can't change a virtual table. Create a new one.");
     }
     // An index has no other way to get a new name.
     const oldIndexes = [...indexes.dropped, ...indexes.renamed.map(({ from, part }) => ({ ...part, name: from }))].filter(
@@ -235,7 +235,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     const more = {
         ...(loses && { loses }),
         ...(fails && { fails }),
-        costs: "All rows are written anew, and nobody can change the database meanwhile.",
+        costs: "All rows are rewritten, and nobody can change the database in the meantime.",
     };
     step(newTable({ ...after, name: between }, String(written)), copied.length === 0 ? more : {});
     if (copied.length > 0) {

@@ -255,7 +255,7 @@ analyze app.orders`;
         };
         const steps = await plan(before, { ...before, columns: [before.columns[0]!] });
         await server.query("rollback");
-        expect(steps).toMatchObject([{ sql: "ALTER TABLE app.waiting DROP COLUMN note", loses: "note goes with all its values." }]);
+        expect(steps).toMatchObject([{ sql: "ALTER TABLE app.waiting DROP COLUMN note", loses: "note is dropped with all its values." }]);
     });
 
     test("a text becomes a number without a false alarm, and larger numbers have a sequence that reaches them", async () => {
@@ -289,10 +289,10 @@ analyze app.orders`;
         who.nullable = false;
         after.checks = [{ name: "long", named: true, expression: "minutes > 1.5", options: noOptions }];
         expect(await plan(before, after)).toMatchObject([
-            { fails: "The view app.phones uses phone. Drop it first, and make it again afterwards." },
-            { loses: "1 value of minutes changes in numeric(5,1).", costs: expect.stringContaining("written anew") },
+            { fails: "The view app.phones uses phone. Drop it first, and create it again afterwards." },
+            { loses: "1 value of minutes changes in numeric(5,1).", costs: expect.stringContaining("rewritten") },
             { fails: "1 row has no value for who. Give them one first, or allow NULL." },
-            { fails: "1 row doesn't keep to minutes > 1.5." },
+            { fails: "1 row doesn't satisfy minutes > 1.5." },
         ]);
         after.checks = [];
         after.columns = [after.columns[0]!, { ...phone, type: before!.columns[1]!.type }, minutes, who];
@@ -527,7 +527,7 @@ insert into codes values ('1'), ('01')`;
             expect(text).toContain(kept);
         }
         const codes = await retype("codes", 0, "INTEGER");
-        expect(codes.steps.find(({ fails }) => fails)?.fails).toBe("1 value of code would stand in several rows.");
+        expect(codes.steps.find(({ fails }) => fails)?.fails).toBe("1 value of code would occur in several rows.");
         expect(codes.saved).toMatchObject({ is: "refused", done: 0 });
         expect(await server.rows("select * from codes")).toHaveLength(2);
     });

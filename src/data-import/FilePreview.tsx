@@ -32,7 +32,7 @@ function emptyChoices({ column, guess: { hasEmpty, empty, nullWord } }: PlannedC
     const empties: [empty: FileColumn["empty"], label: string][] =
         hasEmpty && isOfTexts
             ? [
-                  ...(empty === "as written" ? [["as written", 'only "" is a text'] as [FileColumn["empty"], string]] : []),
+                  ...(empty === "as written" ? [["as written", 'only "" is an empty text'] as [FileColumn["empty"], string]] : []),
                   ["null", "empty is NULL"],
                   ["text", "empty is a text"],
               ]

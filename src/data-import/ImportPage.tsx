@@ -26,7 +26,7 @@ function NoFile({ id, state }: TabProps<ImportState>): ReactNode {
             <button type="button" className="push-button" data-focus onClick={() => void chooseImportFile(id, state)}>
                 Choose a file…
             </button>
-            <p className="muted">CSV with any sign between its values, JSON or an Excel workbook (XLSX).</p>
+            <p className="muted">CSV with any separator, JSON or an Excel workbook (XLSX).</p>
         </div>
     );
 }

@@ -32,7 +32,7 @@ export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState
                 {misfits > 0 && <CopyRows rows={checked!.listed} kind={kind} />}
                 <span className="push" />
                 <div className="segments" role="radiogroup" aria-label="Rows that don't fit">
-                    <label data-hint="What the server refuses is left out, too, and told">
+                    <label data-hint="Rows that the server refuses are left out as well, and listed">
                         <input
                             type="radio"
                             name={`misfits ${id}`}

@@ -10,7 +10,7 @@ const delimiters = new Map([
     [",", "Comma"],
     [";", "Semicolon"],
     ["\t", "Tab"],
-    ["|", "Bar"],
+    ["|", "Vertical bar"],
 ]);
 
 export const delimiterName = (delimiter: string): string => delimiters.get(delimiter) ?? delimiter;
@@ -40,10 +40,10 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
             return;
         }
         const answers = await askValues({
-            title: "What stands between the values?",
+            title: "What separates the values?",
             stay: "Keep it as it is",
-            next: "Read it so",
-            fields: [{ name: "delimiter", label: "Sign or signs" }],
+            next: "Use this",
+            fields: [{ name: "delimiter", label: "Character or characters" }],
         });
         const delimiter = answers?.get("delimiter");
         if (delimiter) {
@@ -62,7 +62,7 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
                     <select
                         className="field"
                         value={form.encoding}
-                        data-hint={word && "The file doesn't say which it is. Choose the one in which the word is right"}
+                        data-hint={word && "The file doesn't say which it is. Choose the one in which the word looks right"}
                         onChange={({ target }) => read({ encoding: target.value as Encoding })}
                     >
                         {Object.entries(encodings).map(([encoding, name]) => (
@@ -86,7 +86,7 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
             {form.kind === "delimited" && (
                 <>
                     <label>
-                        Between values{" "}
+                        Separator{" "}
                         <select className="field" value={form.delimiter} onChange={({ target }) => void chooseDelimiter(target.value)}>
                             {[...delimiters].map(([delimiter, name]) => (
                                 <option key={delimiter} value={delimiter}>

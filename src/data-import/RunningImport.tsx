@@ -43,14 +43,14 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
         case "running":
             return (
                 <h1 className="sentence">
-                    {written.toLocaleString("en")} of {counted(fitting)} are in.
+                    {written.toLocaleString("en")} of {counted(fitting)} are imported.
                     <small className="muted">{timeLeft(run)}It goes on when this tab is closed.</small>
                 </h1>
             );
         case "cancelling":
             return (
                 <h1 className="sentence">
-                    <Ring /> {isLasting ? "Stopping the import" : "Taking back what is in"}
+                    <Ring /> {isLasting ? "Stopping the import" : "Removing the imported rows again"}
                     {!isLasting && <small className="muted">With many rows the server needs a while for that.</small>}
                 </h1>
             );
@@ -94,7 +94,7 @@ function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
                         ? `${table} is half filled`
                         : stays
                           ? `${table} can't take rows back: what is in stays`
-                          : `Others see the rows in ${table} when all are in`}
+                          : `Others will see the rows in ${table} once all are imported`}
                 </h2>
                 <span className="push" />
                 <button

@@ -46,7 +46,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
     }
     const problem =
         state.connection === undefined
-            ? { what: "Where shall the rows go?", advice: "Choose a connection above." }
+            ? { what: "Where should the rows go?", advice: "Choose a connection above." }
             : isWhole && importProblem(state, draft, newTableName(state, engine));
     const misfits = checked?.misfits ?? 0;
     const leftOut = draft.columns.filter(({ column }) => !column).length;
@@ -55,7 +55,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
         : !isWhole
           ? [
                 `Reading ${nameOfPath(state.file)}: ${Math.round(draft.share * 100)}%`,
-                "What stands below is guessed from its beginning until all of it is read.",
+                "Until all of it has been read, what you see below is a guess from its beginning.",
             ]
           : [
                 !isChecked

@@ -60,7 +60,7 @@ export function importProblem(
         return { what: `The columns of ${table} aren't known yet.`, advice: "Its database is being read." };
     }
     if (names.length === 0) {
-        return { what: "No column of the file is imported.", advice: "Choose below what becomes of them." };
+        return { what: "No column of the file is imported.", advice: "Choose below where they go." };
     }
     const doubled = doubledColumn(columns);
     if (doubled !== undefined) {

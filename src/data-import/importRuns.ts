@@ -139,16 +139,16 @@ export function whyNotNow(tab: string, state: ImportState): string | undefined {
     const connection = connectionOf(state.connection);
     const open = openColumn(draft);
     if (!connection) {
-        return "Choose first where the rows go";
+        return "First choose where the rows go";
     }
     if (connection.readOnly) {
-        return `${connection.name} is a connection that only reads`;
+        return `${connection.name} is a read-only connection`;
     }
     if (!isWhole) {
         return "The file is still being read";
     }
     if (open) {
-        return `Say first which day ${open.guess.openDate!.split(/[T ,]/)[0]} is`;
+        return `First say which day ${open.guess.openDate!.split(/[T ,]/)[0]} means`;
     }
     if (isChecked && checked!.fitting === 0) {
         return "There are no rows that fit";

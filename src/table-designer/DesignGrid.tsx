@@ -70,7 +70,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         }
         const column = droppedWith(draft, list, row);
         if (column && !row.isDropped) {
-            return `It goes with the column ${column.now.name}.`;
+            return `It is dropped with the column ${column.now.name}.`;
         }
         return row.isDropped ? "It is to be dropped. Keep it first." : cell.whyFixed?.({ list, row });
     }
@@ -139,7 +139,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         return [
             { label: cell.on === undefined ? "Change" : "Switch", icon: "edit", keys: "F2", run: () => open() },
             isColumn && {
-                label: isInKey(draft, entry) ? "Take it out of the table's key" : "Take it into the table's key",
+                label: isInKey(draft, entry) ? "Remove it from the table's key" : "Add it to the table's key",
                 icon: "key",
                 keys: shownKeys("Ctrl+K"),
                 run: () => toggleKey(tab, entry),
@@ -158,7 +158,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
                 keys: shownKeys("Ctrl+Delete"),
                 run: () => dropOrKeep(tab, entry),
             },
-            change === "changed" && { label: "Take back its changes", icon: "undo", run: () => undoEntry(tab, entry) },
+            change === "changed" && { label: "Undo its changes", icon: "undo", run: () => undoEntry(tab, entry) },
         ];
     }
 

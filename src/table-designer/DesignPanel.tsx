@@ -68,15 +68,15 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
     const isReadOnly = connectionOf(connection)?.readOnly ?? false;
     const refused = steps.findIndex(({ sql }) => sql === refusal?.step?.sql);
     return (
-        <section ref={keepFree} className="panel design-panel" data-region="panel" aria-label="Waiting changes">
+        <section ref={keepFree} className="panel design-panel" data-region="panel" aria-label="Unsaved changes">
             <div className="panel-head">
                 <h2>{isNew ? `New table ${name}` : `${counted(changeCount(draft), "change")} to ${name}`}</h2>
                 <small>
                     {isReadOnly
-                        ? "This connection only reads, so nothing can be saved."
+                        ? "This connection is read-only, so nothing can be saved."
                         : read.offers.isTransactional
                           ? "One transaction"
-                          : "Each statement stays once it is done"}
+                          : "Each statement is permanent as soon as it has run"}
                 </small>
                 <span className="push" />
                 {saving ? (
@@ -161,7 +161,7 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
                     </p>
                 ))}
                 {plan && plan.problem === undefined && steps.length === 0 && lacking.length === 0 && (
-                    <p className="cost">The database has all of this already, in other words.</p>
+                    <p className="cost">The database already has all of this, worded differently.</p>
                 )}
                 <ul className="statements selectable">
                     {refusal?.step && refused < 0 && (

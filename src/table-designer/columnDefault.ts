@@ -74,7 +74,7 @@ function valueOf(engine: EngineId, before: ColumnValue, text: string): ColumnVal
     if (isCounting !== undefined) {
         const { counting, mayRefuse } = wordings[engine];
         if (!counting && (start !== "1" || step !== "1")) {
-            throw new Error("Here a column can only count up from 1.");
+            throw new Error("In this database a column can only count up from 1.");
         }
         const others = before.from === "identity" ? Object.entries(before.options) : [];
         const options: Options = Object.fromEntries([

@@ -222,8 +222,8 @@ export async function refreshDesign(tab: string): Promise<void> {
 
 export const changedMeanwhile = (name: string, isThere: boolean): string =>
     isThere
-        ? `Somebody else has changed ${name} meanwhile. Your changes now start from the table as it is.`
-        : `Somebody else has dropped ${name}. What you see here would make it anew, without its rows.`;
+        ? `Somebody else has changed ${name} in the meantime. Your changes now apply to the current version.`
+        : `Somebody else has dropped ${name}. Saving this would create it again, without its rows.`;
 
 onTabClosed(({ id, kind }) => {
     if (kind === "design") {

@@ -30,7 +30,7 @@ async function mayCloseDesigner(id: string, { connection }: DesignerState): Prom
         return design === undefined;
     }
     if (design.saving) {
-        tell("The table is being changed. Cancel that first, or wait for its end.");
+        tell("The table is being changed. Cancel that first, or wait until it has finished.");
         return false;
     }
     if (!isChanged(designIn(id)!)) {
@@ -68,7 +68,7 @@ function undoAll(id: string): void {
     const { draft, read } = designIn(id)!;
     edit(id, freshDraft(read, draft.schema));
     changeDesign(id, { showsFields: false });
-    tell("All changes taken back.", { action: { label: "Bring them back", run: () => designIn(id) && edit(id, draft) } });
+    tell("All changes undone.", { action: { label: "Bring them back", run: () => designIn(id) && edit(id, draft) } });
 }
 
 /** Keys that mean the letters of a field while one has the focus. */
@@ -98,7 +98,7 @@ export const designerTab: TabKind<DesignerState> = {
             run: (id) => step(id, "past"),
         },
         redoChange: {
-            label: "Make the undone change again",
+            label: "Redo the undone change",
             keys: ["Ctrl+Y", "Ctrl+Shift+Z"],
             keysIn: outsideFields,
             repeats: true,
@@ -110,7 +110,7 @@ export const designerTab: TabKind<DesignerState> = {
             applies: (id) => (designIn(id)?.plan?.steps.length ?? 0) > 0,
             run: openAsScript,
         },
-        undoAll: { label: "Take all changes back", applies: (id) => isOpen(id) && isChanged(designIn(id)!), run: undoAll },
+        undoAll: { label: "Undo all changes", applies: (id) => isOpen(id) && isChanged(designIn(id)!), run: undoAll },
         addColumn: adding("columns"),
         addKey: adding("keys"),
         addIndex: adding("indexes"),
@@ -121,7 +121,7 @@ export const designerTab: TabKind<DesignerState> = {
             run: (id) => changeDesign(id, { showsFields: true }),
         },
         refreshDesign: {
-            label: "Read the table anew",
+            label: "Refresh the table",
             keys: ["F5"],
             applies: (id) => isOpen(id) && designIn(id)!.draft.before !== undefined,
             run: (id) => void (finishField(id) && refreshDesign(id)),

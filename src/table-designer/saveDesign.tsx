@@ -48,8 +48,8 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
                 </p>
                 <p>
                     {read.offers.isTransactional
-                        ? "This very text runs, in one transaction:"
-                        : "This very text runs. Each statement stays once it is done:"}
+                        ? "This is exactly what runs, in one transaction:"
+                        : "This is exactly what runs. Each statement is permanent as soon as it has run:"}
                 </p>
             </>
         ),
@@ -106,7 +106,7 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
         }
         if (saved.is === "changed") {
             const news = isEqual(draft.before, read.design)
-                ? "Something that these statements depend on has changed. Here they are anew."
+                ? "Something these statements depend on has changed. Here is the new version."
                 : changedMeanwhile(draft.before!.name, read.design !== undefined);
             takeRead(tab, read, false, { saving: undefined, plan: undefined, news: `${news} Nothing was saved.` });
             return false;
@@ -128,7 +128,7 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
     } catch (error) {
         changeDesign(tab, {
             saving: undefined,
-            news: `${(error as Error).message.replace(/\.?$/, ".")} Read the table anew (F5) to see how it stands.`,
+            news: `${(error as Error).message.replace(/\.?$/, ".")} Refresh the table (F5) to see its current state.`,
         });
         return false;
     }

@@ -219,7 +219,7 @@ const keyCells: Cell[] = [
         title: "Key",
         read: (part) => (isForeign(part) ? "foreign key" : (part as Index).role),
         write: ({ draft }, entry, text) => setKeyKind(draft, entry, text.toLowerCase()),
-        whyFixed: ({ row }) => (row.before ? "A key stays of its kind. Drop it and add another." : undefined),
+        whyFixed: ({ row }) => (row.before ? "A key can't change its kind. Drop it and add another." : undefined),
         choices: () => keyKinds,
     },
     {
@@ -321,7 +321,7 @@ export const sections: Record<SectionId, Section> = {
         id: "keys",
         title: "Keys",
         adds: "Add a key",
-        nothing: "No key tells the rows apart, and none leads to another table.",
+        nothing: "The table has no primary, unique or foreign key.",
         cells: () => keyCells,
         entries: (draft) => [
             ...entriesOf(draft, "indexes")
@@ -389,7 +389,7 @@ export function missing(draft: Draft, engine: EngineId): { text: string; entry?:
         } else if (isForeign(row.now) && row.now.columns.length === 0) {
             lacks("Columns", `${what} has no columns yet.`);
         } else if (isForeign(row.now) && row.now.targetTable === "") {
-            lacks("Refers to", "A foreign key doesn't say yet to which table it refers.");
+            lacks("Refers to", "A foreign key doesn't say which table it refers to yet.");
         } else if (list === "checks" && (row.now as Check).expression === "") {
             lacks("Each row must meet", `${what} has no condition yet.`);
         }

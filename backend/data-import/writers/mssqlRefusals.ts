@@ -14,13 +14,13 @@ export function refusalOf({ message, code }: StatementError): Refusal {
         case 547: {
             const [constraint, , table, column] = names;
             return column && /FOREIGN KEY/.test(message)
-                ? { why: `${table!.replace(/^dbo\./, "")} has no such ${column}` }
+                ? { why: `${table!.replace(/^dbo\./, "")} has no row with this ${column}` }
                 : { why: `Breaks the check ${constraint}` };
         }
         case 2601:
         case 2627: {
             const [, key] = /(\([^]*\))\.?$/.exec(message) ?? [];
-            return { why: key ? `There is a row with the key ${key} already` : "There is a row with this key already" };
+            return { why: key ? `A row with the key ${key} already exists` : "There is a row with this key already" };
         }
         case 2628:
             return { column: names[1], why: "Too long for the column" };

@@ -38,7 +38,7 @@ export function refusalOf({ message, code }: StatementError, from: number, colum
             const [, key, table = "The other table"] =
                 /FOREIGN KEY \(([^)]*)\) REFERENCES (?:`[^`]*`\.)?`((?:[^`]|``)*)`/.exec(message) ?? [];
             const name = key?.replaceAll("`", "");
-            return name ? told(`${table} has no such ${name}`, name) : told(message);
+            return name ? told(`${table} has no row with this ${name}`, name) : told(message);
         }
         case 3819:
         case 4025: {

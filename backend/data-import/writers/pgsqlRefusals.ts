@@ -38,7 +38,7 @@ export function refusalOf({ message, code, detail = "" }: StatementError, from: 
         case "23505":
             return told(`There is a row with this ${key} already`, key);
         case "23503":
-            return told(`${namesIn(detail).at(-1) ?? "The other table"} has no such ${key}`, key, known.rowWith(key!, value!));
+            return told(`${namesIn(detail).at(-1) ?? "The other table"} has no row with this ${key}`, key, known.rowWith(key!, value!));
         case "23514": {
             const check = named.at(-1) ?? "";
             return told(`Breaks the check ${check}`, known.columnOfCheck.get(check));

@@ -66,7 +66,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                     const text = `savepoint count; select setval(${quotedText("pgsql", sequence)}, last) from (${last}) as rows, ${sequence} as numbers where last >= last_value`;
                     await ask({ text }).catch(async (error: Error) => {
                         await ask({ text: "rollback to savepoint count" });
-                        notes.push(`${name} doesn't count on from the imported rows: ${error.message}.`);
+                        notes.push(`${name} doesn't continue from the imported rows: ${error.message}.`);
                     });
                 }
             }

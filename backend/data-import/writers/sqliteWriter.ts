@@ -92,7 +92,7 @@ function refusalOf({ row, why }: { row: number; why: string }, foreignKeys: read
         case "FOREIGN KEY": {
             const [only, ...others] = foreignKeys;
             return only && others.length === 0
-                ? { row, column: only.column, why: `${only.table} has no such ${only.column}` }
+                ? { row, column: only.column, why: `${only.table} has no row with this ${only.column}` }
                 : { row, why: "A table that it refers to has no such row" };
         }
         default:

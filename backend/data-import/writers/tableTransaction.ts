@@ -98,7 +98,7 @@ export class TableTransaction {
         await (mustDrop ? ask({ text: rollback }) : ask({ text: rollback }).catch(() => {}));
         if (mustDrop) {
             await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
-            return { rows: 0, what: `There is no table ${this.name.name}.` };
+            return { rows: 0, what: `The new table ${this.name.name} has been removed again.` };
         }
         return this.remains();
     }
@@ -108,7 +108,7 @@ export class TableTransaction {
         const { name } = this.name;
         const { lastingRows: rows = 0 } = this;
         if (this.isInDoubt) {
-            return { rows: 0, what: `Look into ${name} before you import again: the rows may be there.` };
+            return { rows: 0, what: `Check ${name} before you import again: the rows may be there.` };
         }
         if (error) {
             const without = rows === 0 ? ", without rows" : "";
@@ -118,6 +118,6 @@ export class TableTransaction {
             const stay = rows === 1 ? "1 row of the import stays" : `${rows.toLocaleString("en")} rows of the import stay`;
             return { rows, what: `${stay} in ${name}: a table of this kind can't take rows back.` };
         }
-        return { rows, what: this.isMade ? `There is no table ${name}.` : `${name} is as it was.` };
+        return { rows, what: this.isMade ? `The new table ${name} has been removed again.` : `${name} is as it was.` };
     }
 }
