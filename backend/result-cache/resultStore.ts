@@ -1,3 +1,4 @@
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
 import { doJob } from "../processes/job.ts";
@@ -38,6 +39,8 @@ export interface ResultStore {
     readToEnd<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
     /** Settles when their room on the disk is free, but for files that somebody still reads. */
     remove(ids: string[]): Promise<void>;
+    /** Removes the files of a run's results that nobody was told of, because its session ended first. */
+    removeUntold(run: number): Promise<void>;
     close(): void;
 }
 
@@ -167,6 +170,11 @@ export function createResultStore(processes: Processes, folder: () => string): R
             }
             removed.forEach(({ source }) => source.close());
             await Promise.all([removeArrangements(arranged), ...removed.map(({ path }) => removeFile(path))]);
+        },
+        async removeUntold(run) {
+            const names = await readdir(folder()).catch(() => []);
+            const untold = names.filter((name) => /^(\d+)-\d+$/.exec(name)?.[1] === String(run) && !results.has(name));
+            await Promise.all(untold.map((name) => removeFile(join(folder(), name))));
         },
         close: () => results.forEach(({ source }) => source.close()),
     };

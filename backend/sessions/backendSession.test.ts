@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { connect, createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -63,7 +63,7 @@ test.runIf(mariadb)("a session that ends stops its statement first, also at a di
     await near.close();
 });
 
-test.runIf(mariadb)("what a script asks of its last statement is right, also when that gave warnings", async () => {
+test.runIf(mariadb)("ROW_COUNT() is right behind a statement with warnings, and a tab that is closed leaves no result", async () => {
     await sessions.handlers.connect("tab", "near");
     const { entries } = await sessions.run(
         "tab",
@@ -72,6 +72,16 @@ test.runIf(mariadb)("what a script asks of its last statement is right, also whe
         "select row_count()",
     );
     expect(sessions.rows(entries.at(-1))).toEqual([["2"]]);
+
+    // Stopped, it still gives a row, which nobody wants any more.
+    await sessions.handlers.run("tab", [{ text: "select sleep(60)" }]);
+    const near = await sessions.open("near");
+    const atWork = "select count(*) from information_schema.processlist where info = 'select sleep(60)'";
+    await expect.poll(() => near.rows(atWork)).toEqual([["1"]]);
+    await near.close();
+    await sessions.handlers.end("tab", true);
+    const [results = ""] = readdirSync(join(folder, "results"));
+    await expect.poll(() => readdirSync(join(folder, "results", results)).filter((name) => /^\d/.test(name))).toEqual([]);
 });
 
 test.runIf(server)("all results of one text come to a slow reader", async () => {

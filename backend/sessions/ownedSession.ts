@@ -34,6 +34,8 @@ export interface Explained {
 
 /** A running script. */
 interface Run {
+    /** Its results' ids begin with it. */
+    number: number;
     /** The number of statements in the log before this run was added to it. */
     joinedAt: number;
     /** Whether the session's process has received the script. Before that, cancelling just means not sending it. */
@@ -54,12 +56,12 @@ export const inDatabase = (target: Target, database: string | undefined): Target
 
 let runs = 0;
 
-function createRun(joinedAt: number): Run {
+function createRun(number: number, joinedAt: number): Run {
     let end!: () => void;
     const over = new Promise<void>((resolve) => {
         end = resolve;
     });
-    return { joinedAt, isSent: false, over, end };
+    return { number, joinedAt, isSent: false, over, end };
 }
 
 /** The session of one tab, with the log and the results of its last run. */
@@ -72,6 +74,8 @@ export class OwnedSession {
     /** Settles with the latest attempt to connect. */
     private opening: Promise<void> = Promise.resolve();
     private process: SessionProcess | undefined;
+    /** Settles when the processes of former sessions have ended. Until then they may still write results. */
+    private ended: Promise<unknown> = Promise.resolve();
     private running: Run | undefined;
     private explaining: Explaining | undefined;
     /** Whether a script has changed the structure of the database and `restructured` has not been called yet. */
@@ -128,9 +132,9 @@ export class OwnedSession {
         // If the disk was full, there is only room once the old results are deleted.
         const needsRoom = !joined && this.left.isCutOff;
         if (!joined) {
-            void this.left.forget();
+            void this.forget();
         }
-        const run = createRun(joined?.statements ?? 0);
+        const run = createRun(number, joined?.statements ?? 0);
         this.running = run;
         this.change({
             run: {
@@ -208,7 +212,7 @@ export class OwnedSession {
     }
 
     /** Deletes the results. */
-    public forget = (): Promise<void> => this.left.forget();
+    public forget = (): Promise<void> => this.left.forget(this.ended);
 
     private change(changes: Partial<SessionState>): void {
         this.state = { ...this.state, ...changes };
@@ -253,13 +257,16 @@ export class OwnedSession {
     }
 
     /** Ends the session or the attempt to open one, and ignores whatever its process still reports. */
-    private async leave(): Promise<void> {
-        const { connecting, process } = this;
+    private leave(): Promise<unknown> {
+        const { connecting, process, running } = this;
         this.connecting = undefined;
         this.process = undefined;
         connecting?.abort(new Error("Connecting was cancelled."));
         this.stopExplaining("The session was ended before the plan was there.");
-        await process?.end();
+        this.ended = Promise.all([this.ended, process?.end()]).then(
+            () => running && this.surroundings.results.removeUntold(running.number),
+        );
+        return this.ended;
     }
 
     private stopExplaining(why: string): void {

@@ -63,12 +63,12 @@ export class RunEntries {
         this.all.push({ statement, kind: "message", severity: "error", text: why });
     }
 
-    /** Clears the log and deletes the results. */
-    public forget(): Promise<void> {
+    /** Clears the log and deletes the results, as soon as nobody writes them any more. */
+    public forget(written: Promise<unknown>): Promise<void> {
         const ids = this.all.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
         this.all = [];
         this.isFull = false;
-        this.freed = this.results.remove(ids);
+        this.freed = written.then(() => this.results.remove(ids));
         return this.freed;
     }
 }
