@@ -1,5 +1,5 @@
 // What is done to rows of a table, with a real back end and without a window.
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -14,6 +14,7 @@ import { registerTableExplorerIpcHandlers } from "../../backend/table-explorer/i
 import { createTableExplorer } from "../../backend/table-explorer/tableExplorer.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
+import { remove } from "../../tools/systems.ts";
 import { backend } from "../backend/index.ts";
 import { tableOf } from "../grid/cellSelection.ts";
 import { copySelection } from "../grid/copying.ts";
@@ -77,7 +78,7 @@ afterAll(async () => {
     await end();
     await sessions.end();
     await processes.end();
-    rmSync(folder, { recursive: true });
+    remove(folder);
 });
 
 async function open(name: string, order: { column: string }[] = []): Promise<TableModel> {
