@@ -121,11 +121,8 @@ export function createResultStore(processes: Processes, folder: () => string): R
             const arrangement = { path: join(folder(), newId), of: ofId };
             const kinds = columns.map(({ kind }) => kind);
             try {
-                const found = await doJob(
-                    processes,
-                    "arrangement",
-                    { result: path, arrangement: arrangement.path, kinds, order, filters },
-                    signal,
+                const found = await whileKept(ofId, () =>
+                    doJob(processes, "arrangement", { result: path, arrangement: arrangement.path, kinds, order, filters }, signal),
                 );
                 // It may have been removed meanwhile.
                 get(ofId);
