@@ -1,3 +1,5 @@
+import { waitsForReplica } from "./sessionTypes.ts";
+
 const waitWords: [RegExp, string][] = [
     [/^LCK_/, "a lock of another session"],
     [/^ASYNC_NETWORK_IO/, "its client, which takes the rows too slowly"],
@@ -8,7 +10,7 @@ const waitWords: [RegExp, string][] = [
     [/^SOS_SCHEDULER_YIELD/, "the processor"],
     [/^THREADPOOL/, "a free thread"],
     [/^RESOURCE_SEMAPHORE/, "memory"],
-    [/^HADR_SYNC_COMMIT/, "a replica"],
+    [/^HADR_SYNC_COMMIT/, waitsForReplica],
     [/^WAITFOR/, "the time that its script says"],
 ];
 

@@ -13,6 +13,9 @@ export interface SeenSession extends SessionName {
     statement?: string;
 }
 
+/** How the wait of a commit for a synchronous replica begins, whatever the server calls it. */
+export const waitsForReplica = "a replica";
+
 /** Why the session that gives the list can't be ended. */
 export const readsList = "It reads this list.";
 

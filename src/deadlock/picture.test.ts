@@ -74,6 +74,19 @@ test("two sessions that want more of what both hold", () => {
     expect(sketch(picture)).toEqual({ columns: ["b", "<k>", "a"], arrows: ["b =X> <k>", "<k> =S> a", "a =X> <k>", "<k> =S> b"] });
 });
 
+test("documented: what has no table of its own is called by what the report says of it, and who converts a lock holds no more than before", () => {
+    const picture = draw(`<deadlock victim="b"><process-list><process id="a"/><process id="b"/></process-list><resource-list>
+        <xactlock id="lock1"><UnderlyingResource><keylock objectname="Shop.dbo.Orders" indexname="PK_Orders"/></UnderlyingResource>
+            <owner-list><owner id="a" mode="X"/></owner-list><waiter-list><waiter id="b" mode="S"/></waiter-list></xactlock>
+        <applicationlock id="lock2" hash="0a1b"><owner-list><owner id="b" mode="S"/><owner id="a" mode="IX" requestType="convert"/></owner-list>
+            <waiter-list><waiter id="a" mode="IX" requestType="convert"/></waiter-list></applicationlock></resource-list></deadlock>`);
+    expect(picture.middle.map(({ name, kind }) => [name, kind])).toEqual([
+        ["Shop.dbo.Orders", "Transaction lock, PK_Orders"],
+        ["0a1b", "Application lock"],
+    ]);
+    expect(sketch(picture).arrows).not.toContain("<0a1b> -IX> a");
+});
+
 test("a parallel exchange has a circle, too, and what takes no part stands below", () => {
     const { columns, arrows } = sketch(draw(fixture("parallel-exchange.xml")));
     expect(columns[1]).toBe("<e_waitPipeGetRow>, <e_waitPipeNewRow>, <Unknown resource>, <scheduler1f0>");

@@ -121,11 +121,23 @@ function waitsOfOthers(
     ];
 }
 
-function drawResource({ kind, label, rawTagName, objectName, indexName }: DeadlockResource, index: number): PictureResource {
-    const shownKind = kind === "unknown" ? clipName(rawTagName) : resourceKindLabel(kind);
+/** Locks that newer servers have. */
+const otherKinds: Partial<Record<string, string>> = { xactlock: "Transaction lock" };
+
+/** What a resource is called that has no table: its id is only a place in the server's memory. */
+function ownName({ kind, attributes }: DeadlockResource): string | undefined {
+    const names = kind === "applicationlock" ? ["hash"] : kind === "metadatalock" ? ["subresource", "classid"] : [];
+    return names.flatMap((name) => attributes.get(name)?.trim() || []).join(" ") || undefined;
+}
+
+function drawResource(resource: DeadlockResource, index: number): PictureResource {
+    const { kind, label, rawTagName, underlying } = resource;
+    const objectName = resource.objectName ?? underlying?.get("objectname");
+    const indexName = resource.indexName ?? underlying?.get("indexname");
+    const shownKind = kind === "unknown" ? (otherKinds[rawTagName.toLowerCase()] ?? clipName(rawTagName)) : resourceKindLabel(kind);
     return {
         key: `resource ${index}`,
-        name: clipName(objectName ?? label),
+        name: clipName(objectName ?? ownName(resource) ?? label),
         kind: objectName && indexName ? `${shownKind}, ${clipName(indexName)}` : shownKind,
     };
 }
@@ -143,6 +155,10 @@ function locksOf(
         const resource = resources.get(edge.resourceNodeId);
         const mode = clipName(edge.mode ?? "");
         const key = `${session?.key} ${edge.role} ${resource?.key} ${mode}`;
+        // Who converts a lock is listed among its owners with the mode that it only asks for.
+        if (edge.role === "owner" && edge.requestType === "convert" && !cycle.has(edge)) {
+            continue;
+        }
         if (session && resource && !locks.has(key) && locks.size < mostLocks) {
             locks.set(key, { session, resource, role: edge.role, mode, isInCycle: cycle.has(edge) });
         }

@@ -78,6 +78,8 @@ export interface DeadlockResource {
     hobtId?: string;
     mode?: string;
     attributes: XmlAttributes;
+    /** Of an element that only holds another one, which names the table: what that one says. */
+    underlying?: XmlAttributes;
     owners: LockParticipant[];
     waiters: LockParticipant[];
 }

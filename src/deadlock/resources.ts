@@ -28,6 +28,23 @@ export function readParticipants(
     return participants;
 }
 
+/** How deep a named resource may be in another element. */
+const deepest = 3;
+
+function underlyingIn({ children }: XmlTreeNode, depth = 0): XmlTreeNode["attributes"] | undefined {
+    const named = children.find(({ attributes }) => readTextAttribute(attributes.get("objectname")) !== undefined);
+    if (named || depth === deepest) {
+        return named?.attributes;
+    }
+    for (const child of children) {
+        const found = underlyingIn(child, depth + 1);
+        if (found) {
+            return found;
+        }
+    }
+    return undefined;
+}
+
 export function readDeadlockResource(element: XmlTreeNode, index: number, warnings: string[]): DeadlockResource {
     const { name, attributes } = element;
     const text = (attribute: string): string | undefined => readTextAttribute(attributes.get(attribute));
@@ -60,6 +77,7 @@ export function readDeadlockResource(element: XmlTreeNode, index: number, warnin
         hobtId: text("hobtid"),
         mode: text("mode"),
         attributes: new Map(attributes),
+        ...(kind === "unknown" && { underlying: underlyingIn(element) }),
         owners,
         waiters,
     };

@@ -62,7 +62,7 @@ const groups: { label: string; icon: IconName; kinds: ObjectKind[] }[] = [
 const count = (number: number): string => number.toLocaleString("en");
 
 /** Lists of names are long, and the same one is asked for at each key of a filter. */
-const groupNodes = new WeakMap<readonly ObjectName[], DatabaseNode[]>();
+const groupNodes = new WeakMap<readonly ObjectName[], { connection: SavedConnection; nodes: DatabaseNode[] }>();
 
 const columnNodes = (place: Place, id: string, object: Table | View): DatabaseNode[] => {
     const keys = new Set(
@@ -162,8 +162,9 @@ function objectNode(place: Place, id: string, icon: IconName, object: ObjectName
 
 function groupsOf(place: Place, id: string, { names }: KnownDatabase): DatabaseNode[] {
     const known = groupNodes.get(names);
-    if (known) {
-        return known;
+    // A connection that was edited may allow less, or more.
+    if (known?.connection === place.connection) {
+        return known.nodes;
     }
     // Where all objects stand in one schema its name says nothing.
     const schemas = new Set(names.filter(({ kind }) => kind === "table" || kind === "view").map(({ schema }) => schema));
@@ -190,7 +191,7 @@ function groupsOf(place: Place, id: string, { names }: KnownDatabase): DatabaseN
             },
         ];
     });
-    groupNodes.set(names, nodes);
+    groupNodes.set(names, { connection: place.connection, nodes });
     return nodes;
 }
 

@@ -63,6 +63,11 @@ test.each([
     expect(rows[0]!.session.id).toBe(top);
 });
 
+test("commits that wait for a replica are no quiet server", () => {
+    const waiting = { ...session("7", "runs"), seconds: 90, waitsFor: "a replica (SyncRep)" };
+    expect(whatMatters(blockingRows([waiting], [])).first).toBe("1 session waits for a replica.");
+});
+
 test("hundreds at one row are no matter of all the ways between them", () => {
     const ids = Array.from({ length: 400 }, (_, at) => String(at));
     const waits = ids.flatMap((waiting, at) => ids.slice(0, at).map((blocking) => ({ waiting, blocking, object: "" })));

@@ -1,4 +1,4 @@
-import type { ServerSession } from "../../backend/session-browser/sessionTypes.ts";
+import { waitsForReplica, type ServerSession } from "../../backend/session-browser/sessionTypes.ts";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { hasForgotten, type SessionRow } from "./blockingRows.ts";
 
@@ -50,6 +50,13 @@ export function whatMatters(rows: readonly SessionRow[]): { first: string; more:
         return {
             first: `${counted(waiting.length, "session")} ${waiting.length === 1 ? "waits" : "wait"} for a lock.`,
             more: `The server doesn't tell who has it.${suspect ? ` It may be ${nameOf(suspect.session).toLowerCase()}: ${busyFor(suspect.session)}.` : ""}`,
+        };
+    }
+    const forReplica = rows.filter(({ session }) => session.waitsFor?.startsWith(waitsForReplica));
+    if (forReplica.length > 0) {
+        return {
+            first: `${counted(forReplica.length, "session")} ${forReplica.length === 1 ? "waits" : "wait"} for a replica.`,
+            more: `The server confirms what they changed only when the replica has it. The longest wait is ${longest(forReplica.map(({ session }) => session.seconds))}.`,
         };
     }
     const running = rows.filter(({ session }) => session.does === "runs" && session.stays === undefined);

@@ -3,7 +3,7 @@ import { quotedText } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { secondsIn, shownStatement, stillWaiting, type SessionProvider } from "../sessionProvider.ts";
-import { readsList, type ServerSession, type SessionWait } from "../sessionTypes.ts";
+import { readsList, waitsForReplica, type ServerSession, type SessionWait } from "../sessionTypes.ts";
 
 /** What a lock is on, whoever holds it or waits for it. */
 const lockOf = (lock: string): string =>
@@ -72,6 +72,21 @@ const lockWords: Record<string, string> = {
     AccessExclusiveLock: "has it for itself alone",
 };
 
+const waitWords: [RegExp, string][] = [
+    [/^SyncRep$/, waitsForReplica],
+    [/^PgSleep$/, "the time that its statement says"],
+    [/^IO /, "the disk"],
+    [/^Client /, "its client"],
+    [/^LWLock /, "others within the server"],
+    [/^BufferPin /, "a page in memory"],
+];
+
+/** What a statement waits for, in words, with the server's own name for it. */
+function waitOf(type: string, wait: string): string {
+    const words = waitWords.find(([pattern]) => pattern.test(wait) || pattern.test(`${type} `))?.[1];
+    return words ? `${words} (${wait})` : `${type}, ${wait}`;
+}
+
 const isAtWork = (state: string): boolean => state === "active" || state === "fastpath function call";
 
 /** Stands in place of a session's number where a transaction waits for its second half. */
@@ -131,7 +146,7 @@ export const pgsqlSessionProvider: SessionProvider = {
                 does: waiting.has(id) ? "waits" : isHidden ? "hidden" : isIdle ? "sleeps" : "runs",
                 seconds: secondsIn(row.seconds),
                 transactionSeconds: secondsIn(row.transactionSeconds),
-                ...(!isIdle && !waiting.has(id) && row.wait !== "" && { waitsFor: `${row.waitType}, ${row.wait}` }),
+                ...(!isIdle && !waiting.has(id) && row.wait !== "" && { waitsFor: waitOf(row.waitType, row.wait) }),
                 ...(row.isReader === "true" && { stays: readsList }),
             };
         });
