@@ -85,7 +85,7 @@ export class FileLook implements RowTaker {
         return times > this.rows - others ? width : undefined;
     }
 
-    /** `names` are those that don't stand in a row of their own. */
+    /** `names` are those that don't have a row of their own. */
     result(known: RowsKnown, names?: readonly string[]): RowsSeen {
         const { first, facts, shown, quotesMeanText } = this;
         const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));

@@ -1,6 +1,6 @@
 /** How a value is written. */
 export const written = {
-    /** Nothing stands there, or JSON's null. */
+    /** No value, or JSON's null. */
     nothing: 0,
     plain: 1,
     /** Between quotes, so that it is a text even if it looks like a number. */
@@ -37,7 +37,7 @@ export class FileRow {
         this.how[column] = how;
     }
 
-    /** The value as a text; null where nothing stands. */
+    /** The value as a text; null where there is none. */
     value(column: number): string | null {
         if (column >= this.count) {
             return null;
@@ -64,7 +64,7 @@ export class FileRow {
     }
 }
 
-/** Of two quotes one is left. What stands behind the closing one belongs to the value, too. */
+/** Of two quotes one is left. Anything after the closing one belongs to the value, too. */
 function withoutQuotes(text: string): string {
     let close = text.indexOf('"');
     while (close >= 0 && text[close + 1] === '"') {

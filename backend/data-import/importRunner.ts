@@ -37,7 +37,7 @@ export function resolveWriteBatchRows(engine: EngineId, lengthOfRow: number): nu
     return Math.max(1, Math.min(rows, Math.floor(length / (lengthOfRow || 1))));
 }
 
-/** The first rows of a block stand for the others. */
+/** The first rows of a block represent the others. */
 const sample = 5;
 
 function lengthOfRow(rows: readonly Row[]): number {
@@ -78,7 +78,7 @@ class ImportCount {
         this.leftOut += rows.length;
     }
 
-    /** `remains` says at the end how the table stands. */
+    /** `remains` says at the end what is in the table. */
     async tell(isLast: boolean, remains?: string): Promise<void> {
         if (isLast || Date.now() - this.toldAt > tellEvery) {
             this.toldAt = Date.now();

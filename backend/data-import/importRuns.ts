@@ -9,7 +9,7 @@ import { Listeners, watchChanges } from "../watchState.ts";
 import type { ImportOptions, ImportOutcome, ImportProgress, LeftOutRow } from "./importTypes.ts";
 import type { DataImportRequests, ImportChange, ImportRun } from "./requests.ts";
 
-/** Of the rows that were left out nobody reads more, and nobody mends more. */
+/** Nobody reads or corrects more of the rows that were left out. */
 const mostListed = 1000;
 const mostKept = 100_000;
 /** Taking back what a server has of a large import takes a while (ms). */

@@ -33,7 +33,7 @@ export type FileForm =
     | { kind: "delimited"; encoding: string; delimiter: string; hasNames: boolean; /** How many values a line has. */ width: number }
     /** `names` are those of all its objects, in the order in which they first come; `within` is the member that lists them. */
     | { kind: "json"; encoding: string; names: string[]; within?: string }
-    /** What stands above the row `from` is no part of the table: a title, a date. */
+    /** Anything above the row `from` isn't part of the table: a title, a date. */
     | { kind: "xlsx"; sheet: string; hasNames: boolean; from: number };
 
 /** A column of the table and where its values come from. */
@@ -88,7 +88,7 @@ export interface ImportProgress {
     leftOut: LeftOutRow[];
     /** Whether the table can't take rows back. */
     isLasting: boolean;
-    /** How the table stands when the import hasn't come to its end, as a sentence. */
+    /** What is in the table when the import hasn't finished, as a sentence. */
     remains?: string;
 }
 

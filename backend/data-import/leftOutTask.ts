@@ -26,7 +26,7 @@ const reasonColumn = "left out because";
 
 const { row: csvRow } = csvText({ columns: [], engine: "sqlite", withNames: false });
 
-/** Writes the rows that an import has left out as their file has them, so that they can be mended and imported. */
+/** Writes the rows that an import has left out as their file has them, so that they can be corrected and imported. */
 async function writeLeftOut({ source, form, reasons }: LeftOutOrder, handle: FileHandle, signal: AbortSignal): Promise<void> {
     let text = "";
     const add = (reason: string, values: (string | null)[]): void => {

@@ -81,7 +81,7 @@ function isPlainDecimal(text: string, mostWhole: number, mostFraction: number): 
     return point > start && point !== length - 1 && !hasZero && point - start <= mostWhole && length - point - 1 <= mostFraction;
 }
 
-/** Without a scale the point may stand anywhere among the digits. */
+/** Without a scale the point may be anywhere among the digits. */
 export function decimalReader({ precision = Infinity, scale }: { precision?: number; scale?: number }, decimalComma: boolean): ValueReader {
     const mostWhole = precision - (scale ?? 0);
     const mostFraction = scale ?? Infinity;

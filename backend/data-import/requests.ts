@@ -96,7 +96,7 @@ export interface ExpectedRows {
     fitting: number;
 }
 
-/** An import as it stands. */
+/** The current state of an import. */
 export interface ImportRun extends ExpectedRows {
     place: ImportPlace;
     plan: FilePlan;
@@ -111,7 +111,7 @@ export interface ImportRun extends ExpectedRows {
     isLasting: boolean;
     /** Why it failed. */
     why?: string;
-    /** How the table stands after one that failed or was cancelled, as a sentence. */
+    /** What is in the table after an import that failed or was cancelled, as a sentence. */
     remains?: string;
     /** What else there is to know of the table, as sentences. */
     notes: string[];

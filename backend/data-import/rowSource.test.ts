@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { FileColumn, ImportRows, LeftOutRow } from "./importTypes.ts";
+import { lookThrough } from "./lookThrough.ts";
 import { openRowSource } from "./rowSource.ts";
 import { createValueReader } from "./valueReaders.ts";
 
@@ -168,4 +169,16 @@ test("rows come with their lines, those that don't fit with their reasons", asyn
             { line: 8, value: 'D,3,"x', why: "The quote at the start of a value is never closed" },
         ],
     });
+});
+
+test("a file that has changed since it was looked at isn't read by its old columns", async () => {
+    const file = join(folder, "changed.csv");
+    await writeFile(file, "first,last\nAnna,Berg\n");
+    const { form, decimalComma, size, modified } = await lookThrough(file, {}, async () => {});
+    const columns: FileColumn[] = [{ name: "first", from: 0, type: { kind: "text" }, empty: "null" }];
+    const plan = { file, form, decimalComma, size, modified, columns };
+    const read = async (): Promise<unknown> => (await openRowSource(plan)[Symbol.asyncIterator]().next()).value;
+    expect(await read()).toMatchObject({ rows: [["Anna"]] });
+    await writeFile(file, "last,first\nBerg,Anna\nLee,Ann\n");
+    await expect(read()).rejects.toThrow("changed.csv has changed");
 });

@@ -85,8 +85,8 @@ async function mustBeSame({ file, size, modified }: FilePlan): Promise<void> {
 }
 
 /**
- * Reads the file of a plan anew for each time it is gone through, and fails when it isn't the one that the plan was made for. Whoever
- * stops before its end closes the file.
+ * Each loop reads the file of the plan from its beginning, and fails when the file isn't the one that the plan was made for. A loop
+ * that stops early closes the file.
  */
 export const openRowSource = (plan: FilePlan): RowSource => ({
     async *[Symbol.asyncIterator]() {

@@ -5,7 +5,7 @@ const msInDay = 86_400_000;
 const msInHour = 3_600_000;
 /** The day of 1 January 1970 when days are counted from 1900, and when they are counted from 1904. */
 const dayOf1970 = { from1900: 25_569, from1904: 24_107 };
-/** Counted from 1900, February of that year has one day too many: what lies before is a day off. */
+/** Counted from 1900, February of that year has one day too many: earlier days are off by one. */
 const firstRightDay = 60;
 
 /** The formats that every workbook has without naming them. */

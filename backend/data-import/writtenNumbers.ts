@@ -6,7 +6,7 @@ export interface WrittenNumber {
     isNegative: boolean;
     /** Without signs between its digits, and without zeros in front: "1234". */
     whole: string;
-    /** What stands behind the decimal sign: "50". */
+    /** The digits after the decimal point: "50". */
     fraction: string;
     exponent?: string;
 }

@@ -6,7 +6,7 @@ import { constraintName, enclosed, foreignKeyText, indented, optionText, type Ta
 const name = (text: string): string => nameInSql("mysql", text);
 const path = (table: TableName): string => pathInSql("mysql", table.schema, table.name);
 
-/** Defaults that stand without parentheses; any other is an expression. */
+/** Defaults that need no parentheses; all others are expressions. */
 const plainDefault = /^(?:'|[bx]'|[-+]?\.?\d|(?:null|true|false)$|(?:current_timestamp|now|localtime|localtimestamp)\b|\()/i;
 
 function valueText({ value, options }: Column): string {

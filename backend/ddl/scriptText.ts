@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** What begins with them has statements inside, or must stand alone. */
+/** Statements that begin with them contain others, or must run alone. */
 const programs: Partial<Record<EngineId, RegExp>> = {
     mssql: /^create\s+(?:or\s+alter\s+)?(?:view|proc|function|trigger|schema)/i,
     mysql: /^create\s+(?:or\s+replace\s+)?(?:definer\s*=\s*\S+\s+|aggregate\s+)*(?:function|procedure|trigger|event|package)/i,

@@ -4,10 +4,10 @@ import { constraintName, enclosed, foreignKeyText, indented, isKey, optionText, 
 
 const name = (text: string): string => nameInSql("sqlite", text);
 
-/** Defaults that stand without parentheses: texts, numbers, words. */
+/** Defaults that need no parentheses: texts, numbers, words. */
 const plainDefault = /^(?:x?'(?:[^']|'')*'|"(?:[^"]|"")*"|[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?|\w+)$/i;
 
-/** `key` is the key that stands in the column's own text. */
+/** `key` is the key that is part of the column's own text. */
 function columnText({ name: called, type, nullable, value, options }: Column, key?: Index): string {
     const conflict = wordsText(options, "on conflict");
     const isRowNumber = value.from === "identity";

@@ -6,17 +6,17 @@ export type TableName = Pick<ObjectName, "schema" | "name">;
 
 /** How an engine writes a table and each of its parts. */
 export interface TableDdl {
-    /** As it stands in CREATE TABLE and behind ADD. */
+    /** As written in CREATE TABLE and after ADD. */
     column(column: Column): string;
-    /** A key or an exclusion, as it stands in CREATE TABLE and behind ADD. */
+    /** A key or an exclusion, as written in CREATE TABLE and after ADD. */
     key(index: Index): string;
     foreignKey(key: ForeignKey): string;
     check(check: Check): string;
     /** The whole statement. */
     createIndex(table: TableName, index: Index): string;
-    /** The CREATE TABLE alone, with all that can stand in it. */
+    /** The CREATE TABLE alone, with everything that it can contain. */
     createTable(table: Table): string;
-    /** What can't stand there, or must wait for other tables: its indexes, the constraints that speak of others, comments and switches. */
+    /** What CREATE TABLE can't contain, or what must wait for other tables: indexes, constraints that refer to others, comments and switches. */
     indexes(table: Table): string[];
     constraints(table: Table): string[];
     settings(table: Table): string[];
@@ -30,7 +30,7 @@ export const wholeTable = (ddl: TableDdl, table: Table): string[] => [
     ...ddl.settings(table),
 ];
 
-/** Indexes that stand in a table's own text. */
+/** Indexes that are part of a table's own text. */
 export const isKey = ({ role }: Index): boolean => role === "primary key" || role === "unique key" || role === "exclusion";
 
 /** An option as the DDL writes it: " FILLFACTOR 70"; nothing where the object hasn't got it. */

@@ -22,7 +22,7 @@ export interface AlterWords {
     renameColumn(from: string, to: string): string;
     /** In as many statements as it takes; none when only the name or the comment differs. */
     changeColumn(change: ColumnChange): Promise<DesignStep[]>;
-    /** What must stand before and behind the changes of columns. */
+    /** What must run before and after the changes of columns. */
     aroundChanges?: { first: DesignStep[]; last: DesignStep[] };
     addColumn(column: DesignColumn): string;
     /** The server writes all rows when it adds such a column. */

@@ -23,7 +23,7 @@ const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
 
 /** The columns that stay where they are: the longest row of them that is in order already. */
 function settledColumns(positions: readonly number[]): ReadonlySet<number> {
-    /** For each column the longest row that ends with it: how long it is, and who stands before. */
+    /** For each column the longest row that ends with it: how long it is, and the column before the last. */
     const rows: { length: number; before: number }[] = [];
     for (const [at, position] of positions.entries()) {
         let row = { length: 1, before: -1 };
@@ -87,7 +87,7 @@ const shownOptions = ({ options: { ignored: _ignored, invisible: _invisible, ...
 
 const dropIndex = ({ role, name: called }: Index): string => (role === "primary key" ? "DROP PRIMARY KEY" : `DROP INDEX ${name(called)}`);
 
-/** One ALTER TABLE for all that can stand together, since the server commits each: so all of it happens or nothing. */
+/** One ALTER TABLE for everything that can be combined: the server commits each statement, so all of it happens or nothing. */
 export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
     const changes = withColumnsMadeAnew(found, mustBeMadeAnew);
     const { before, after, indexes, checks, foreignKeys } = changes;

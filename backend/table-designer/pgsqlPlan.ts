@@ -245,7 +245,7 @@ const withoutComment = <Part extends NamedPart>(part: Part): Part => {
     return { ...part, options };
 };
 
-/** Nothing is built anew for a comment: parts that differ in nothing else stay, and their comments change. */
+/** A new comment rebuilds nothing: parts without any other difference stay, and only their comments change. */
 function commentChanges<Part extends NamedPart>(
     parts: PartChanges<Part>,
 ): { parts: PartChanges<Part>; comments: { part: Part; comment: string }[] } {

@@ -5,7 +5,7 @@ export interface PlanServer {
     ask: AskRows;
     /** Counts rows as long as there is time for it. A failure is the server's: its words tell why values don't fit. */
     count(query: string): Promise<number | undefined>;
-    /** Whether whoever asks sees to what is around the table: views that use it are away meanwhile, and sequences get their types. */
+    /** Whether the caller takes care of everything around the table: views that use it have been dropped, and sequences get their types. */
     isOnlyTable?: boolean;
 }
 

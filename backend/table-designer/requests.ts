@@ -15,7 +15,7 @@ export type DesignSaved =
     /** `read` is the table as it is now, maybe under its new name. */
     | { is: "saved"; read: ReadDesign }
     /**
-     * Somebody else has changed it meanwhile, or what depends on it, and nothing ran. `read` is the table as it is now; without a
+     * Somebody else has changed the table, or something that depends on it, and nothing ran. `read` is the table as it is now; without a
      * design it's gone.
      */
     | { is: "changed"; read: ReadDesign }

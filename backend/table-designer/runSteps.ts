@@ -31,7 +31,7 @@ export async function runSteps(
         await session.query(strictly);
     }
     if (foreignKeys) {
-        // A table that is made anew is dropped on the way, which would delete the rows that refer to it.
+        // Rebuilding a table drops the old one, which would delete the rows that refer to it.
         await session.query(foreignKeys.off);
     }
     const faults = (): Promise<SqliteFaults> => sqliteFaults((statement) => session.rows(statement, { signal }));

@@ -17,7 +17,7 @@ export interface TableNotes {
     names: Map<string, string>;
 }
 
-/** A comment on the line of a comma belongs to what stands before the comma. */
+/** A comment after a comma, on the same line, belongs to the definition before the comma. */
 function definitionsOf(text: string): { definitions: Definition[]; others: string[] } {
     const definitions: Definition[] = [];
     const others: string[] = [];

@@ -37,7 +37,7 @@ const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
 const counts = ({ value }: Column): boolean => value.from === "identity" && "autoincrement" in value.options;
 
-/** Whether the table must be made anew, since ALTER TABLE can do so little. */
+/** Whether the table must be rebuilt, since ALTER TABLE can do so little. */
 function mustBeMadeAnew({ before, after, keptColumns, addedColumns, indexes, foreignKeys, checks }: TableChanges): boolean {
     const keys = { dropped: indexes.dropped.filter(isKey), renamed: [], added: indexes.added.filter(isKey) };
     const kept = before.columns.map(({ name: was }) => was).filter((was) => keptColumns.some(({ after: column }) => column.was === was));
@@ -116,7 +116,7 @@ async function triggersAfter(before: string, after: string, renames: readonly De
     if (renames.length === 0 || old.length === 0) {
         return old;
     }
-    // Only SQLite itself can rename in their texts. Others may read meanwhile, and it's taken back at once.
+    // Only SQLite itself can rename in their texts. Others can still read, and it is rolled back at once.
     await ask({ text: "BEGIN IMMEDIATE" });
     try {
         for (const { sql } of renames) {

@@ -62,7 +62,7 @@ function partChanges<Part extends { name: string; named: boolean }>(before: read
         if (free >= 0) {
             renamed.push({ from: same.name, part });
         } else {
-            // They have each other's names, so one of them is made anew.
+            // They have each other's names, so one of them is created again.
             gone.push(same);
             added.push(part);
         }
@@ -170,7 +170,7 @@ export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, 
         }
         const replaced = dropped?.find((column) => uses(droppedName(column)));
         if (replaced !== undefined) {
-            throw new Error(`${called} uses the ${replaced} that is dropped. Say what it shall use from now on, or drop it, too.`);
+            throw new Error(`${called} uses the ${replaced} that is dropped. Change it to use another column, or drop it as well.`);
         }
     }
 }
@@ -200,7 +200,7 @@ export function tableChanges(engine: EngineId, before: Table, after: TableDesign
     const names = new Set(after.columns.map(({ name }) => name));
     const kept = after.columns.filter(({ was }) => was !== undefined && byName.has(was));
     const renames = new Map(kept.filter(({ was, name }) => was !== name).map(({ was, name }) => [was!, name]));
-    // Whoever still calls a column by an old name that no other one has now means the same one.
+    // An old name that no other column has now still means the same column.
     const left = new Map([...renames].filter(([was]) => !names.has(was)));
     const design = renamedTable(
         engine,

@@ -43,7 +43,7 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
         return false;
     }
     if (Object.hasOwn(integerBytes, old.base.split(" ")[0]!)) {
-        // What stands behind them is only how wide they are shown.
+        // The number after them is only a display width.
         return true;
     }
     if (/^(?:numeric|decimal|number)$/.test(old.base) && old.sizes.length > 0) {

@@ -102,7 +102,7 @@ export default function ImportPage(props: TabProps<ImportState>): ReactNode {
     const run = useImportRun(id);
     const isPrepared = run === undefined;
     useEffect(() => {
-        // Files are mended in other programs.
+        // Files are corrected in other programs.
         const comeBack = (): void => void readIfChanged(id);
         if (isPrepared) {
             comeBack();

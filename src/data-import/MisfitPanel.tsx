@@ -8,7 +8,7 @@ import type { ImportState } from "./importState.ts";
 import { CopyRows, RowList } from "./RowList.tsx";
 import { keepFree } from "../pieces/toasts.tsx";
 
-/** The rows that don't fit, what shall become of them, and the button that begins. */
+/** The rows that don't fit, what happens to them, and the button that starts the import. */
 export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState> & { draft: ImportDraft }): ReactNode {
     const { seen, checked, isChecked } = draft;
     const misfits = checked?.misfits ?? 0;

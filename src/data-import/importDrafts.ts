@@ -64,7 +64,7 @@ interface Work {
 
 const works = new Map<string, Work>();
 
-/** Follows what the user says: whatever depends on it is found out anew, the quick things first. */
+/** Follows what the user says: everything that depends on it is determined again, the quick things first. */
 export function followImport(tab: string, state: ImportState): void {
     const work = works.get(tab) ?? { state };
     works.set(tab, work);
@@ -78,7 +78,7 @@ export function followImport(tab: string, state: ImportState): void {
     }
 }
 
-/** Reads the file anew, for one that has changed or couldn't be read. */
+/** Reads the file again, because it has changed or couldn't be read. */
 export function readAgain(tab: string): void {
     const work = works.get(tab);
     if (work) {
@@ -88,7 +88,7 @@ export function readAgain(tab: string): void {
     }
 }
 
-/** Reads the file anew when another program has written it meanwhile. */
+/** Reads the file again when another program has changed it. */
 export async function readIfChanged(tab: string): Promise<void> {
     const { seen, state } = works.get(tab) ?? {};
     if (seen?.modified === undefined) {

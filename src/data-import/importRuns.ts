@@ -89,7 +89,7 @@ export async function forgetRun(id: string): Promise<void> {
     await importRequests.forget(id);
 }
 
-/** Puts the rows that were left out among the user's downloads, to be mended there and imported. */
+/** Saves the rows that were left out among the user's downloads, where they can be corrected and imported. */
 export async function saveLeftOut(id: string, { plan, leftOut }: ImportRun): Promise<void> {
     try {
         const file = await downloadPath(`${nameOfPath(plan.file).replace(/\.[^.]+$/, "")}, left out`, "csv");

@@ -10,7 +10,7 @@ const mostChoices = 200;
 interface Props {
     tab: string;
     label: string;
-    /** What stands in it at first. */
+    /** Its first text. */
     text: string;
     /** Whether that was just typed, and goes on at its end. */
     isTyped: boolean;

@@ -109,7 +109,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         }
     }
 
-    /** A new row leads on to what it still lacks. */
+    /** A new row leads on to the next cell that must be filled. */
     function nextToFill(): number | undefined {
         const { draft: now } = designIn(tab)!;
         const row = now[entry!.list].find(({ id }) => id === entry!.row.id) ?? entry!.row;

@@ -154,7 +154,7 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
                 {steps.some(({ costs }) => costs) && (
                     <p className="cost">{[...new Set(steps.flatMap(({ costs }) => costs ?? []))].join(" ")}</p>
                 )}
-                {/* Whoever types just now knows it. */}
+                {/* Nobody needs to be told while they are typing. */}
                 {(design.field ? [] : lacking).map(({ text }, at) => (
                     <p key={at} className="cost">
                         {text}

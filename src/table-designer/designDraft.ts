@@ -1,5 +1,5 @@
 // A table on its way from what it was. All its parts name columns by the ids of their rows, so that a column keeps its place in them
-// whatever it is called meanwhile.
+// whatever it is called by then.
 import { droppedName, idSign, renamedParts, type Renames } from "../../backend/table-designer/columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "../../backend/table-designer/designTypes.ts";
 import { noOptions, type Check, type Column, type ForeignKey, type Index } from "../../backend/metaInfo/schemaModel.ts";
@@ -227,7 +227,7 @@ export function dropPart(draft: Draft, list: ListName, id: string): Draft {
           };
 }
 
-/** Existing columns stand in the database's order unless the user has moved them. */
+/** Existing columns are in the database's order unless the user has moved them. */
 function settleOrder(draft: Draft): Draft {
     const ids = draft.columns.flatMap(({ id, before }) => (before ? id : []));
     const isAsBefore = draft.before?.columns.every(({ name }, at) => ids[at] === name) ?? true;
@@ -278,7 +278,7 @@ function merged<Part extends object>(before: Part, mine: Part, theirs: Part): Pa
 const isSame = (one: Parts[ListName], other: Parts[ListName]): boolean => (one.name === "" ? isEqual(one, other) : one.name === other.name);
 
 /**
- * Puts the changes of a draft upon the table as it has become meanwhile. What somebody else has dropped stays dropped, unless it was
+ * Applies the changes of a draft to the table as it is now. What somebody else has dropped stays dropped, unless it was
  * changed here: then it is new.
  */
 export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Draft {

@@ -1,4 +1,4 @@
-// The designs of the open tabs. They outlive the components that show them, and what isn't saved lies in the tab's text.
+// The designs of the open tabs. They outlive the components that show them, and what isn't saved is kept in the tab's text.
 import { create } from "zustand";
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import { TABLE_DESIGNER_CHANNELS, type ReadDesign, type TableDesignerRequests } from "../../backend/table-designer/requests.ts";
@@ -14,7 +14,7 @@ export const designerRequests = backend.client<TableDesignerRequests>(TABLE_DESI
 /** The cell that the keys work on. */
 export interface ActiveCell {
     row: string;
-    /** Where the row stands, for the case that it goes. */
+    /** The row's place, in case the row goes. */
     at: number;
     /** Its number among the cells of the section. */
     cell: number;
@@ -207,7 +207,7 @@ export async function openDesign(tab: string): Promise<void> {
     }
 }
 
-/** Reads the table anew; what waits to be saved stays. */
+/** Reads the table again; unsaved changes stay. */
 export async function refreshDesign(tab: string): Promise<void> {
     try {
         const before = designIn(tab)!.draft.before;

@@ -85,7 +85,7 @@ export const designerTab: TabKind<DesignerState> = {
         saveDesign: {
             label: "Change the table as designed",
             keys: ["Ctrl+S"],
-            // What stands in an open cell isn't among the changes yet.
+            // The text of an open cell isn't among the changes yet.
             applies: (id, { connection }) => isOpen(id) && connectionOf(connection)?.readOnly !== true,
             run: (id) => void saveDesign(id),
         },

@@ -82,7 +82,7 @@ export function dropOrKeep(tab: string, entry: Entry): void {
 }
 
 /**
- * Why a row can't go so many places down, or up. Only MySQL puts a column between others; elsewhere new ones stand behind those
+ * Why a row can't go so many places down, or up. Only MySQL puts a column between others; elsewhere new ones come after those
  * that are there, in their own order.
  */
 export function whyStays(engine: EngineId, { columns }: Draft, { list, row }: Entry, by: number): string | undefined {

@@ -34,7 +34,7 @@ export const columnsText = (draft: Draft, ids: readonly string[]): string => ids
 
 export const readColumns = (draft: Draft, text: string): string[] => splitOutside(text, ",").map((typed) => columnId(draft, typed));
 
-/** What may stand behind a column of an index, from the last word to the first. */
+/** What may follow a column of an index, from the last word to the first. */
 const endings: { option?: string; only?: EngineId[]; form: RegExp; written: (value: string) => string }[] = [
     { option: "nulls", only: ["pgsql"], form: /\s+nulls\s+(first|last)$/i, written: (value) => ` nulls ${value}` },
     { form: /\s+(asc|desc)$/i, written: () => " desc" },

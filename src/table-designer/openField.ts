@@ -1,4 +1,4 @@
-/** Takes what stands in the open cell. Answers false when it can't be taken; then the cell stays open and says why. */
+/** Takes the text of the open cell. Answers false when it can't be taken; then the cell stays open and says why. */
 type Finish = () => boolean;
 
 /** By tab: one that was left with a wrong text waits for the user to come back. */
@@ -14,5 +14,5 @@ export function fieldOpened(tab: string, finish: Finish): () => void {
     };
 }
 
-/** What stands in an open cell counts for whatever is done next. */
+/** The text of an open cell counts for whatever is done next. */
 export const finishField = (tab: string): boolean => open.get(tab)?.() ?? true;

@@ -11,10 +11,10 @@ import { changedMeanwhile, changeDesign, designerRequests, designIn, isChanged, 
 import { finishField } from "./openField.ts";
 import { missing, sectionOf, sections } from "./sections.ts";
 
-/** As it stands in a script. */
+/** As a script has it. */
 export const writtenSql = ({ sql }: DesignStep): string => (sql.endsWith(";") ? sql : `${sql};`);
 
-/** For whoever may not run them here, or keeps them with other scripts. */
+/** For users who may not run them here, or who keep them with other scripts. */
 export function openAsScript(tab: string): void {
     const { plan, read } = designIn(tab)!;
     const { connection, database } = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
@@ -156,7 +156,7 @@ export async function saveDesign(tab: string): Promise<boolean> {
         return false;
     }
     if (foretold(tab) !== undefined) {
-        // Its cause may have been mended meanwhile.
+        // Its cause may have been fixed since then.
         changeDesign(tab, { plan: undefined });
     }
     await planDesign(tab);

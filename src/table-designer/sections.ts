@@ -124,7 +124,7 @@ const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
               }),
           ]
         : []),
-    // MariaDB tells those that stand with a column from the table's own.
+    // MariaDB distinguishes a column's own checks from the table's.
     ...(draft.columns.some(({ now, before = now }) => "check" in now.options || "check" in before.options)
         ? [
               cellOf("columns", {

@@ -3,7 +3,7 @@
 const plainName = /^[\p{L}_][\p{L}\p{N}_$#@]*$/u;
 const closing: Readonly<Record<string, string>> = { '"': '"', "'": "'", "`": "`", "[": "]", "(": ")" };
 
-/** Cuts a text where the sign stands outside of quotes and brackets. */
+/** Cuts a text at the sign, but not inside quotes and brackets. */
 export function splitOutside(text: string, sign: "," | "."): string[] {
     const pieces: string[] = [];
     const open: string[] = [];

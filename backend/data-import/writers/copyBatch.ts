@@ -72,7 +72,7 @@ export class CopyBatch {
         return [this.bytes.subarray(this.starts[from], this.starts[to])];
     }
 
-    /** What stands in one column, row by row. */
+    /** The values of one column, row by row. */
     private textsOf(column: number): readonly string[] {
         let texts = this.columns.get(column);
         if (!texts) {

@@ -5,7 +5,7 @@ import type { Refusal } from "./rowWriter.ts";
 const rowsFaults = new Set([515, 547, 550, 1946, 2601, 2627, 2628, 8152]);
 export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
 
-/** What the server says of a row, in words that need no knowledge of it. Names stand in quotes, whatever its language. */
+/** What the server says of a row, in words that need no knowledge of it. Names are in quotes, whatever its language. */
 export function refusalOf({ message, code }: StatementError): Refusal {
     const names = [...message.matchAll(/["'«]([^"'»]+)["'»]/g)].map(([, name]) => name!);
     switch (Number(code)) {

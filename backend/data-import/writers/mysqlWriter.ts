@@ -38,7 +38,7 @@ function shape(value: string): string {
     return `ifnull(st_geomfromtext(${quoted(text)}${system ? `, ${system}` : ""}), ${quoted(value)})`;
 }
 
-/** How a column's values stand in a statement. Numbers with a fraction are texts, too: as such they keep all digits in any column. */
+/** How a column's values are written in a statement. Numbers with a fraction are texts, too: as such they keep all digits in any column. */
 function literalOf({ type }: ImportColumn): (value: string) => string {
     switch (type.kind) {
         case "boolean":

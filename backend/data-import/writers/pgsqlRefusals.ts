@@ -4,7 +4,7 @@ import type { Refusal } from "./rowWriter.ts";
 /** Errors of data, of constraints and of triggers, and rows too large for an index. All others are no row's fault. */
 export const isRowsFault = ({ code = "" }: StatementError): boolean => /^(?:22|23|44|54|P0)/.test(code);
 
-/** Names stand in quotes, whatever the server's language. */
+/** Names are in quotes, whatever the server's language. */
 const namesIn = (text: string): string[] => [...text.matchAll(/["«„]\s?([^"»“”]+?)\s?["»“”]/g)].map(([, name]) => name!);
 
 /** The line of the COPY at which the server gave up, from 1, and the column. Foreign keys are checked behind the last one, and tell a value. */

@@ -32,7 +32,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         let waiting: Buffer[] = [];
         let waitingRows = 0;
 
-        /** What waits for the end of a transaction otherwise shall be told of its row. */
+        /** Constraints that wait for the end of a transaction are checked at once, so that the row is known. */
         await ask({ text: "set constraints all immediate; savepoint part" });
         const ownKey = "select from pg_constraint where contype = 'f' and conrelid = $1::regclass and confrelid = conrelid limit 1";
         const refersToItself = (await ask({ text: ownKey, parameters: [path] })).length > 0;

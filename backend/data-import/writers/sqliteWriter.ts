@@ -50,7 +50,7 @@ function asNumber(text: string, affinity: Affinity): number | bigint {
 /** These are written so that none looks like a number. */
 const neverNumbers = new Set<CanonicalType["kind"]>(["date", "time", "timestamp", "uuid"]);
 
-/** Makes a column's values what SQLite shall keep, or says why it can't. */
+/** Makes a column's values what SQLite should keep, or says why it can't. */
 function valueFor({ type: { kind } }: ImportColumn, affinity: Affinity): (value: string) => Value | { why: string } {
     if (kind === "binary") {
         return (value) => Buffer.from(value, "hex");

@@ -21,7 +21,7 @@ const columnOf = (engine: EngineId, { name, type }: ImportColumn): Column => ({
     options: noOptions,
 });
 
-/** How the table stands after an import that didn't come to its end. */
+/** What is in the table after an import that didn't finish. */
 export interface Remains {
     /** Rows of the import that are in it. */
     rows: number;
