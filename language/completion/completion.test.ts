@@ -127,6 +127,28 @@ test.each<[EngineId, string, string]>([
     ["mssql", "CREATE TABLE t (a int, b int)\nGO\nSET NOCOUNT ‸", "ON OFF"],
     ["mssql", "CREATE PROC dbo.p @from date, @to date AS SELECT 1\nGO\nEXEC dbo.p ‸", "@from @to"],
     ["mssql", "CREATE TABLE t (a int)\nDECLARE @x int\nINSERT INTO t (a) VALUES (‸", "@x"],
+    ["mssql", "IF @a = 1 SELECT 1 e‸", "ELSE"],
+    ["mssql", "CREATE TRIGGER g ON t AFTER UPDATE AS IF UPDATE(a) o‸", "OR"],
+    ["mssql", "DECLARE @a int; EXEC p\ns‸", "SELECT SET"],
+    ["mssql", "DECLARE @a int; FETCH NEXT f‸", "FROM"],
+    ["mssql", "MERGE dbo.t WITH (HOLDLOCK) AS target USING u AS source ON target.a = s‸", "source"],
+    ["mssql", "SET @a = c‸", "CAST CONVERT CHARINDEX"],
+    ["mssql", "SELECT * FROM t GROUP BY a HAVING c‸", "COUNT"],
+    ["mssql", "SELECT 1;\n-- What follows.\ns‸", "SELECT SET"],
+    ["oracle", "select 1 from dual;\na‸ table t", "ALTER"],
+    ["oracle", "declare e emp%‸", "ROWTYPE TYPE"],
+    ["oracle", "declare cursor c is select 1 from dual; begin exit when c%n‸", "NOTFOUND"],
+    ["oracle", "declare l t_list; begin for i in 1 .. l.‸", "COUNT"],
+    ["oracle", "update t set a = s‸", "SYSDATE"],
+    ["oracle", `begin ${"x := 1;\n".repeat(2000)} exception when others t‸`, "THEN"],
+    [
+        "oracle",
+        `begin ${"x := 1;\n".repeat(2000)} merge into t using u on (a = b) when matched then update set c = d when not matched t‸`,
+        "THEN",
+    ],
+    ["pgsql", "SELECT * FROM (s‸", "SELECT"],
+    // No grammar knows the beginning.
+    ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(
     "in %s %j offers %s among the first",
     async (engine, marked, expected) => {

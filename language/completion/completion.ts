@@ -2,7 +2,8 @@ import { stringOpening } from "../../grammars/plpgsql/routineBodies.ts";
 import type { EngineId } from "../engines.ts";
 import { ScriptReader, simpleStatements, statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { routineText } from "../checks/routineText.ts";
-import type { ExpectationFinder } from "./expectations.ts";
+import { attributesBehind, membersOf } from "./attributes.ts";
+import type { ExpectationFinder, Expectations } from "./expectations.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
@@ -105,7 +106,8 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
     const piece = reader.pieceAt(start);
     const isInside = piece !== undefined && piece.start <= start && start <= piece.end;
     const isOpen = piece !== undefined && piece.end < start && text.slice(piece.end, start).trim() === "";
-    if ((piece?.kind === "command" && isInside) || /^\d/.test(typed)) {
+    // An A may become ALTER, though SQL*Plus takes it for a command.
+    if ((piece?.kind === "command" && isInside && piece.start < start) || /^\d/.test(typed)) {
         return undefined;
     }
     const whole = isInside || isOpen ? { start: piece.start, end: Math.max(piece.end, start) } : { start, end: start };
@@ -142,11 +144,41 @@ function beginningOf({ text, statement, start, isInRoutine }: Place, engine: Eng
         return statementStarts(text, { start: statement.start, end: start }).at(-1) ?? start;
     }
     const words = wordsIn(text, engine, Math.max(statement.start, start - longestBeginning), start);
-    const last = words.findLastIndex(({ key }) => /^(?:;|BEGIN|THEN|ELSE|LOOP|DECLARE)$/.test(key));
-    return words[last + 1]?.start ?? start;
+    return words[lastStatement(words)]?.start ?? start;
+}
+
+/** Where the last statement of a routine begins. The THEN and ELSE of a CASE or MERGE are parts of one. */
+function lastStatement(words: readonly Word[]): number {
+    let first = 0;
+    let cases = 0;
+    for (const [at, { key }] of words.entries()) {
+        const isWithin = cases > 0 || words[first]?.key === "MERGE";
+        if (/^(?:;|BEGIN|LOOP|DECLARE)$/.test(key) || (/^(?:THEN|ELSE)$/.test(key) && !isWithin)) {
+            first = at + 1;
+            cases = 0;
+        } else if (key === "CASE" && at > first) {
+            cases += 1;
+        } else if (key === "END" && cases > 0) {
+            cases -= 1;
+        }
+    }
+    return first;
 }
 
 const lastIndex = (text: string, pattern: RegExp): number => Array.from(text.matchAll(pattern), ({ index }) => index).at(-1) ?? -1;
+
+const openings: Record<"mysql" | "oracle", readonly (readonly [goesOn: RegExp, opening: string])[]> = {
+    oracle: [
+        [/^EXCEPTION$/i, "NULL; "],
+        [/^WHEN$/i, "NULL; EXCEPTION "],
+        [/^EL(?:SIF|SE)$/i, "IF a THEN NULL; "],
+    ],
+    mysql: [
+        [/^EL(?:SEIF|SE)$/i, "IF a THEN DO 1; "],
+        [/^WHEN$/i, "CASE a WHEN 1 THEN DO 1; "],
+        [/^UNTIL$/i, "REPEAT DO 1; "],
+    ],
+};
 
 /** The code in front of a place, as a parser can read it that knows nothing of what stands further up. */
 function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: number, engine: EngineId): string {
@@ -154,12 +186,40 @@ function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: n
     if (isInRoutine) {
         return asQuery(code);
     }
+    if (engine === "mssql") {
+        // In a trigger this is a condition.
+        return code.replace(/\b(IF|AND|OR|NOT)\s+UPDATE\s*\([^()]*\)/gi, "$1 1 = 1");
+    }
     const before = beginning > statement.start ? text.slice(statement.start, beginning) : "";
     if (before === "" || (engine !== "oracle" && engine !== "mysql")) {
         return code;
     }
     const declares = lastIndex(before, /\bdeclare\b|\b(?:procedure|function)\b[^;]*?\b(?:is|as)\b/gi) > lastIndex(before, /\bbegin\b/gi);
-    return engine === "mysql" ? `CREATE PROCEDURE p() BEGIN ${code}` : `${declares ? "DECLARE" : "BEGIN"} ${code}`;
+    // What goes on with a block or an IF has something in front of it.
+    const [first = ""] = /^\w*/.exec(code)!;
+    const isBehindOne = engine === "oracle" && !declares && before.trimEnd().endsWith(";");
+    const opening = openings[engine].find(([goesOn]) => goesOn.test(first))?.[1] ?? (isBehindOne ? "NULL; " : "");
+    return engine === "mysql" ? `CREATE PROCEDURE p() BEGIN ${opening}${code}` : `${declares ? "DECLARE" : "BEGIN"} ${opening}${code}`;
+}
+
+const beginsQuery = /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE|WITH)$/;
+
+/** What may stand behind a text. Where the grammar doesn't know all of it, the last query there still tells. */
+function expectedBehind(finder: ExpectationFinder, code: string, engine: EngineId): Expectations | undefined {
+    const whole = finder.behind(code);
+    if (!whole.isLost) {
+        return whole;
+    }
+    const words = wordsIn(code, engine);
+    let least = Infinity;
+    for (const { key, depth, start } of words.toReversed()) {
+        least = Math.min(least, depth);
+        if (depth <= least && beginsQuery.test(key)) {
+            const query = finder.behind(code.slice(start));
+            return query.isLost ? undefined : query;
+        }
+    }
+    return undefined;
 }
 
 /** What a name of the script stands for. */
@@ -201,21 +261,29 @@ export class Completer {
             wordsOfStatement(words, start, engine).filter((word) => word.start !== start),
         );
         const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
-        const [, owner] = qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? [];
+        const before = words.filter(({ end }) => end <= start);
+        const variables = variablesIn(text, engine, before);
+        // Not the end of a comment.
+        const isBehindDot = before.at(-1)?.key === ".";
+        const [, owner] = isBehindDot ? (qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? []) : [];
         if (owner !== undefined) {
             const name = owner.replace(/^["[`]|["\]`]$/g, "");
             const sources = ownNames.sourcesAt(start);
-            return columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
+            const found = columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
+            const members = found.offers.length + found.columnsOf.length > 0 ? [] : membersOf(engine, name, variables);
+            return members.length > 0 ? listOf(members) : found;
         }
-
-        const before = words.filter(({ end }) => end <= start);
+        const attributes = attributesBehind(engine, before, variables);
+        if (attributes) {
+            return listOf(attributes);
+        }
         const beginning = beginningOf(place, engine);
         const ownWords = before.filter((word) => word.start >= beginning);
         const code = codeBefore(place, beginning, engine);
-        const expected = finder?.behind(code);
+        const expected = finder && expectedBehind(finder, code, engine);
         const likelihoods = order.likelihoods(isInRoutine ? wordsIn(code, engine) : ownWords, finder !== undefined);
         const nameScore = likelihoods.get(aName) ?? 0;
-        const declared = [...place.parameters, ...variablesIn(text, engine, before)];
+        const declared = [...place.parameters, ...variables];
         const takesOnlyVariables = declared.length > 0 && isVariablePlace(before, engine, isInRoutine);
         const kinds = takesOnlyVariables ? new Set<NameKind>(["variable"]) : (sureKinds(before) ?? expected?.kinds ?? guessedKinds(before));
         const isAsked = start < offset;
@@ -230,7 +298,8 @@ export class Completer {
         } else if (expected) {
             const isFirstOnLine = /(?:^|[\n;])\s*$/.test(text.slice(Math.max(0, start - 200), start));
             for (const { word, depth, isFunction, beginsStatement } of expected.words) {
-                if (isFirstOnLine || !beginsStatement) {
+                // SQL Server's statements need no semicolon in front of these.
+                if (isFirstOnLine || !beginsStatement || /^(?:ELSE|END)$/.test(word)) {
                     const endsCase = word === "END" && before.at(-2)?.key === "ELSE";
                     const handicap = depth / 100 + (isFunction ? 1 : 0) - (endsCase ? mostLikely : 0);
                     add([word], isFunction ? "function" : "keyword", handicap);
@@ -258,12 +327,13 @@ export class Completer {
         const takesValue = !takesOnlyVariables && (kinds.has("column") || kinds.has("variable"));
         const columnsOf: Completion["columnsOf"] = [];
         if (takesValue) {
-            add(keywords.functions, "function", 2);
+            const mayCall = kinds.has("column") || kinds.has("function");
+            add(mayCall ? keywords.functions : [], "function", 2);
             add(usualValues(engine), "keyword", 1);
-            const fitting = new Set(expected?.words.map(({ word }) => word));
+            const isValue = new Set([...(expected?.words ?? []).map(({ word }) => word), ...usualValues(engine)]);
             const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
-            const mayCall = !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
-            const usual = isAsked && mayCall ? this.usualAt(text, start) : [];
+            const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
+            const usual = isAsked && isUsual ? this.usualAt(text, start, mayAggregate(before)) : [];
             const last = before
                 .slice(-2)
                 .map(({ key }) => key)
@@ -271,7 +341,7 @@ export class Completer {
             usual.unshift(...(isAsked ? (usualWordsBehind.find(([behind]) => behind.test(last))?.[1] ?? []) : []));
             offers.push(
                 ...usual
-                    .filter((word) => fitting.has(word.toUpperCase()) || !keywords.keywords.has(word.toUpperCase()))
+                    .filter((word) => isValue.has(word.toUpperCase()) || !keywords.keywords.has(word.toUpperCase()))
                     .map((word, index) => ({
                         text: word,
                         kind: keywords.keywords.has(word) ? ("keyword" as const) : ("function" as const),
@@ -304,7 +374,8 @@ export class Completer {
                     const columns = columnsOfSource(source, known);
                     const of = { name: source.written ?? source.name, distance };
                     offers.push(...(columns ?? []).map((column) => ({ ...offerOf(column, "column", score), of })));
-                    offers.push({ text: source.name, kind: "table", score: score - 0.7 });
+                    // Nobody needs help with one or two letters.
+                    offers.push({ text: source.name, kind: "table", score: score - (source.name.length > 2 ? 0.5 : 0.7) });
                     if (!columns && source.table) {
                         columnsOf.push({ table: source.table, score, of });
                     }
@@ -327,7 +398,7 @@ export class Completer {
     }
 
     /** What people write where a value may stand, the likeliest first: what is usual, and what the text has already. */
-    private usualAt(text: string, place: number): string[] {
+    private usualAt(text: string, place: number, isOfRows: boolean): string[] {
         const { engine, keywords } = this.knowledge;
         const usual = usualFunctions[engine];
         const weights = new Map(usual.map((word, index) => [word, mostUsual * lessUsual ** index]));
@@ -339,7 +410,8 @@ export class Completer {
                 names.set(key, /[A-Z].*[a-z]|[a-z].*[A-Z]/.test(name) ? name : key);
             }
         }
-        return [...weights].toSorted(([, one], [, other]) => other - one).map(([key]) => names.get(key) ?? key);
+        const weightOf = ([key, weight]: [string, number]): number => (isOfRows || !ofRows.test(key) ? weight : 0);
+        return [...weights].toSorted((one, other) => weightOf(other) - weightOf(one)).map(([key]) => names.get(key) ?? key);
     }
 
     /** A row that has no place in a query: of a loop, of a variable, of a trigger, or one that a statement changes. */
@@ -485,6 +557,24 @@ function lastHead(before: readonly Word[]): string {
     return "";
 }
 
+/** Functions of many rows. */
+const ofRows = /^(?:AVG|COUNT|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|MAX|MIN|NTILE|RANK|ROW_NUMBER|SUM|\w+_?AGG|GROUP_CONCAT)$/;
+const clause = /^(?:HAVING|SELECT|ORDER|DEFAULT|EXEC|GROUP|IF|ON|PRINT|RETURN|SET|VALUES|WHERE|WHILE|;|:=)$/;
+
+/** Whether a function of many rows may stand at a place: in what a query gives, in HAVING and ORDER BY. */
+function mayAggregate(before: readonly Word[]): boolean {
+    let depth = before.at(-1)?.depth ?? 0;
+    for (let at = before.length - 1; at >= 0; at--) {
+        const { key, depth: own } = before[at]!;
+        depth = Math.min(depth, own);
+        // MySQL has a function IF.
+        if (own <= depth && clause.test(key) && !(key === "IF" && before[at + 1]?.key === "(")) {
+            return /^(?:HAVING|ORDER|SELECT)$/.test(key);
+        }
+    }
+    return false;
+}
+
 /** No column can stand in such a statement but in a query of its own. */
 const holdsNoColumns = /^(?:CALL|DECLARE|EXEC|EXECUTE|IF|PRINT|RAISERROR|RETURN|SET|THROW|WHILE)$/;
 
@@ -594,6 +684,12 @@ const offerOf = ({ name, type, written }: Column, kind: Offer["kind"], score: nu
 
 const columnsOfSource = ({ table, columns }: Source, known: readonly Source[]): readonly Column[] | undefined =>
     columns ?? (table && known.findLast((source) => isNamed(source, table.at(-1)!))?.columns);
+
+/** Words of which the first is the likeliest. */
+const listOf = (words: readonly string[]): Completion => ({
+    ...nothing,
+    offers: words.map((text, index) => ({ text, kind: "keyword", score: -index })),
+});
 
 function columnsBehind(owner: string, sources: Source[][], known: readonly Source[]): Completion {
     const source = sourceNamed(sources, owner);

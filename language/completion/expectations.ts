@@ -18,6 +18,8 @@ export interface ExpectedWord {
 export interface Expectations {
     words: ExpectedWord[];
     kinds: ReadonlySet<NameKind>;
+    /** Whether the grammar can't make anything of what stands right in front of the place. */
+    isLost: boolean;
 }
 
 /** What a state leads to, inside its rule and those that it calls: tokens, each with whether it is only a function's name, and names. */
@@ -30,6 +32,9 @@ interface Reach {
 const mostRepairs = 20;
 /** So many tokens tell whether a mistake was mended well. */
 const mostAhead = 8;
+
+/** So many tokens behind a mistake another one tells that the grammar has lost its way. */
+const mostUnsure = 4;
 
 /** What people most often leave out, besides a name. */
 const oftenMissing = new Set(
@@ -64,7 +69,7 @@ export class ExpectationFinder {
     /** What may stand behind a text that begins with a statement. */
     public behind(text: string): Expectations {
         const { parser, start } = this.open(text);
-        const stacks = this.stacksBehind(parser, start);
+        const { stacks, isLost } = this.stacksBehind(parser, start);
         const answers = this.answersAtEnd(parser);
         const { grammar } = parser.predictor.foresight;
         const tokens = new Map<number, Omit<ExpectedWord, "word">>();
@@ -101,7 +106,7 @@ export class ExpectationFinder {
             const word = this.wordOf(parser, type);
             return word ? { word, ...expected } : [];
         });
-        return { words, kinds };
+        return { words, kinds, isLost };
     }
 
     /** The word of a keyword; nothing for signs, names and values. */
@@ -114,13 +119,15 @@ export class ExpectationFinder {
             type > Token.EOF
             && word !== "NOT2"
             && !this.kinds.tokens.has(name)
+            // Signs, and what PL/SQL writes behind one.
+            && !/^PERCENT_|_OP$/.test(name)
             && /^[a-z][\w ]*$/i.test(word)
             && (literal || /^[A-Z]/.test(word));
         return isWord ? word.toUpperCase() : undefined;
     }
 
     /** The rules that wait for more behind all tokens. Mistakes among those are mended on the way. */
-    private stacksBehind(parser: ScriptParser, start: number): CallStacks {
+    private stacksBehind(parser: ScriptParser, start: number): { stacks: CallStacks; isLost: boolean } {
         const { predictor, tokenStream } = parser;
         const { foresight } = predictor;
         const { grammar } = foresight;
@@ -134,16 +141,21 @@ export class ExpectationFinder {
         }
         let stacks = grammar.stacks.of([{ state: start, below: grammar.stacks.nobody }]);
         let repairs = 0;
+        let lost = 0;
         for (const [place, signal] of signals.entries()) {
             const next = foresight.after(stacks, signal);
             if (next.frames.length > 0) {
                 stacks = next;
-            } else if (repairs < mostRepairs) {
-                repairs++;
-                stacks = this.mended(parser, stacks, signals.slice(place, place + mostAhead + 1));
+                lost = Math.max(0, lost - 1);
+            } else {
+                lost += mostUnsure;
+                if (repairs < mostRepairs) {
+                    repairs++;
+                    stacks = this.mended(parser, stacks, signals.slice(place, place + mostAhead + 1));
+                }
             }
         }
-        return stacks;
+        return { stacks, isLost: lost > mostUnsure };
     }
 
     /** Behind a token that doesn't fit: something lacks in front of it, it is too much, or the wrong one. What lets most of the next ones fit wins. */

@@ -141,11 +141,12 @@ export class QueryNames {
             if (!isOurs) {
                 continue;
             }
-            const deletes = key === "DELETE" && this.isName(index + 1) && this.key(index + 1) !== "FROM";
+            // SQL Server and MySQL need no FROM or INTO.
+            const changes = /^(?:DELETE|INSERT|MERGE)$/.test(key) && this.isName(index + 1) && !/^(?:FROM|INTO)$/.test(this.key(index + 1));
             const isSource = beforeSource.has(key) && !(key === "FROM" && this.key(index - 1) === "DISTINCT");
-            if (isSource || deletes || (key === "," && isListed)) {
+            if (isSource || changes || (key === "," && isListed)) {
                 index = this.readSource(index + 1, found);
-                isListed = !deletes;
+                isListed = !changes;
             } else if (endsSources.has(key)) {
                 isListed = false;
             }
@@ -184,13 +185,13 @@ export class QueryNames {
             table.push(this.nameAt(index));
         }
         // The columns of INSERT INTO t (a, b), or the arguments of a function.
-        const last = this.key(index + 1) === "(" && this.key(start - 1) !== "INTO" ? this.endOf(index + 1) : index;
+        const last = this.key(index + 1) === "(" && !/^(?:INSERT|INTO)$/.test(this.key(start - 1)) ? this.endOf(index + 1) : index;
         return this.readAlias(last, { name: table.at(-1)!, written: this.writtenAt(index), table }, found);
     }
 
     /** Behind a query or a function the alias may name the columns, too: `(VALUES (1, 2)) AS v (a, b)`. */
     private readAlias(last: number, source: Source, found: Source[]): number {
-        const behind = this.key(last + 1) === "WITH" && this.key(last + 2) === "ORDINALITY" ? last + 2 : last;
+        const behind = this.key(last + 1) === "WITH" ? this.pastWith(last) : last;
         const at = this.key(behind + 1) === "AS" ? behind + 2 : behind + 1;
         const hasAlias = this.isName(at) && !noAlias.has(this.key(at));
         if (hasAlias || source.name) {
@@ -199,6 +200,12 @@ export class QueryNames {
             found.push(hasAlias ? { ...source, name: this.nameAt(at), written: this.writtenAt(at), ...columns } : source);
         }
         return hasAlias ? at : last;
+    }
+
+    /** `f(x) WITH ORDINALITY AS y`, `MERGE t WITH (HOLDLOCK) AS y`. Elsewhere hints stand behind the alias. */
+    private pastWith(last: number): number {
+        const end = this.key(last + 2) === "(" ? this.endOf(last + 2) : last + 2;
+        return this.key(last + 2) === "ORDINALITY" || this.key(end + 1) === "AS" ? end : last;
     }
 
     /** The names that the query in a bracket gives its columns: the last one of each. */

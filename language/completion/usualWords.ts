@@ -12,7 +12,7 @@ interface UsualWords {
 }
 
 const usualWords: Record<EngineId, UsualWords> = {
-    mssql: { behind: { OUTPUT: "INSERTED DELETED" } },
+    mssql: { behind: { OUTPUT: "INSERTED DELETED", "FETCH NEXT": "FROM" } },
     oracle: {
         values: "SYSDATE SYSTIMESTAMP ROWNUM ROWID",
         tables: "DUAL",
@@ -41,6 +41,9 @@ export function usualBehind(engine: EngineId, before: readonly Word[]): string[]
         .slice(-3)
         .map(({ key }) => key)
         .toReversed();
+    if (last === "(" && /^(?:ALL|ANY|APPLY|EXISTS|FROM|IN|JOIN|LATERAL|SOME)$/.test(second)) {
+        return ["SELECT"];
+    }
     const { behind = {} } = usualWords[engine];
     return listed(third === "INSERT" && second === "INTO" ? "VALUES SELECT" : (behind[`${second} ${last}`] ?? behind[last]));
 }
