@@ -7,7 +7,8 @@ import type { FileProcess } from "../files/fileProcess.ts";
 import { wholePath } from "../files/folders.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { MetaInfoState } from "../metaInfo/requests.ts";
-import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+import { readTable } from "../metaInfo/tableReader.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
@@ -113,7 +114,37 @@ export function createTableExplorer({
         });
     }
 
-    async function look(tab: string, place: TablePlace, signal: AbortSignal): Promise<KnownTable> {
+    /** The table as the catalog has it now, in the structure as far as that is known: other programs may have changed its key. */
+    async function withFreshTable(
+        tab: string,
+        place: TablePlace,
+        engine: EngineId,
+        objects: readonly SchemaObject[],
+        signal: AbortSignal,
+    ): Promise<SchemaObject[]> {
+        const isIt = (object: SchemaObject): boolean =>
+            object.kind === "table" && object.schema === place.schema && object.name === place.name;
+        const fresh = await within(tab, place, "counts", async (session) => {
+            try {
+                return await readTable(engine, (statement) => session.rows(statement, { signal }), place);
+            } catch (error) {
+                if (error instanceof StatementError) {
+                    return undefined;
+                }
+                throw error;
+            } finally {
+                if (engine === "pgsql") {
+                    // Reading has changed it, and people write names as their sessions understand them.
+                    await session.query("RESET search_path; RESET lock_timeout");
+                }
+            }
+        });
+        return objects.map((object) =>
+            fresh && isIt(object) ? { ...(object as Table), columns: fresh.columns, indexes: fresh.indexes } : object,
+        );
+    }
+
+    async function look(tab: string, place: TablePlace, isNew: boolean, signal: AbortSignal): Promise<KnownTable> {
         const { connection } = await targetOf(place.connection);
         const { engine } = connection;
         const from = pathInSql(engine, place.schema, place.name);
@@ -134,7 +165,7 @@ export function createTableExplorer({
             return columns;
         };
         const [objects, { looseRelations }, shown] = await Promise.all([
-            knownObjects(place, signal),
+            knownObjects(place, signal).then((known) => (isNew ? withFreshTable(tab, place, engine, known, signal) : known)),
             annotations.read(place.connection, place.database),
             columnsOf("*"),
         ]);
@@ -165,9 +196,18 @@ export function createTableExplorer({
             }
             return known;
         }
-        const looking = look(tab, place, signal);
-        tables.set(key, looking);
-        looking.catch(() => tables.get(key) === looking && tables.delete(key));
+        const before = tables.get(key);
+        const looking = look(tab, place, isNew, signal);
+        if (before) {
+            // Whoever reads rows meanwhile needn't wait.
+            looking.then(
+                () => tables.get(key) === before && tables.set(key, looking),
+                () => {},
+            );
+        } else {
+            tables.set(key, looking);
+            looking.catch(() => tables.get(key) === looking && tables.delete(key));
+        }
         return looking;
     }
 

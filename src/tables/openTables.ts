@@ -112,20 +112,38 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         } else if (!state.waits) {
             await model.refresh();
         }
+        if (!isNew) {
+            // What is known of it may be some days old. With a key that isn't one any more, rows would be missing.
+            await checkShape(tab, at, model, readBy);
+        }
     } catch (error) {
         put({ is: "failed", why: (error as Error).message });
     }
 }
 
-/** Reads the rows anew; when the table itself has changed, it is opened anew with what waits to be saved. */
+/** What the rows are read by. */
+const readBy = ({ key, columns }: TableModel["shape"]): string => JSON.stringify([key, columns.map(({ name }) => name)]);
+
+/** Opens the table again, with what waits to be saved, if the catalog says something else of it now. */
+async function checkShape(tab: string, at: number, model: TableModel, told: (shape: TableModel["shape"]) => string): Promise<boolean> {
+    const shape = await tableRequests.shape(tab, model.place, true).catch(() => model.shape);
+    const table = tables.get(tab)?.get(at);
+    const isOther = told(shape) !== told(model.shape) && table?.is === "open" && table.model === model;
+    if (isOther) {
+        model.finishEditing();
+        await model.works.ended("changes");
+        await openTable(tab, { ...stateOf(tab)!, at }, true);
+    }
+    return isOther;
+}
+
+/** Reads the rows again, and then what the table is. */
 export async function refreshTable(tab: string, state: TableState): Promise<void> {
     const model = modelInFront(tab, state)!;
-    await model.works.ended("changes");
-    const shape = await tableRequests.shape(tab, model.place, true).catch(() => model.shape);
-    if (JSON.stringify(shape) === JSON.stringify(model.shape)) {
+    await model.refresh();
+    const hasFailed = model.problem !== undefined;
+    if (!(await checkShape(tab, state.at, model, JSON.stringify)) && hasFailed) {
         await model.refresh();
-    } else {
-        await openTable(tab, { ...stateOf(tab)!, waits: false });
     }
 }
 
