@@ -222,11 +222,12 @@ describe.each(engines)("%s", (engine) => {
     });
 });
 
+const shapeOf = (of: TablePlace, isNew: boolean) => Promise.resolve(explorer.shape.lasting(call, "rekeyed", of, isNew));
+
 test.each(engines)("%s: a key that another program has changed is known once the table is read again", async (engine) => {
     const schema = engine === "pgsql" ? "explorer." : "";
     await run(engine, `create table ${schema}rekeyed (id int primary key, code int not null, data varchar(9) default 'x')`);
     const rekeyed = place(engine, "rekeyed");
-    const shapeOf = (of: TablePlace, isNew: boolean) => Promise.resolve(explorer.shape.lasting(call, "rekeyed", of, isNew));
     for (const of of [rekeyed, place(engine, 'Odd "name.1'), place(engine, "lines")]) {
         const known = await shapeOf(of, false);
         expect(await shapeOf(of, true)).toEqual(known);
