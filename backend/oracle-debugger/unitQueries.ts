@@ -25,7 +25,8 @@ export const unitQueries = {
     arguments: catalogQuery(
         "routine position name mode type declared typeOwner typeName typePart isOptional isRow",
         `select a.subprogram_id, a.position, a.argument_name, a.in_out, a.data_type, a.pls_type, a.type_owner, a.type_name, a.type_subname, a.defaulted,
-                (select count(*) from all_objects o where o.owner = a.type_owner and o.object_name = a.type_name and o.object_type in ('TABLE', 'VIEW'))
+                case when a.data_type = 'PL/SQL RECORD' and a.type_name is not null and a.type_subname is null then (select count(*) from all_objects o
+                    where o.owner = a.type_owner and o.object_name = a.type_name and o.object_type in ('TABLE', 'VIEW')) end
             from all_arguments a where a.owner = :1 and nvl(a.package_name, a.object_name) = :2 and a.data_level = 0
             order by a.subprogram_id, a.sequence`,
     ),

@@ -14,6 +14,8 @@ const hour = 3_600_000;
 const rest = 30_000;
 /** How often the server is asked for a sign of life between two readings (ms). */
 const pulse = 500;
+/** Without any for so long (ms) the session counts as lost. */
+const pulsePatience = 30_000;
 
 export interface PerformanceWatch {
     /** Lasts until the signal aborts, and fails when the server can't be read any more. */
@@ -147,7 +149,7 @@ export function createPerformanceWatch(
                         if (await pause(Math.min(left, pulse))) {
                             break;
                         }
-                        await heard("", session.query("select 1"));
+                        await heard("", session.query("select 1", { signal: AbortSignal.timeout(pulsePatience) }));
                         if (news.silentSince !== undefined) {
                             tell();
                         }

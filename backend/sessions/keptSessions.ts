@@ -17,6 +17,9 @@ export interface KeptSessions {
     keys(): string[];
 }
 
+/** What gives no sign of life for so long (ms) is lost. */
+const pingPatience = 30_000;
+
 /** Closes each session after `idleTime` (ms) without a question. */
 export function createKeptSessions(idleTime: number): KeptSessions {
     const sessions = new Map<string, Kept>();
@@ -37,7 +40,8 @@ export function createKeptSessions(idleTime: number): KeptSessions {
         async ping(key) {
             const session = await sessions.get(key)?.session;
             if (session && !session.isLost()) {
-                await session.rows("select 1");
+                // Without an end it would keep all later questions from their turn, and the session from being replaced.
+                await session.rows("select 1", { signal: AbortSignal.timeout(pingPatience) });
             }
         },
         async within(key, open, task) {
