@@ -41,6 +41,9 @@ export function exactColumn(engine: EngineId, type: string, other: { engine: Eng
     if (engine === "mysql" && /^float/i.test(type)) {
         return { asked: (name) => `${name} + 0e0`, read: shortFloat };
     }
+    if (engine === "pgsql" && other.engine !== "pgsql" && /^money\b/.test(type)) {
+        return { asked: (name) => `${name}::numeric` };
+    }
     const areLoose =
         [engine, other.engine].every((one) => one === "sqlite") && [type, other.type].every((one) => sqliteAffinity(one) === "none");
     return areLoose ? { asked: told } : undefined;

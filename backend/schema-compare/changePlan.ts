@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { isInCircle, orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
-import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import { describe, objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
 import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
@@ -145,7 +145,7 @@ export async function planChanges(
     const { keyOf } = sameness;
     const words: ObjectWords = objectWords[engine];
     const scope = changeScope(engine, pair, taken, words);
-    const { have, want, needsOf, gone, withTables, altered, loosened, changes, away, comesBack, created } = scope;
+    const { have, want, needsOf, gone, withTables, altered, loosened, isStale, changes, away, comesBack, created } = scope;
     const isLate = lateness(scope, keyOf);
     // SQLite has them in the text of their table, and looks at them only when rows change.
     const moves = engine === "sqlite" ? [] : foreignKeyMoves(scope, sameness);
@@ -183,6 +183,8 @@ export async function planChanges(
     const onlyTable = { ...server, isOnlyTable: true };
     for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
         const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
+        // What the table has from another one may have gone with that one's.
+        const hasParent = engine === "pgsql" && needsOf(from).some((need) => altered.has(need));
         const start = { ...(loosened.get(key) ?? from), foreignKeys: before };
         const columns = to.columns.map((column) =>
             start.columns.some(({ name }) => name === column.was) ? column : (({ was: _was, ...fresh }) => fresh)(column),
@@ -199,7 +201,12 @@ export async function planChanges(
             const steps = await planDesignerSave(engine, designOf(start), { ...to, columns, needs: [], foreignKeys: after }, onlyTable);
             tableSteps.set(
                 from,
-                steps.map((step) => ({ ...step, key })),
+                steps.map((step) => ({
+                    ...step,
+                    sql: hasParent ? step.sql.replace(/\bDROP (CONSTRAINT|INDEX) (?=\S+$)/, "DROP $1 IF EXISTS ") : step.sql,
+                    key,
+                    ...(isStale(step.sql) && { fails: "It speaks of a value that its type loses. Tick the table, too." }),
+                })),
             );
         } catch (error) {
             impossible.set(key, `${(error as Error).message} It stays as it is.`);
@@ -211,6 +218,12 @@ export async function planChanges(
             [...impossible.keys()].flatMap((key) => needsOf(have.get(key)!)).filter((key) => isTable(have.get(key)) && gone.has(key)),
         );
         parents.forEach((key) => impossible.set(key, "Another table that can't be changed has its columns from it. It stays as it is."));
+        for (const { schema } of [...parents].map((key) => have.get(key)!)) {
+            const key = keyOf({ ...describe("schema", "", schema), definition: "" });
+            if (gone.has(key)) {
+                impossible.set(key, "A table in it stays. It stays as it is.");
+            }
+        }
         const others = await planChanges(engine, pair, new Set([...taken].filter((key) => !impossible.has(key))), server);
         return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
     }

@@ -35,15 +35,27 @@ export async function rowsWithoutTarget(
     { columns, targetSchema, targetTable, targetColumns }: ForeignKey,
     server: PlanServer,
 ): Promise<Pick<DesignStep, "fails"> | undefined> {
+    const own = altered.get(keyOf(table))?.to.columns ?? [];
+    const path = pathInSql(engine, table.schema, table.name);
+    const given = own.find(
+        ({ name, was, nullable, value }) => columns.includes(name) && was === undefined && !nullable && value.from === "nothing",
+    );
+    if (engine === "mysql" && given) {
+        // The server fills a new column by itself.
+        const rows = (await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => 0)) ?? 0;
+        return rows === 0
+            ? undefined
+            : {
+                  fails: `${rowsText(rows)} ${rows === 1 ? "gets" : "get"} an empty value or 0 for ${given.name}, which no row of ${targetTable} has.`,
+              };
+    }
     const target = keyOf({ ...table, schema: targetSchema, name: targetTable });
     const isNew = created.some((object) => isTable(object) && keyOf(object) === target);
     const fresh = altered.get(target)?.to.columns.filter(({ was }) => was === undefined) ?? [];
     if (!isNew && !fresh.some(({ name }) => targetColumns.includes(name))) {
         return undefined;
     }
-    const own = altered.get(keyOf(table))?.to.columns ?? [];
     const filled = columns.map((column) => `${pathInSql(engine, own.find(({ name }) => name === column)?.was ?? column)} IS NOT NULL`);
-    const path = pathInSql(engine, table.schema, table.name);
     const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${filled.join(" AND ")}`).catch(() => 0)) ?? 0;
     return count === 0
         ? undefined
