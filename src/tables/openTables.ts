@@ -132,7 +132,11 @@ async function checkShape(tab: string, at: number, model: TableModel, told: (sha
     if (isOther) {
         model.finishEditing();
         await model.works.ended("changes");
-        await openTable(tab, { ...stateOf(tab)!, at }, true);
+        const state = stateOf(tab);
+        // The tab may have been closed meanwhile.
+        if (state) {
+            await openTable(tab, { ...state, at }, true);
+        }
     }
     return isOther;
 }
