@@ -34,7 +34,7 @@ export interface SavedJob {
 export type JobSave =
     | ({ is: "saved" } & SavedJob)
     /** It is saved, but can't be shown as it is now. */
-    | { is: "unread"; why: string }
+    | { is: "unread"; why: string; id?: string }
     /** Somebody else has changed it since it was read, so nothing was saved. */
     | { is: "changed"; job: JobDefinition | undefined };
 

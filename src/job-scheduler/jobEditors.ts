@@ -151,7 +151,13 @@ export async function saveJob(tab: string): Promise<boolean> {
             return false;
         }
         if (saved.is === "unread") {
-            changeEditor(tab, { isSaving: false, before: job, news: `It is saved, but could not be read again: ${saved.why}` });
+            const known = saved.id ?? id;
+            setTabState(tab, { connection, ...(known !== undefined && { job: known }) } satisfies JobState);
+            changeEditor(tab, {
+                isSaving: false,
+                ...(known !== undefined && { before: job }),
+                news: `It is saved, but could not be read again: ${saved.why}`,
+            });
             return true;
         }
         const at = job.steps.findIndex(({ key }) => key === editor.step);
@@ -179,7 +185,9 @@ export function undoAll(tab: string): void {
     const back = before ?? newJob(connectionOf(stateOf(tab).connection)?.database ?? "master");
     editJob(tab, () => back);
     changeEditor(tab, { step: back.steps[0]?.key });
-    tell("Your changes are undone.", { action: { label: "Bring them back", run: () => editJob(tab, () => job) } });
+    tell("Your changes are undone.", {
+        action: { label: "Bring them back", run: () => editorIn(tab)?.before === before && editJob(tab, () => job) },
+    });
 }
 
 onTabClosed(({ id, kind }) => {

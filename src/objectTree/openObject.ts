@@ -21,7 +21,13 @@ export function openScript({ connection, database }: Place, text: string, name =
 /** Shows the text that an object was made by. */
 export async function openDefinition(place: Place, object: ObjectName): Promise<void> {
     const openNow = opensLater();
-    const [whole] = await loadObjects(place.connection.id, place.database, [object]);
+    let whole: Awaited<ReturnType<typeof loadObjects>>[number] | undefined;
+    try {
+        [whole] = await loadObjects(place.connection.id, place.database, [object]);
+    } catch (error) {
+        tell(`The text of ${object.name} could not be read: ${(error as Error).message}`, { failed: true });
+        return;
+    }
     if (whole && "definition" in whole && whole.definition !== "") {
         openNow(() => openScript(place, whole.definition, object.name));
     } else {

@@ -263,11 +263,12 @@ export const mssqlAgentProvider = {
             await callAll(session, calls, signal);
         }
         // From here on it is saved, whatever else fails.
+        let id = known?.id;
         try {
-            const id = known?.id ?? (await ask(agentQueries.idOf, String(calls[0]!.values["job_name"])))[0]?.["job_id"] ?? "";
+            id ??= (await ask(agentQueries.idOf, String(calls[0]!.values["job_name"])))[0]?.["job_id"] ?? "";
             return { is: "saved", id, job: await mssqlAgentProvider.read(ask, id) };
         } catch (error) {
-            return { is: "unread", why: (error as Error).message };
+            return { is: "unread", why: (error as Error).message, ...(id && { id }) };
         }
     },
 
