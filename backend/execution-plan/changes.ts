@@ -23,10 +23,13 @@ const undoable = /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE|REPLACE|WITH)$/;
 /** What may stand beside them in a batch without ending the transaction around it. */
 const harmless = /^(?:INSERT|UPDATE|DELETE|MERGE|WITH|SELECT|DECLARE|SET|PRINT)$/;
 
-function isOneStatement(words: readonly Word[]): boolean {
+function isOne(words: readonly Word[]): boolean {
     const end = words.findIndex(({ key, depth }) => key === ";" && depth === 0);
     return end < 0 || words.slice(end).every(({ key }) => key === ";");
 }
+
+/** Whether nothing follows a statement. What follows one that is only to be explained would run. */
+export const isOneStatement = (text: string, engine: EngineId): boolean => isOne(wordsIn(text, engine));
 
 /**
  * Whether a rollback undoes all that a statement does. Others may commit by themselves: definitions, blocks of code, calls of
@@ -44,5 +47,5 @@ export function canBeTakenBack(text: string, engine: EngineId): boolean {
     }
     // MySQL runs what stands in such a comment.
     const hidesCode = engine === "mysql" && /\/\*M?!/.test(text);
-    return !hidesCode && undoable.test(words[0]?.key ?? "") && isOneStatement(words);
+    return !hidesCode && undoable.test(words[0]?.key ?? "") && isOne(words);
 }

@@ -68,3 +68,32 @@ test("Oracle's plan leaves no transaction and no row, and its real plan the leve
         "alter session set statistics_level = TYPICAL",
     ]);
 });
+
+test("SQL Server: a change is only called taken back when its transaction lasted until then, and a batch that could end it is not sent", async () => {
+    let transaction: "none" | "open" = "none";
+    const { sent, session } = sessionOf("SQL Server 2022", () => [], "none");
+    const own: EngineSession = {
+        ...session,
+        transaction: () => transaction,
+        async run(statement, sink) {
+            // A trigger of the second table commits.
+            transaction = statement.text === "begin transaction" ? "open" : statement.text.includes("Audited") ? "none" : transaction;
+            return session.run(statement, sink);
+        },
+    };
+    const takenBack = async (text: string): Promise<unknown[]> =>
+        (await recordRun({ ...own, run: (statement, sink) => runWithPlan("mssql", own, { ...statement, takenBack: true }, sink) }, text))
+            .told;
+    expect(await takenBack("delete from dbo.Plain")).toMatchObject([
+        { severity: "info", text: expect.stringContaining("has been taken back") },
+    ]);
+    expect(sent).toEqual(["begin transaction", "delete from dbo.Plain", "if @@trancount > 0 rollback transaction"]);
+    expect(await takenBack("delete from dbo.Audited")).toMatchObject([
+        { severity: "error", text: expect.stringContaining("may have stayed") },
+    ]);
+    sent.length = 0;
+    for (const text of ["delete from dbo.Plain commit", "insert into dbo.Plain exec dbo.Fill", "truncate table dbo.Plain"]) {
+        expect(await takenBack(text)).toMatchObject([{ severity: "error" }]);
+    }
+    expect(sent).toEqual([]);
+});

@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { firstWord } from "../query-engine-adapters/firstWord.ts";
 import type { EngineSession, Message, Sink, Statement } from "../sessions/engineSession.ts";
 import { askRows, givePlan, onlyValue, type Row } from "./askPlan.ts";
-import { canBeTakenBack, changeIn } from "./changes.ts";
+import { canBeTakenBack, changeIn, isOneStatement } from "./changes.ts";
 import { lastingTableIn } from "./lastingTables.ts";
 import { estimateOraclePlan, runWithOraclePlan } from "./oraclePlan.ts";
 import { NotTakenBack, runSurely, takingBack } from "./takeBack.ts";
@@ -41,17 +41,20 @@ const pgsqlPlan =
     (isReal: boolean): Explain =>
     async (session, statement, sink) => {
         const version = majorVersion(session);
+        // A text that a list of statements shows has $1 where the program had values.
+        const isGeneric = !isReal && statement.parameters === undefined && /\$\d/.test(statement.text);
         const options = [
             "verbose",
             version >= 12 && "settings",
             isReal && "analyze, buffers",
             isReal && version >= 13 && "wal",
-            // A text that a list of statements shows has $1 where the program had values.
-            !isReal && version >= 16 && /\$\d/.test(statement.text) && "generic_plan",
+            isGeneric && version >= 16 && "generic_plan",
             "format json",
         ];
         const before = `explain (${options.filter(Boolean).join(", ")}) `;
-        return givePlan(sink, onlyValue(await askRows(session, statement, sink, { before })), statement.text);
+        // With parameters, even none, the server itself refuses more than one statement.
+        const asked = isGeneric ? statement : { ...statement, parameters: statement.parameters ?? [] };
+        return givePlan(sink, onlyValue(await askRows(session, asked, sink, { before })), statement.text);
     };
 
 /** The note that carries the statement as the server has rewritten it. */
@@ -109,7 +112,11 @@ const explainers = {
 } satisfies Record<EngineId, Explainer>;
 
 /** Asks for the plan of a statement in the session that it belongs to, and leaves nothing behind there: no setting, no failed transaction. */
-export function estimatePlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
+export async function estimatePlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
+    if (engine !== "mssql" && !isOneStatement(statement.text, engine)) {
+        sink.message({ severity: "error", text: "Plans are given of one statement at a time, so nothing was sent." });
+        return false;
+    }
     const estimate = (): Promise<boolean> => explainers[engine].estimate(session, statement, sink);
     // An error would fail PostgreSQL's open transaction, and Oracle writes the plan into a table.
     const isWritten = engine === "oracle" || (engine === "pgsql" && session.transaction() !== "none");

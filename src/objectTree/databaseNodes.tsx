@@ -268,7 +268,8 @@ const stateListNodes = ({ connection }: Place, id: string): DatabaseNode[] =>
     (stateLists[connection.engine] ?? []).map(({ label, icon, queries, show }) =>
         listNode(id, label, queries, (row, own) => {
             const { label: name, note } = show(row);
-            return { id: nodeIdOf(own, name), label: name, note, sign: <Icon name={icon} />, meant: { is: "group" } };
+            // A package and its body have the same name. What changes from one reading to the next stands further behind.
+            return { id: nodeIdOf(own, ...row.slice(0, 3)), label: name, note, sign: <Icon name={icon} />, meant: { is: "group" } };
         }),
     );
 

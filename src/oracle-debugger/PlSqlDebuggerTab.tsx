@@ -56,7 +56,7 @@ function CallStack({ id, debugging: { callStack, frame } }: { id: string; debugg
                             onClick={() => void showFrame(id, one.frameNumber)}
                         >
                             <span>{frameWords(one)}</span>
-                            <small>line {one.lineNumber}</small>
+                            {one.lineNumber > 0 && <small>line {one.lineNumber}</small>}
                         </button>
                     </li>
                 ))}

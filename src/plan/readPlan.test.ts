@@ -115,6 +115,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         }
 
         await plansOf(estimatePlan, session, "delete from orders");
+        await plansOf(estimatePlan, session, "select 1; delete from orders");
         expect((await recordRun(session, "select count(*) from orders")).told).toMatchObject([{ rows: [["20000"]] }]);
         await session.close();
     });
