@@ -41,12 +41,20 @@ const expired = {
 const locked = { step: "sign-in", what: "This user is locked.", advice: "The server's administrator can unlock it." } as const;
 
 /** Something took the connection and said nothing until the driver gave up. */
-const silence = /timeout expired|\bETIMEDOUT\b|\bETIMEOUT\b|NJS-510|ORA-12170/;
 const silent = {
-    sign: silence,
+    sign: /timeout expired|\bETIMEDOUT\b|\bETIMEOUT\b|NJS-510|ORA-12170/,
     step: "sign-in",
     what: "The server takes the connection, but doesn't answer.",
     advice: "It hangs or has too much to do. Somebody has to look at it on its own computer.",
+    passes: true,
+} as const;
+
+/** Proxies and the ports of containers accept connections also while the server behind them is down. */
+const hungUp = {
+    sign: /\bECONNRESET\b|\bEPIPE\b|PROTOCOL_CONNECTION_LOST|socket hang up|terminated unexpectedly|NJS-50[01]|NJS-521/,
+    step: "sign-in",
+    what: "The connection was closed before the server had let anybody in.",
+    advice: "The server may be starting, or down behind a proxy. Try again in a moment.",
     passes: true,
 } as const;
 
@@ -134,7 +142,7 @@ const refusals = {
 
 /** What a server's refusal means, as far as it is known; `said` is its code and its words. */
 export const refusalOf = (engine: EngineId, said: string): Refusal | undefined =>
-    (refusals[engine] as Refusal[]).find(({ sign }) => sign.test(said)) ?? (silence.test(said) ? silent : undefined);
+    [...(refusals[engine] as Refusal[]), silent, hungUp].find(({ sign }) => sign.test(said));
 
 /** Why no session could be opened, in the words of the connection form. The driver's own words stay where nothing is known of them. */
 export function explainedFailure(engine: EngineId, error: unknown): Error {

@@ -1,7 +1,10 @@
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { explainedFailure } from "../../backend/connections/refusals.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import { freePort } from "../../tools/sshServer.ts";
@@ -31,3 +34,19 @@ test.runIf(server)("a server that is away is asked again by itself, one that ref
     await sessions.end();
     rmSync(folder, { recursive: true });
 });
+
+test.each(["mssql", "mysql", "oracle", "pgsql"] as const)(
+    "%s: a server that is down behind a proxy is asked again by itself",
+    async (engine) => {
+        const folder = mkdtempSync(join(tmpdir(), "pelquin-outages-"));
+        const proxy = createServer((client) => client.on("error", () => {}).end()).listen(0, "127.0.0.1");
+        await once(proxy, "listening");
+        const { port } = proxy.address() as AddressInfo;
+        const sessions = openWatchedSessions(folder, { shop: { engine, host: "127.0.0.1", port, user: "anna", database: "shop" } });
+        const failure = await sessions.open("shop").catch((error: unknown) => error);
+        expect(outageAfter(explainedFailure(engine, failure), undefined).nextTry).toBeDefined();
+        await sessions.end();
+        proxy.close();
+        rmSync(folder, { recursive: true });
+    },
+);
