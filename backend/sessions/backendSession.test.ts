@@ -57,7 +57,7 @@ test.runIf(mariadb)("a session that ends stops its statement first, also at a di
     stopped.catch(() => {});
     await expect.poll(() => near.rows(atWork)).toEqual([["1"]]);
     await far.close();
-    expect(await near.rows(atWork)).toEqual([["0"]]);
+    await expect.poll(() => near.rows(atWork)).toEqual([["0"]]);
     await near.query("unlock tables");
     await near.query("drop database closing");
     await near.close();

@@ -9,6 +9,9 @@ import { openSessionProcess } from "./sessionProcess.ts";
 /** How long a cancelled statement may take to stop (ms) before the session is ended. */
 const cancelPatience = 5000;
 
+/** How long `close` may take (ms). A distant server may take longer to stop a statement, which goes on without the caller. */
+const closePatience = 1000;
+
 /** How many rows `query` holds in memory unless the caller says otherwise. */
 const usualRows = 100_000;
 /** In UTF-16 units and bytes. */
@@ -223,9 +226,9 @@ export async function openBackendSession(processes: Processes, target: Target, s
             return { ...answer, results };
         },
         rows: async (statement, options) => (await session.query(statement, options)).results[0]?.rows ?? [],
-        close() {
+        async close() {
             lose("The session was closed.");
-            return own.end();
+            await Promise.race([own.end(), wait(closePatience, undefined, { ref: false })]);
         },
     };
     return session;
