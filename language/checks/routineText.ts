@@ -15,5 +15,7 @@ export function routineText(statement: string): (Span & { isSql: boolean }) | un
     const isRoutine = words[0]!.key === "DO" || words.slice(1, 4).some(({ key }) => /^(?:FUNCTION|PROCEDURE)$/.test(key));
     const language = isRoutine ? languageOf(words) : undefined;
     const body = words.find(({ kind }, index) => kind === "string" && /^(?:AS|DO)$|^PLPGSQL$/.test(words[index - 1]?.key ?? ""));
-    return language && body ? { start: body.start, end: body.end, isSql: language === "SQL" } : undefined;
+    // Whoever still writes the text may name its language behind it.
+    const isOpen = isRoutine && body !== undefined && body === words.at(-1);
+    return body && (language || isOpen) ? { start: body.start, end: body.end, isSql: language === "SQL" } : undefined;
 }

@@ -147,6 +147,11 @@ test.each<[EngineId, string, string]>([
         "THEN",
     ],
     ["pgsql", "SELECT * FROM (s‸", "SELECT"],
+    ["pgsql", "CREATE FUNCTION f() RETURNS trigger AS $$ b‸", "BEGIN"],
+    ["pgsql", "DO $$ DECLARE a int; b r‸", "RECORD"],
+    ["pgsql", "DO $$ BEGIN FOR r IN s‸ $$", "SELECT"],
+    ["pgsql", "DO $$ BEGIN NULL; EXCEPTION WHEN o‸ $$", "OTHERS"],
+    ["pgsql", "DO $$ BEGIN NULL; EXCEPTION WHEN others t‸ $$", "THEN"],
     // No grammar knows the beginning.
     ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(

@@ -285,7 +285,9 @@ export class Completer {
         const nameScore = likelihoods.get(aName) ?? 0;
         const declared = [...place.parameters, ...variables];
         const takesOnlyVariables = declared.length > 0 && isVariablePlace(before, engine, isInRoutine);
-        const kinds = takesOnlyVariables ? new Set<NameKind>(["variable"]) : (sureKinds(before) ?? expected?.kinds ?? guessedKinds(before));
+        const kinds = takesOnlyVariables
+            ? new Set<NameKind>(["variable"])
+            : (sureKinds(before, isInRoutine) ?? expected?.kinds ?? guessedKinds(before));
         const isAsked = start < offset;
         const offers: Offer[] = [];
         const add = (words: Iterable<string>, kind: Offer["kind"], handicap = 0): void => {
@@ -314,7 +316,9 @@ export class Completer {
                 "keyword",
             );
         }
-        add(isInRoutine && !takesOnlyVariables ? routineWordsBehind(ownWords) : [], "keyword", -mostLikely);
+        const goesOn = isInRoutine && !takesOnlyVariables ? routineWordsBehind(ownWords) : [];
+        add(goesOn, "keyword", -mostLikely - (ownWords.length > 0 ? nameScore : 0));
+        add(isInRoutine && kinds.has("type") && isBehindDeclared(before) ? ["RECORD", "REFCURSOR"] : [], "type", -1);
         for (const word of usualBehind(engine, before)) {
             add([word], word === word.toUpperCase() ? "keyword" : "value", -mostLikely);
         }
@@ -325,13 +329,15 @@ export class Completer {
         }
         const isStatementStart = isInRoutine && ownWords.length === 0;
         const takesValue = !takesOnlyVariables && (kinds.has("column") || kinds.has("variable"));
+        const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
         const columnsOf: Completion["columnsOf"] = [];
         if (takesValue) {
-            const mayCall = kinds.has("column") || kinds.has("function");
+            // A grammar tells columns that stand alone, as in INSERT INTO t (a), from those in an expression.
+            const isTable = kinds.has("table") && /^(?:FROM|JOIN)$/.test(before.at(-1)?.key ?? "");
+            const mayCall = !isTable && (kinds.has("function") || (!expected && kinds.has("column")));
             add(mayCall ? keywords.functions : [], "function", 2);
             add(usualValues(engine), "keyword", 1);
             const isValue = new Set([...(expected?.words ?? []).map(({ word }) => word), ...usualValues(engine)]);
-            const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
             const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
             const usual = isAsked && isUsual ? this.usualAt(text, start, mayAggregate(before)) : [];
             const last = before
@@ -383,7 +389,7 @@ export class Completer {
             }
         }
         if (kinds.has("procedure")) {
-            add(usualProcedures(engine), "function", 1);
+            add(usualProcedures(engine), "function", beginsHere && isAsked ? -leastLikely : 1);
         }
         if (kinds.has("table")) {
             offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
@@ -712,9 +718,19 @@ const surePlaces: readonly (readonly [behind: RegExp, kind: NameKind])[] = [
 /** In words. */
 const longestSurePlace = 12;
 
-function sureKinds(before: readonly Word[]): ReadonlySet<NameKind> | undefined {
+/** Whether a type has to follow in PL/pgSQL: behind `DECLARE a`, or `b CONSTANT` further down. */
+function isBehindDeclared(before: readonly Word[]): boolean {
+    const block = before.findLastIndex(({ key }) => /^(?:BEGIN|DECLARE)$/.test(key));
+    const first = before.findLastIndex(({ key }, index) => key === ";" || index === block) + 1;
+    const [name, constant] = before.slice(first);
+    const length = before.length - first;
+    return before[block]?.key === "DECLARE" && name !== undefined && (length === 1 || (length === 2 && constant?.key === "CONSTANT"));
+}
+
+function sureKinds(before: readonly Word[], isInRoutine: boolean): ReadonlySet<NameKind> | undefined {
     const last = before.slice(-longestSurePlace).map(({ key }) => key || '""');
-    const [, kind] = surePlaces.find(([behind]) => behind.test(last.join(" "))) ?? [];
+    const [, found] = surePlaces.find(([behind]) => behind.test(last.join(" "))) ?? [];
+    const kind = found ?? (isInRoutine && isBehindDeclared(before) ? "type" : undefined);
     return kind && new Set([kind]);
 }
 

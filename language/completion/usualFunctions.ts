@@ -48,7 +48,9 @@ export const usualFunctions: Record<EngineId, readonly string[]> = {
 
 /** Functions that a query reads like a table. */
 export const usualSources: Record<EngineId, readonly string[]> = {
-    mssql: listed("STRING_SPLIT OPENJSON OPENROWSET OPENQUERY GENERATE_SERIES"),
+    mssql: listed(
+        "STRING_SPLIT OPENJSON OPENROWSET OPENQUERY GENERATE_SERIES OPENXML OPENDATASOURCE CHANGETABLE CONTAINSTABLE FREETEXTTABLE",
+    ),
     oracle: listed("TABLE XMLTABLE JSON_TABLE LATERAL"),
     pgsql: listed(`
         GENERATE_SERIES UNNEST JSONB_ARRAY_ELEMENTS JSON_ARRAY_ELEMENTS JSONB_ARRAY_ELEMENTS_TEXT JSONB_EACH JSON_EACH JSONB_EACH_TEXT

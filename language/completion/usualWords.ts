@@ -65,6 +65,23 @@ const goesOn: Record<string, string> = {
     RETURN: "NEW NULL QUERY NEXT",
 };
 
+const exceptions = listed("OTHERS UNIQUE_VIOLATION NO_DATA_FOUND FOREIGN_KEY_VIOLATION UNDEFINED_TABLE RAISE_EXCEPTION DIVISION_BY_ZERO");
+
 /** What may follow the words of a statement in PL/pgSQL, which no grammar here knows. */
-export const routineWordsBehind = (statement: readonly Word[]): string[] =>
-    statement.length === 0 ? routineWords : listed(goesOn[statement[0]!.key]);
+export function routineWordsBehind(statement: readonly Word[]): string[] {
+    const [first, last] = [statement[0]?.key, statement.at(-1)?.key];
+    if (first === undefined) {
+        return routineWords;
+    }
+    const handles = first === "EXCEPTION" || first === "WHEN";
+    if (handles) {
+        return last === "EXCEPTION" ? ["WHEN"] : last === "WHEN" || last === "OR" ? exceptions : ["THEN", "OR"];
+    }
+    if (first === "FOR" && last === "IN") {
+        return listed("SELECT EXECUTE REVERSE");
+    }
+    // A condition has to be whole.
+    const { kind, key } = statement.at(-1)!;
+    const isOpen = /^(?:ELSIF|FOR|FOREACH|IF|WHILE)$/.test(first) && (statement.length === 1 || (kind === "sign" && !/[)\]]/.test(key)));
+    return isOpen ? [] : listed(goesOn[first]);
+}
