@@ -11,6 +11,7 @@ test.each<[string, Partial<SavedConnection>, password?: string]>([
     ["postgres://%2Fvar%2Frun%2Fpostgresql/shop", { engine: "pgsql", host: "/var/run/postgresql", database: "shop" }],
     ["postgres://[::1]:5433/shop", { engine: "pgsql", host: "::1", port: 5433, database: "shop" }],
     ["host=db.example port=5432 dbname='my shop' user=anna password='it\\'s'", { engine: "pgsql", ...shop, database: "my shop" }, "it's"],
+    ["host=db.example,db2.example port=5433,5434 dbname=shop user=anna", { engine: "pgsql", ...shop, port: 5433 }],
     ["mysql://anna@db.example:3306/shop", { engine: "mysql", ...shop }],
     ["jdbc:mariadb://db.example/shop?user=anna&password=x%26y&useSSL=false", { engine: "mysql", ...shop, tls: "off" }, "x&y"],
     ["jdbc:postgresql://db.example:5432/shop?user=anna&ssl=true", { engine: "pgsql", ...shop }],

@@ -57,9 +57,11 @@ export function readServer(text: string, engine: EngineId): Pick<SavedConnection
 }
 
 function addressOf(engine: EngineId, settings: Settings): Address {
-    const server = readServer(valueOf(settings, "host") ?? "", engine);
+    // Of several servers that stand in for each other, the first is taken. SQL Server has its port behind a comma.
+    const first = (text = ""): string => (engine === "mssql" ? text : text.split(",")[0]!);
+    const server = readServer(first(valueOf(settings, "host")), engine);
     const instance = valueOf(settings, "instance");
-    const port = Number(valueOf(settings, "port")) || server.port;
+    const port = Number(first(valueOf(settings, "port"))) || server.port;
     const password = valueOf(settings, "password");
     const database = valueOf(settings, "database");
     return {
@@ -139,9 +141,8 @@ function readUrl(text: string): Address | undefined {
     const [, place = "", path] = /^([^/]*)\/?(.*)$/s.exec(address.slice(at + 1)) ?? [];
     const settings = readParameters(parameters);
     const isInstance = engine === "mssql" && settings.has("database");
-    // Of several servers that stand in for each other, the first is taken.
     const given = {
-        host: decode(place.split(",")[0]),
+        host: decode(place),
         user: decode(user),
         password: decode(password),
         [isInstance ? "instance" : "database"]: decode(path),
