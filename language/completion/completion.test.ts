@@ -148,6 +148,11 @@ test.each<[EngineId, string, string]>([
     ],
     ["pgsql", "SELECT * FROM (s‸", "SELECT"],
     ["pgsql", "CREATE FUNCTION f() RETURNS trigger AS $$ b‸", "BEGIN"],
+    [
+        "pgsql",
+        `CREATE FUNCTION f(number int) RETURNS int AS $$ DECLARE name text; BEGIN ${"x := 1;\n".repeat(3000)} x := n‸; RETURN 1; END $$ LANGUAGE plpgsql`,
+        "number name",
+    ],
     ["pgsql", "DO $$ DECLARE a int; b r‸", "RECORD"],
     ["pgsql", "DO $$ BEGIN FOR r IN s‸ $$", "SELECT"],
     ["pgsql", "DO $$ BEGIN NULL; EXCEPTION WHEN o‸ $$", "OTHERS"],

@@ -71,6 +71,9 @@ const farthestName = 15_000;
 /** In characters: the beginning of a routine, with its parameters and variables. */
 const longestHead = 5000;
 
+/** In characters: a dollar quote with its tag. */
+const longestOpening = 100;
+
 const createsTable = /\bcreate\b[^;(]{0,60}\b(?:table|view)\b|@\w+\s+(?:as\s+)?table\s*\(/gi;
 /** In characters. */
 const longestTable = 10_000;
@@ -119,18 +122,20 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
         return { text, statement, start, parameters, isInRoutine: false };
     }
     // The text of a routine is a string, and code all the same.
-    const own = text.slice(statement.start, statement.end);
+    const own = text.slice(whole.start, whole.end);
     const body = engine === "pgsql" ? routineText(own) : undefined;
-    if (!body || start < statement.start + body.start || start > statement.start + body.end) {
+    if (!body || start < whole.start + body.start || start > whole.start + body.end) {
         return undefined;
     }
-    const words = wordsIn(own, engine);
-    const opening = stringOpening(own.slice(body.start, body.end)).length;
+    const opening = stringOpening(own.slice(body.start, body.start + longestOpening)).length;
+    const first = whole.start + body.start + opening;
+    const near = Math.max(first, start - farthestName);
+    const head = Math.min(near, first + longestHead);
     return {
         text,
-        statement: { start: statement.start + body.start + opening, end: statement.start + body.end - opening },
+        statement: { start: near, end: Math.min(whole.start + body.end - opening, start + farthestName) },
         start,
-        parameters: variablesIn(own, engine, words),
+        parameters: [...variablesIn(own, engine, wordsIn(own, engine)), ...variablesIn(text, engine, wordsIn(text, engine, first, head))],
         isInRoutine: true,
     };
 }
