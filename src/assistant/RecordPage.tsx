@@ -10,6 +10,7 @@ import { Ring } from "../pieces/Signs.tsx";
 import { SqlText } from "../tables/SqlText.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { useFirstFocus } from "../workspace/useFirstFocus.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { mcpServerRequests, useMcpServer } from "./mcpServer.ts";
 import type { RecordState } from "./recordTab.tsx";
 import { allowedOf, clockOf, headline, outcomeOf, titleOf, whenOf } from "./recordWords.ts";
@@ -75,7 +76,7 @@ function CallPanel({ call }: { call: RecordedCall }): ReactNode {
     const keepsValues = useMcpServer(({ server }) => server?.keepsValues);
     const began = call.outcome === "begun" ? at : at - (took ?? 0);
     return (
-        <section className="panel" data-region="panel" aria-label="The chosen entry">
+        <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen entry">
             <div className="panel-head">
                 <h2>{titleOf(call)}</h2>
                 <span className="push" />

@@ -7,7 +7,7 @@ import { chooseFile } from "../files/chooseFile.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
-import { tell } from "../pieces/toasts.tsx";
+import { keepFree, tell } from "../pieces/toasts.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { counted, shownClock } from "../pieces/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
@@ -141,7 +141,7 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
         }
     }
     return (
-        <section className="panel compare-script" data-region="panel" aria-label="Script">
+        <section ref={keepFree} className="panel compare-script" data-region="panel" aria-label="Script">
             <div className="panel-head">
                 <h2>
                     {count === 0 ? "Nothing to change" : counted(count, "statement")}

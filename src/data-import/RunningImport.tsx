@@ -9,6 +9,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { Ring, Track } from "../pieces/Signs.tsx";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { hintOf } from "../workspace/commands.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { importRequests } from "./importRequests.ts";
 import { forgetRun, isUnderWay, saveLeftOut, showRows, type ShownRun } from "./importRuns.ts";
 import { delimiterName } from "./ReadAs.tsx";
@@ -166,7 +167,7 @@ export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): R
                     </>
                 )}
             </div>
-            <section className="panel" data-region="panel" aria-label="The import">
+            <section ref={keepFree} className="panel" data-region="panel" aria-label="The import">
                 <div className="panel-head">
                     <Next id={id} run={run} />
                 </div>

@@ -18,6 +18,7 @@ import { hintOf } from "../workspace/commands.ts";
 import { blueprintName, type BlueprintState } from "./blueprintState.ts";
 import { useWriting, writeBlueprint, type Writing } from "./writings.ts";
 import "../database-clone/databaseClone.css";
+import { keepFree } from "../pieces/toasts.tsx";
 
 /** Asks where the blueprint shall lie. In a folder it is known by its manifest. */
 async function choosePath(state: BlueprintState, isArchive: boolean, subject: string): Promise<string | undefined> {
@@ -171,7 +172,7 @@ export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNod
                     <div className="clone-tables" data-region="content">
                         <Tables {...props} seen={database} />
                     </div>
-                    <section className="panel" data-region="panel" aria-label="The blueprint">
+                    <section ref={keepFree} className="panel" data-region="panel" aria-label="The blueprint">
                         <div className="panel-head">
                             <h2>A file for each object</h2>
                             <small>

@@ -13,7 +13,7 @@ import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { tell } from "../pieces/toasts.tsx";
+import { keepFree, tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -133,7 +133,7 @@ function Choice({ id, state, setState, seen }: TabProps<BuildState> & { seen: Se
                     </li>
                 ))}
             </ul>
-            <section className="panel" data-region="panel" aria-label="The new database">
+            <section ref={keepFree} className="panel" data-region="panel" aria-label="The new database">
                 {why !== undefined && <p className="clone-problem">{why}.</p>}
                 <div className="panel-head">
                     <h2>{counted(scripts.length, "script")}</h2>

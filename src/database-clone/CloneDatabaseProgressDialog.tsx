@@ -10,6 +10,7 @@ import { Badge, EngineSign, Ring, Track } from "../pieces/Signs.tsx";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { blueprintName } from "../database-blueprint/blueprintState.ts";
 import { hintOf } from "../workspace/commands.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { cloneRequests } from "./cloneRequests.ts";
 import { compareWithOriginal, copyLabel, differing, forgetClone, isUnderWay, openCopy, removeCopy, type ShownClone } from "./cloneRuns.ts";
 import { labelsOf, tableKey } from "./cloneState.ts";
@@ -361,7 +362,7 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
                     />
                 )}
             </div>
-            <section className="panel" data-region="panel" aria-label="The clone">
+            <section ref={keepFree} className="panel" data-region="panel" aria-label="The clone">
                 <div className="panel-head">
                     <Next key={String(isOver)} id={id} shown={shown} chosen={tables.find((table) => tableKey(table) === chosen)} />
                 </div>

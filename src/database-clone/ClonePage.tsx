@@ -13,6 +13,7 @@ import { counted } from "../pieces/shownTimes.ts";
 import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { hintOf } from "../workspace/commands.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { CloneDatabaseProgressDialog } from "./CloneDatabaseProgressDialog.tsx";
 import { copyName, findOrphans, serverOf, takeOf, whyNotClone } from "./clonePlan.ts";
 import { startClone, useClone } from "./cloneRuns.ts";
@@ -165,7 +166,7 @@ function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: Se
                     ))}
                 </ul>
             )}
-            <section className="panel" data-region="panel" aria-label="The clone">
+            <section ref={keepFree} className="panel" data-region="panel" aria-label="The clone">
                 {why !== undefined && (
                     <p className="clone-problem" role="status">
                         {why}.{" "}

@@ -17,6 +17,7 @@ import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { mayTakeKeys } from "../workspace/focus.ts";
 import { shownKeys } from "../workspace/keys.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { DependencyList } from "./DependencyList.tsx";
 import { DependencyMenuItem } from "./DependencyMenuItem.tsx";
 import { useDependencies } from "./dependencyStore.ts";
@@ -151,7 +152,7 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
                     />
                 )}
             </div>
-            <section className="panel" data-region="panel" aria-label="The chosen object">
+            <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen object">
                 <div className="panel-head">
                     <h2>{nameOf(object)}</h2>
                     <small>

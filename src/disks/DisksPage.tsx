@@ -10,6 +10,7 @@ import { EngineSign, Ring, Track } from "../pieces/Signs.tsx";
 import { shownClock } from "../pieces/shownTimes.ts";
 import { useAzureSettings } from "../storage/azureSettings.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { readDisks, regionName, stopReadingDisks, useDisks, useSubscription, useSubscriptions, type DiskPlace } from "./diskStore.ts";
 import { chosenDisk, type DisksTabState } from "./disksTab.tsx";
 import { copyDisk, downloadDisk } from "./diskTransfers.ts";
@@ -77,7 +78,7 @@ function ChosenDisk({ disk }: { disk: Disk }): ReactNode {
         disk.networkAccessPolicy === "AllowPrivate" && "access only through a private endpoint",
     ];
     return (
-        <section className="panel chosen-disk" data-region="panel" aria-label="The chosen disk">
+        <section ref={keepFree} className="panel chosen-disk" data-region="panel" aria-label="The chosen disk">
             <div className="panel-head">
                 <h2>{ref.name}</h2>
                 <span className="push" />

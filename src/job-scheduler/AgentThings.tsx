@@ -7,7 +7,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { tell } from "../pieces/toasts.tsx";
+import { keepFree, tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { ListTable } from "../pieces/ListTable.tsx";
 import { agentRequests, jobListOf, readThings, useThings, type ThingPart } from "./agentStore.ts";
@@ -171,7 +171,7 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
                     )}
                 </WaitingCalls>
             ) : (
-                <section className="panel" data-region="panel" aria-label={kind.title}>
+                <section ref={keepFree} className="panel" data-region="panel" aria-label={kind.title}>
                     <div className="panel-head">
                         <small>{kind.purpose}</small>
                         <span className="push" />

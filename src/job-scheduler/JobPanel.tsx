@@ -2,7 +2,7 @@ import type { MouseEvent, ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { openMenu } from "../pieces/menus.tsx";
-import { tell } from "../pieces/toasts.tsx";
+import { keepFree, tell } from "../pieces/toasts.tsx";
 import { agentRequests, useHistory } from "./agentStore.ts";
 import { startJob, stopJob, switchJob } from "./jobActions.tsx";
 import { whenWords } from "./scheduleWords.ts";
@@ -37,7 +37,7 @@ export function JobPanel({ connection, job, now }: Props): ReactNode {
     const reading = useHistory(connection.id, job);
     const why = connection.readOnly ? "This connection only reads" : undefined;
     return (
-        <section className="panel" data-region="panel" aria-label="The chosen job">
+        <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen job">
             <div className="panel-head">
                 <h2>{job.name}</h2>
                 {job.schedules && <small>{whenWords(job.schedules)}</small>}

@@ -4,6 +4,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { openScript } from "../objectTree/openObject.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { SqlText } from "../tables/SqlText.tsx";
+import { keepFree } from "../pieces/toasts.tsx";
 import { changeState, leaveMissing, startDebugging, stateOf } from "./debuggerStore.ts";
 
 const signs: Record<Requirement["state"], { icon: IconName; label: string }> = {
@@ -27,7 +28,7 @@ export function MissingRights({ id, connection, lacks: { login, requirements, st
         void startDebugging(id);
     }
     return (
-        <section className="panel debug-rights selectable" data-region="panel" aria-label="What is missing">
+        <section ref={keepFree} className="panel debug-rights selectable" data-region="panel" aria-label="What is missing">
             <h1 className="sentence">
                 {missing.length === 1 && missing[0]!.name === "Call back"
                     ? `${connection.name} could not call this computer back.`

@@ -9,6 +9,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { openSessions } from "../session-browser/sessionsTab.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { FigureCharts } from "./FigureCharts.tsx";
 import { findingOf } from "./findings.ts";
 import { followServer, readServerNow, useServer } from "./performanceStore.ts";
@@ -45,7 +46,7 @@ function ChosenStatement({
     close: () => void;
 }): ReactNode {
     return (
-        <section className="panel" data-region="panel" aria-label="The chosen statement">
+        <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen statement">
             <div className="panel-head">
                 <h2>Statement</h2>
                 {statement.database !== undefined && <small>in {statement.database}</small>}

@@ -7,7 +7,7 @@ import { goToPart } from "../editor/shownScripts.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { sessionOf } from "../sessions/sessionStore.ts";
 import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
-import { haveSession, stepsOf } from "../tabs/script/runningScript.ts";
+import { haveSession, stepsOf, tellFailure } from "../tabs/script/runningScript.ts";
 import type { ScriptState } from "../tabs/script/scriptTab.tsx";
 import { focusContent } from "../workspace/focus.ts";
 import { opensLater } from "../workspace/openLater.ts";
@@ -67,11 +67,14 @@ export async function showEstimate(tabId: string, state: ScriptState, now: Scrip
         }
         const { plans, problems } = await estimate(tabId, steps);
         const [problem] = problems;
+        const tab = useWorkspaceStore.getState().getTab(tabId);
+        if (!tab) {
+            return;
+        }
         if (plans.length > 0) {
-            const tab = useWorkspaceStore.getState().getTab(tabId);
             const start = openModelOf(tabId)?.getPositionAt(steps[0]!.span.start).lineNumber;
             const next: Omit<PlanState, "view"> = {
-                source: tab ? titleOf(tab) : "",
+                source: titleOf(tab),
                 origin: "estimated",
                 connection: state.connection,
                 script: tabId,
@@ -87,7 +90,7 @@ export async function showEstimate(tabId: string, state: ScriptState, now: Scrip
             tell(`${others}${problem.text}`, { failed: true });
         }
     } catch (error) {
-        tell((error as Error).message, { failed: true });
+        tellFailure(tabId, error as Error);
     }
 }
 

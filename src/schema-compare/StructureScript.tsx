@@ -7,7 +7,7 @@ import { engines } from "../../language/engines.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
-import { tell } from "../pieces/toasts.tsx";
+import { keepFree, tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
@@ -110,7 +110,7 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
         }
     }
     return (
-        <section className="panel structure-script" data-region="panel" aria-label="Script">
+        <section ref={keepFree} className="panel structure-script" data-region="panel" aria-label="Script">
             <div className="panel-head">
                 <h2>{taken.size === 0 ? "Nothing is ticked" : `Script for ${counted(taken.size, "object")}`}</h2>
                 {isWanted && <Ring label="Writing the script" />}

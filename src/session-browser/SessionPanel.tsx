@@ -3,7 +3,7 @@ import type { BrowsedServer } from "../../backend/session-browser/requests.ts";
 import { browsedEngines, type SessionDetails } from "../../backend/session-browser/sessionTypes.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { Icon } from "../pieces/Icon.tsx";
-import { tell } from "../pieces/toasts.tsx";
+import { keepFree, tell } from "../pieces/toasts.tsx";
 import { openPlans } from "../plan/planStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { opensLater } from "../workspace/openLater.ts";
@@ -64,7 +64,7 @@ export function SessionPanel({ connection, server, row, at }: Props): ReactNode 
     const whyNot = stays ?? (connection.readOnly ? "This connection only reads." : undefined);
     const end = (what: "session" | "statement"): void => void endSession(server, connection.name, row, what);
     return (
-        <section className="panel" data-region="panel" aria-label="The chosen session">
+        <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen session">
             <div className="panel-head">
                 <h2>{nameOf(session)}</h2>
                 <small>

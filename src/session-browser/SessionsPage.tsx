@@ -13,6 +13,7 @@ import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { useSessionStore } from "../sessions/sessionStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { blockingRows, type SessionRow } from "./blockingRows.ts";
 import { endSession } from "./endSession.tsx";
 import { pace, serverKey, serverOf, sessionBrowser, useSessionList, useSessionsRead } from "./sessionLists.ts";
@@ -164,7 +165,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
                 <SessionPanel connection={connection} server={state} row={row} at={at} />
             ) : (
                 chosen && (
-                    <section className="panel" data-region="panel" aria-label="The chosen session">
+                    <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen session">
                         <div className="panel-head">
                             <h2>Session {chosen.id} has ended</h2>
                         </div>

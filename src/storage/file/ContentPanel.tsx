@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from "react";
 import { Icon } from "../../pieces/Icon.tsx";
+import { keepFree } from "../../pieces/toasts.tsx";
 import { ContentReader } from "./ContentReader.tsx";
 import { stepOf, toolsOf, type ContentGiven, type Step } from "./contentSteps.ts";
 import { contentName } from "./contentWords.ts";
@@ -31,7 +32,7 @@ export function ContentPanel(given: ContentGiven): ReactNode {
     const { deleted, isCurrent, tier } = content;
     const step = stepOf(given);
     return (
-        <section className="panel content-panel" data-region="panel" aria-label="The chosen content">
+        <section ref={keepFree} className="panel content-panel" data-region="panel" aria-label="The chosen content">
             <div className="panel-head">
                 <h2>
                     {contentName(content)}

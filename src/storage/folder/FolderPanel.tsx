@@ -1,6 +1,7 @@
 import { useMemo, type ReactNode } from "react";
 import type { StorageHolder, StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
+import { keepFree } from "../../pieces/toasts.tsx";
 import { itemsTitle, sizeOfAll } from "./itemWords.ts";
 import { panelParts } from "./panelParts.tsx";
 
@@ -10,7 +11,7 @@ export function FolderPanel({ tab, holder, items }: { tab: string; holder: Stora
     const areDeleted = items.length > 0 && there.length === 0;
     const parts = areDeleted ? [] : panelParts.filter(({ applies }) => applies(there, holder));
     return (
-        <section className="panel folder-panel" aria-label="What the chosen ones have" data-region="panel">
+        <section ref={keepFree} className="panel folder-panel" aria-label="What the chosen ones have" data-region="panel">
             <div className="panel-head">
                 <h2>{items.length === 0 ? holder.name : itemsTitle(items)}</h2>
                 {items.length > 0 && items.every(({ size }) => size !== undefined) && <small>{sizeOfAll(items)}</small>}

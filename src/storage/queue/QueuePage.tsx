@@ -9,6 +9,7 @@ import { counted, shownClock } from "../../pieces/shownTimes.ts";
 import { AccountLabel } from "../AccountLabel.tsx";
 import { shownMoment } from "../moments.ts";
 import type { TabProps } from "../../tabs/tabKind.ts";
+import { keepFree } from "../../pieces/toasts.tsx";
 import { chooseForm, decoded, useMessageForm, useQueueMessages, useQueueRead, type MessageForm } from "./queueMessages.ts";
 import type { QueueTabState } from "./openQueue.ts";
 import "./queue.css";
@@ -139,7 +140,7 @@ function Messages({ state, setState }: TabProps<QueueTabState>): ReactNode {
                 )}
             </div>
             {message && (
-                <section className="panel queue-message" data-region="panel" aria-label="The chosen message">
+                <section ref={keepFree} className="panel queue-message" data-region="panel" aria-label="The chosen message">
                     <div className="panel-head">
                         <h2>Message of {shownMoment(message.addedAt)}</h2>
                         <span className="push" />

@@ -9,7 +9,7 @@ import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { realPlansOf } from "../../plan/runForPlans.ts";
 import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
-import { onTabClosed } from "../../stores/workspaceStore.ts";
+import { onTabClosed, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
 import type { ScriptFile } from "./scriptFile.ts";
 import type { ScriptState } from "./scriptTab.tsx";
@@ -61,7 +61,16 @@ export async function haveSession(tabId: string, { connection, database }: Scrip
         });
         return choice === "run" && connectSession(tabId, connection!, database);
     }
-    return state.phase === "idle" || connectSession(tabId, connection!, database);
+    return state.phase === "idle" || ((await connectSession(tabId, connection!, database)) && isOpen(tabId));
+}
+
+const isOpen = (tabId: string): boolean => useWorkspaceStore.getState().getTab(tabId) !== undefined;
+
+/** What fails because its tab was closed meanwhile is no news. */
+export function tellFailure(tabId: string, { message }: Error): void {
+    if (isOpen(tabId)) {
+        tell(message, { failed: true });
+    }
 }
 
 /** The selection, or what else is meant, as it goes to the server. Nothing when there is none, which it tells, or the user gives up. */
@@ -132,7 +141,7 @@ export async function runScript(
             stretches = [];
         }
     } catch (error) {
-        tell((error as Error).message, { failed: true });
+        tellFailure(tabId, error as Error);
     } finally {
         stretches.forEach((stretch) => stretch.release());
     }
