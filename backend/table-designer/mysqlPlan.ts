@@ -96,7 +96,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     const isAlone = await isRenamedAlone(changes, ask);
 
     for (const { name: called } of [...checks.dropped, ...checks.renamed.map(({ from }) => ({ name: from }))]) {
-        clauses.push({ sql: `DROP CONSTRAINT ${name(called)}`, does: "drop", about: called });
+        clauses.push({ sql: `DROP CONSTRAINT ${name(called)}`, does: "drop", about: called, round: "drop" });
     }
     const hiding = indexes.added.flatMap((index) => {
         const before = indexes.dropped.find(
@@ -116,7 +116,15 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     }
     for (const column of changes.droppedColumns) {
         const told = await droppedColumnLoss("mysql", path, column, count);
-        clauses.push({ sql: `DROP COLUMN ${name(column.name)}`, does: "drop", about: column.name, round: "drop", ...told });
+        // Others may be computed from it until they are changed, too.
+        const isWanted = changes.columnNames.some(({ to }) => to === column.name);
+        clauses.push({
+            sql: `DROP COLUMN ${name(column.name)}`,
+            does: "drop",
+            about: column.name,
+            ...(isWanted && { round: "drop" }),
+            ...told,
+        });
     }
 
     const kept = new Map(changes.keptColumns.map((change) => [change.after.name, change]));
