@@ -6,7 +6,7 @@ import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import { droppedColumnLoss, missingValues, rewriteCost, fillsItself } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { rowsAgainst } from "./rowsAgainst.ts";
-import type { ColumnChange, TableChanges } from "./tableChanges.ts";
+import { computesFrom, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 
 /** Something of a table that has a name of its own. */
 export type NamedPart = Index | ForeignKey | Check;
@@ -72,8 +72,12 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
             add(await words.dropColumn(column), "drop", column.name, told);
         }
     };
-    const addColumns = async (): Promise<void> => {
-        for (const column of changes.addedColumns) {
+    const plain = changes.addedColumns.filter(({ value }) => value.from !== "expression");
+    const names = plain.map(({ name }) => name);
+    /** New columns come first where an old one is computed from them from now on. */
+    const needed = changes.keptColumns.some((change) => computesFrom(engine, { ...change, before: change.after }, names)) ? plain : [];
+    const addColumns = async (added: readonly DesignColumn[]): Promise<void> => {
+        for (const column of added) {
             const isGiven = column.nullable || column.value.from !== "nothing" || fillsItself(engine, column);
             add(words.addColumn(column), "add", column.name, {
                 ...(!isGiven && (await missingValues(engine, old, undefined, count, column.name))),
@@ -83,16 +87,19 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
     };
     // Most servers want a table to have a column at any time.
     const isReplaced = engine !== "pgsql" && changes.keptColumns.length === 0;
-    await (isReplaced ? addColumns() : dropColumns());
+    await (isReplaced ? addColumns(changes.addedColumns) : dropColumns());
     for (const { from, to } of changes.columnNames) {
         add(words.renameColumn(from, to), "change", from, whyNot(from, "rename"));
+    }
+    if (!isReplaced) {
+        await addColumns(needed);
     }
     steps.push(...(words.aroundChanges?.first ?? []));
     for (const change of changes.keptColumns) {
         steps.push(...(await words.changeColumn(change)));
     }
     steps.push(...(words.aroundChanges?.last ?? []));
-    await (isReplaced ? dropColumns() : addColumns());
+    await (isReplaced ? dropColumns() : addColumns(changes.addedColumns.filter((column) => !needed.includes(column))));
     for (const index of indexes.added) {
         const sql = isKey(index) ? words.addConstraint(words.ddl.key(index), index) : words.createIndex(index);
         add(sql, "add", index.name || index.role, { ...(await rowsAgainst(engine, changes, index, count)), costs: costOfIndex });

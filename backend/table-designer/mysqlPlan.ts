@@ -67,6 +67,7 @@ async function isRenamedAlone(
             ...[indexes, checks, foreignKeys].flatMap((parts) => [parts.dropped, parts.renamed, parts.added]),
         ].some((parts) => parts.length > 0)
         || keptColumns.some((change) => !isDeepStrictEqual(change.before, withoutWas(change.after)))
+        || before.columns.some(({ name: called }, at) => keptColumns[at]?.after.was !== called)
         || !isDeepStrictEqual(before.options, after.options);
     if (renamed.length === 0 || !isOther) {
         return false;

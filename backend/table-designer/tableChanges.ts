@@ -194,6 +194,8 @@ function renamedTable<Own extends Table | TableDesign>(engine: EngineId, table: 
     };
 }
 
+const isComputed = ({ value }: Column): boolean => value.from === "expression";
+
 /** `before` as the catalog has it. All that `after` says of columns goes by their new names. */
 export function tableChanges(engine: EngineId, before: Table, after: TableDesign): TableChanges {
     const byName = new Map(before.columns.map((column) => [column.name, column]));
@@ -214,7 +216,9 @@ export function tableChanges(engine: EngineId, before: Table, after: TableDesign
         after.name,
         left,
     );
-    const droppedColumns = before.columns.filter(({ name }) => !kept.some(({ was }) => was === name));
+    const gone = before.columns.filter(({ name }) => !kept.some(({ was }) => was === name));
+    // A column can't go while another one is computed from it.
+    const droppedColumns = [...gone.filter(isComputed).toReversed(), ...gone.filter((column) => !isComputed(column))];
     // What spoke of a column that goes is another thing once it speaks of a new one with that name.
     const replaced = droppedColumns.filter(({ name }) => names.has(name)).map(({ name }) => [name, idSign + name] as const);
     const old = renamedTable(engine, before, before, after.name, new Map([...renames, ...replaced]));
