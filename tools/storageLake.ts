@@ -11,6 +11,8 @@ export interface StorageLake extends StorageEmulator {
     written: Set<string>;
     /** A firewall that lets nobody see what kind of account it is. */
     isClosed: boolean;
+    /** Done once, before the next file gets another name: what somebody else does meanwhile. */
+    beforeMove: (() => Promise<unknown>) | undefined;
     end: () => Promise<void>;
 }
 
@@ -123,11 +125,18 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         if (isNew && (await find(container, path))) {
             throw new Refusal(409, "PathAlreadyExists");
         }
+        const source = headers["x-ms-rename-source"];
+        if (source !== undefined) {
+            const meanwhile = lake.beforeMove;
+            lake.beforeMove = undefined;
+            await meanwhile?.();
+        }
         const wanted = headers["if-match"];
-        if (wanted !== undefined && (await container.getBlobClient(path).getProperties()).etag !== wanted) {
+        const isWanted = async (): Promise<boolean> =>
+            (await find(container, path)) !== undefined && (await container.getBlobClient(path).getProperties()).etag === wanted;
+        if (wanted !== undefined && !(await isWanted())) {
             throw new Refusal(412, "ConditionNotMet");
         }
-        const source = headers["x-ms-rename-source"];
         if (source !== undefined) {
             const [, , from, ...names] = new URL(String(source), "http://lake").pathname.split("/").map(decodeURIComponent);
             await move(
@@ -294,6 +303,6 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
     }
 
     const { port, end } = await startFront(answer, "json");
-    const lake: StorageLake = { ...emulator, blob: port, dfs: port, locked, written, isClosed: false, end };
+    const lake: StorageLake = { ...emulator, blob: port, dfs: port, locked, written, isClosed: false, beforeMove: undefined, end };
     return lake;
 }

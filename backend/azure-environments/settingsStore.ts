@@ -62,7 +62,7 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         }
     }
 
-    async function keepTokens(id: string, text: string): Promise<void> {
+    async function writeTokens(id: string, text: string): Promise<void> {
         const before = (await tokens(id)) ?? "";
         // Those of a longer text before must not stay.
         const count = Math.ceil((Math.max(before.length, text.length) + 1) / partLength);
@@ -72,6 +72,9 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         ]);
         await secrets.writeAll(parts);
     }
+
+    /** Several processes renew the same sign-in at once, and parts of two texts would make none. */
+    const keepTokens = (id: string, text: string): Promise<void> => turns.take(`tokens of ${id}`, () => writeTokens(id, text));
 
     return {
         read,

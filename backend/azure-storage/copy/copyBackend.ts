@@ -57,7 +57,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
             }
         },
         async run(order, item, run) {
-            const { from, to, ifThere } = order;
+            const { from, to } = order;
             if (isFolder(item.path)) {
                 const provider = await providerOf(to);
                 if (!(await provider.look(to.name, item.to, run.signal))) {
@@ -78,7 +78,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                     close: async () => {},
                 };
                 const facts = isSent(run.facts) ? run.facts : undefined;
-                return sendFile(file, to, item.to, { blobType, contentType, metadata, tier }, { ...run, ifThere, facts });
+                return sendFile(file, to, item.to, { blobType, contentType, metadata, tier }, { ...run, facts });
             };
             const source = await sourceOf(order);
             const target = isSent(run.facts) ? undefined : await deps.targetOf(to);

@@ -17,6 +17,13 @@ function isClosed(error: unknown): boolean {
     return statusCode === 401 || /^Authorization(?:Failure|PermissionMismatch)$/.test(code ?? details?.errorCode ?? "");
 }
 
+/** The question itself got no answer: the service is busy, or the container isn't there. */
+function isNoAnswer(error: unknown): boolean {
+    const { statusCode = 0, code, details } = error as { statusCode?: number; code?: string; details?: { errorCode?: string } };
+    const isHolderMissing = /^(?:Container|Filesystem)(?:NotFound|BeingDeleted)$/i.test(code ?? details?.errorCode ?? "");
+    return statusCode < 400 || statusCode >= 500 || statusCode === 408 || statusCode === 429 || isHolderMissing;
+}
+
 /** Whether the account's folders are items of their own, with access lists. Undefined when nobody lets us see it just now. */
 export async function seeDataLake(clients: StorageClients, { account, name }: Omit<StorageHolder, "kind">): Promise<boolean | undefined> {
     const saved = (await clients.access(account)).account;
@@ -31,8 +38,7 @@ export async function seeDataLake(clients: StorageClients, { account, name }: Om
             await (await dataLakeOf(clients, account)).readAccess(name, "");
             answer = true;
         } catch (error) {
-            const { statusCode = 0 } = error as { statusCode?: number };
-            if (statusCode < 400 || statusCode >= 500) {
+            if (isNoAnswer(error)) {
                 throw error;
             }
             if (isClosed(error)) {

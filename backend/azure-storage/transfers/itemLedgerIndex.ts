@@ -1,4 +1,4 @@
-import { closeSync, constants, fstatSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
+import { closeSync, constants, fstatSync, fsyncSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
 import { join } from "node:path";
 
 export const ledgerIndexPaths = (folder: string): { items: string; index: string } => ({
@@ -26,6 +26,8 @@ export interface LedgerDiskIndex<Item> {
     readonly length: number;
     readonly counts: ItemCounts;
     append(items: readonly Item[]): void;
+    /** Settles all on the disk, so that it is there after the computer has lost its power. */
+    sync(): void;
     read(at: number): Item;
     /** With the size where only the work has shown it. */
     setState(at: number, state: ItemState, size?: number): void;
@@ -33,6 +35,13 @@ export interface LedgerDiskIndex<Item> {
     next(state: ItemState, from: number): number;
     /** Nothing can be done with it any more: its files' numbers may belong to others by then. */
     close(): void;
+}
+
+/** Writes all of it: a disk that is almost full takes a part without a word. */
+function write(file: number, bytes: Buffer, at: number): void {
+    for (let from = 0; from < bytes.length;) {
+        from += writeSync(file, bytes, from, bytes.length - from, at + from);
+    }
 }
 
 /** Keeps any number of items on the disk, so that a transfer of a hundred thousand files needs no more memory than one of ten. */
@@ -96,9 +105,14 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
                 count("waiting", 1, added[at]!.size);
             }
             // The lines go first: a record never points to what isn't there.
-            writeSync(items, Buffer.concat(lines), 0, end - start, start);
-            writeSync(index, made, 0, made.length, length * recordLength);
+            write(items, Buffer.concat(lines), start);
+            write(index, made, length * recordLength);
             length += added.length;
+        },
+        sync() {
+            checkOpen();
+            fsyncSync(items);
+            fsyncSync(index);
         },
         read(at) {
             readRecords(at, 1);
@@ -114,7 +128,7 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
             const changed = Buffer.alloc(recordLength - stateAt);
             changed[0] = itemStates.indexOf(state);
             changed.writeUIntBE(size ?? known, 1, 6);
-            writeSync(index, changed, 0, changed.length, at * recordLength + stateAt);
+            write(index, changed, at * recordLength + stateAt);
         },
         next(state, from) {
             for (let start = from; start < length; start += window) {

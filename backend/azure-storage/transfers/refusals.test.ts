@@ -28,13 +28,24 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-async function upload(clients: ReturnType<typeof emulatorClients>, to: string, blobType: BlobType = "block"): Promise<string> {
+async function upload(
+    clients: ReturnType<typeof emulatorClients>,
+    to: string,
+    blobType: BlobType = "block",
+    triesAgain = false,
+): Promise<string> {
     const manager = await openTransfers(emulatorTools(clients, join(folder, "data")));
     const options = { ifThere: "replace", blobType, metadata: {} } as const;
     const from = [join(folder, "report.bin")];
     const holder = { account: "shopfiles", kind: "container", name } as const;
     const id = manager.start({ kind: "upload", from, to: holder, folder: to, options }, "x", "");
-    await expect.poll(() => manager.list().at(-1)!.state, { timeout: 20_000 }).toMatch(/done|failed|asks/);
+    const ended = () => expect.poll(() => manager.list().at(-1)!.state, { timeout: 20_000 }).toMatch(/done|failed|asks/);
+    await ended();
+    if (triesAgain) {
+        expect(manager.list().at(-1)!.state).toBe("failed");
+        manager.retry(id);
+        await ended();
+    }
     const { state, why } = manager.list().at(-1)!;
     await manager.cancel(id);
     await manager.end();
@@ -61,6 +72,15 @@ test("a large file of a Data Lake that another program has written is replaced, 
     expect((await container.getBlobClient("lake/report.bin").downloadToBuffer()).equals(large)).toBe(true);
     expect((await port.readAccess(name, "lake/report.bin")).entries).toEqual(wanted);
     expect(await namesIn("lake/")).toEqual(["lake/report.bin"]);
+}, 60_000);
+
+test("a large file of a Data Lake that somebody deletes while it is being replaced leaves nothing unfinished", async () => {
+    const old = container.getBlockBlobClient("deleted/report.bin");
+    await old.upload("old", 3);
+    lake.beforeMove = () => old.delete();
+    expect(await upload(emulatorClients(lake), "deleted/", "block", true)).toBe("done");
+    expect((await old.downloadToBuffer()).equals(large)).toBe(true);
+    expect(await namesIn("deleted/")).toEqual(["deleted/report.bin"]);
 }, 60_000);
 
 test("a blob of another type is refused before anything is sent, and stays", async () => {

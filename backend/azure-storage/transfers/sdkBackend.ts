@@ -61,9 +61,13 @@ async function lookAt(found: Found, entry: Dirent): Promise<UploadItem> {
     try {
         const facts = await stat(found.from);
         // It may lead into a folder that it lies in, which would never end.
-        return facts.isDirectory()
-            ? unsent("This is a link to a folder, and those aren't followed. Upload that folder itself.")
-            : { ...found, size: facts.size };
+        if (facts.isDirectory()) {
+            return unsent("This is a link to a folder, and those aren't followed. Upload that folder itself.");
+        }
+        // Reading a pipe would wait for ever.
+        return facts.isFile()
+            ? { ...found, size: facts.size }
+            : unsent("This link leads to a device or a pipe, which has no content to send.");
     } catch (error) {
         return unsent(entry.isSymbolicLink() ? "This link leads to nothing." : (inWords(found.from, error) as Error).message);
     }

@@ -30,6 +30,8 @@ export interface SendFacts {
     stamp: string;
     /** What was at the service when it began. Missing when that has to be looked up: it has changed meanwhile. */
     known?: Exclude<Known, undefined>;
+    /** The parts went where those go that replace a file. They are still there when that file is gone. */
+    replaces?: boolean;
     /** All parts have arrived, and they may have become the file. */
     isEnding?: boolean;
 }
@@ -138,8 +140,9 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
                 }
                 known = there?.etag ?? null;
             }
-            const facts: SendFacts = { job, stamp, known };
-            const writer = await writerOf(to, properties.blobType, known !== null);
+            const replaces = known !== null || before?.replaces === true;
+            const facts: SendFacts = { job, stamp, known, replaces };
+            const writer = await writerOf(to, properties.blobType, replaces);
             if (before?.isEnding && (await writer.isFinished(path, job, size, known, signal))) {
                 return "done";
             }
@@ -172,7 +175,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
                     throw error;
                 }
                 // Something else has the name by now. The parts are still good: only what is there has to be looked at once more.
-                run.keep({ job, stamp }, true);
+                run.keep({ job, stamp, replaces }, true);
                 if (ifThere === "replace" || !(await look())) {
                     throw error;
                 }

@@ -174,3 +174,36 @@ test("what failed goes on from where it stood, and the reasons are told although
     expect(kept).toEqual([undefined, undefined, { until: "one" }, { until: "two" }]);
     await manager.end();
 });
+
+test("the answer for taken names holds for the files that were asked about, also after a pause, and for no others", async () => {
+    const seen: string[] = [];
+    let isLocked = true;
+    const manager = await open("answers", {
+        async *plan() {
+            yield ["there", "locked"].map((path): TransferItem => ({ path, size: 5 }));
+        },
+        async run(_, { path }, { ifThere, signal }) {
+            seen.push(`${path} ${ifThere}`);
+            if (path === "locked" && isLocked) {
+                throw new Error("Another program has the file open.");
+            }
+            if (ifThere === "replace" && seen.length === 3) {
+                await new Promise((_, reject) => signal.addEventListener("abort", reject));
+            }
+            return ifThere === "ask" ? "there" : "done";
+        },
+    });
+    const id = manager.start(order("x"), "x", "");
+    const state = (wanted: string) => expect.poll(() => stateOf(manager, id)!.state).toBe(wanted);
+    await state("asks");
+    manager.answer(id, "replace");
+    await expect.poll(() => seen.length).toBe(3);
+    manager.pause(id);
+    manager.goOn(id);
+    await state("failed");
+    isLocked = false;
+    manager.retry(id);
+    await state("asks");
+    expect(seen).toEqual(["there ask", "locked ask", "there replace", "there replace", "locked ask"]);
+    await manager.end();
+});

@@ -141,7 +141,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             if (transfer.run === run) {
                 transfer.run = undefined;
             }
-            changeIfPossible(transfer, { isFinished: end?.state === "done" });
+            changeIfPossible(transfer, { isFinished: end?.state === "done", ...(end && { answer: undefined }) });
             tell();
             if (end?.state === "done") {
                 await forgetOld();
@@ -159,7 +159,9 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         const items = kept.openItems();
         try {
             await each(broken, async (at) => {
-                await backends[order.kind].cleanUp(order, items.read(at), kept.readFacts(at));
+                const facts = kept.readFacts(at);
+                // The computer may have lost its power while they were written.
+                await (facts === undefined ? undefined : backends[order.kind].cleanUp(order, items.read(at), facts));
                 kept.keepFacts(at, undefined);
             });
         } finally {
@@ -260,6 +262,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         retry(id) {
             const transfer = find(id);
             if (!transfer.run) {
+                transfer.manifest.answer = undefined;
                 transfer.kept.forgetFailures();
                 go(transfer, "failed");
             }
@@ -267,7 +270,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         answer(id, ifThere) {
             const transfer = find(id);
             if (!transfer.run) {
-                change(transfer, { order: withIfThere(transfer.manifest.order, ifThere) });
+                change(transfer, { answer: ifThere });
                 go(transfer, "there");
             }
         },
@@ -296,14 +299,6 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             await Promise.all([...transfers.values()].map(({ quiet }) => quiet));
         },
     };
-}
-
-function withIfThere(order: TransferOrder, ifThere: Exclude<IfThere, "ask">): TransferOrder {
-    return order.kind === "upload"
-        ? { ...order, options: { ...order.options, ifThere } }
-        : "ifThere" in order
-          ? { ...order, ifThere }
-          : order;
 }
 
 function stateOf({ cancelling, run, manifest, rests }: Listed): TransferState {

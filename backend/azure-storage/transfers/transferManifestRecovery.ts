@@ -1,5 +1,5 @@
 import type { ItemCounts } from "./itemLedgerIndex.ts";
-import type { TransferOrder } from "./transferManagerTypes.ts";
+import type { IfThere, TransferOrder } from "./transferManagerTypes.ts";
 
 /** What a transfer's folder says of it. It is written whole, whenever one of these changes. */
 export interface TransferManifest {
@@ -15,6 +15,8 @@ export interface TransferManifest {
     isFinished: boolean;
     /** The user has stopped it for good: what isn't whole is being removed. */
     isCancelled?: boolean;
+    /** What the user has decided for the files whose names were taken. It holds for what waits now, and for nothing later. */
+    answer?: Exclude<IfThere, "ask">;
     /** How its items stood when it last came to rest. */
     counts?: ItemCounts;
 }

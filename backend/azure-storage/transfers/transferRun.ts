@@ -123,6 +123,8 @@ export class TransferRun {
             changed();
         }
         this.stopping.signal.throwIfAborted();
+        // A plan whose items got lost would count as done.
+        items.sync();
         manifest.isPlanned = true;
         kept.writeManifest(manifest);
         changed();
@@ -196,7 +198,7 @@ export class TransferRun {
         const { kept, manifest, changed } = this.surroundings;
         return {
             signal: this.stopping.signal,
-            ifThere: ifThereOf(manifest.order),
+            ifThere: manifest.answer ?? ifThereOf(manifest.order),
             isAgain,
             facts: kept.readFacts(at),
             keep: (facts, surely) => kept.keepFacts(at, facts, surely),
