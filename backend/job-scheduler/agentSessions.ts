@@ -34,6 +34,8 @@ export interface AgentSessions {
 
 export function createAgentSessions({ open, targetOf }: AgentSurroundings): AgentSessions {
     const sessions = createKeptSessions(idleTime);
+    /** The keys of the sessions that were asked last, by their connections. */
+    const asked = new Map<string, string>();
     const changes = createKeptSessions(idleTime);
     const turns = createTurns();
 
@@ -63,7 +65,11 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
     }
 
     return {
-        ask: async (connection, task) => within(sessions, (await targetOf(connection)).connection, connection, task),
+        async ask(connection, task) {
+            const saved = (await targetOf(connection)).connection;
+            asked.set(connection, keyOf(saved));
+            return within(sessions, saved, connection, task);
+        },
         async change(connection, task) {
             const saved = (await targetOf(connection)).connection;
             if (saved.readOnly) {
@@ -71,7 +77,7 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
             }
             return turns.take(keyOf(saved), async () => within(changes, saved, connection, task));
         },
-        ping: async (connection) => sessions.ping(keyOf((await targetOf(connection)).connection)),
+        ping: (connection) => sessions.ping(asked.get(connection) ?? ""),
         async renew(connection) {
             const key = keyOf((await targetOf(connection)).connection);
             await sessions.close(key);

@@ -26,6 +26,8 @@ const providers = {
 /** A connection that was changed may lead to another server, where the same number is another session. */
 const keyOf = ({ connection }: Target, { database }: BrowsedServer): string => JSON.stringify([connection, database]);
 
+const nameOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
+
 /** How long (ms) a session may take to leave before that is worth a word, from one look to the next. */
 const leave = [50, 200, 500, 1000, 2000];
 
@@ -48,6 +50,8 @@ interface Surroundings {
 
 export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { open, targetOf }: Surroundings): void {
     const sessions = createKeptSessions(idleTime);
+    /** The keys of the sessions that were asked last. To find a connection's target costs far more than a sign of life. */
+    const asked = new Map<string, string>();
 
     async function ask<Answer>(
         server: BrowsedServer,
@@ -59,8 +63,10 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         if (!provider) {
             throw new Error(`${connection.name} has no sessions that could be shown.`);
         }
+        const key = keyOf(target, server);
+        asked.set(nameOf(server), key);
         return sessions.within(
-            keyOf(target, server),
+            key,
             async () => {
                 try {
                     return await open(server.connection, server.database);
@@ -86,7 +92,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
             }
             return ask(server, (provider, rows) => provider.list(rows));
         },
-        ping: async (server) => sessions.ping(keyOf(await targetOf(server.connection), server)),
+        ping: (server) => sessions.ping(asked.get(nameOf(server)) ?? ""),
         details: (server, session) => ask(server, (provider, rows) => provider.details(rows, session)),
         async plan(server, session) {
             const plan = await ask(server, (provider, rows) => provider.plan?.(rows, session) ?? Promise.resolve(undefined));

@@ -62,7 +62,7 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
             return;
         }
         setNews(undefined);
-        setThingDraft(tab, { part, now: thing ?? kind.empty, ...(thing && { before: thing }) });
+        setThingDraft(tab, { part, first: thing ?? kind.empty, now: thing ?? kind.empty, ...(thing && { before: thing }) });
     };
     const run = async (todo: AgentCall[], said: string): Promise<void> => {
         setSaving(true);
@@ -154,7 +154,7 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
                                 type="button"
                                 className="plain-button"
                                 disabled={isSaving}
-                                onClick={() => setThingDraft(tab, before && { part, before, now: before })}
+                                onClick={() => setThingDraft(tab, before && { part, before, first: before, now: before })}
                             >
                                 Undo
                             </button>

@@ -25,7 +25,7 @@ import { lastFailed, whatMatters } from "./jobWords.ts";
 import { openJob, openNewJob } from "./openJob.ts";
 import { OutcomeSign } from "./OutcomeSign.tsx";
 import { whenWords } from "./scheduleWords.ts";
-import { hasChangedThing, setThingDraft, thingDraftIn } from "./thingDrafts.ts";
+import { hasChangedThing, nameOfDraft, setThingDraft } from "./thingDrafts.ts";
 import { thingKinds } from "./thingKinds.tsx";
 import "./jobs.css";
 
@@ -179,7 +179,7 @@ export default function JobsPage(props: TabProps<JobsState>): ReactNode {
     /** Shows something else, unless what is being changed would be lost. */
     const show = (next: JobsState): void => {
         if (hasChangedThing(id)) {
-            tell(`${thingDraftIn(id)!.now.name} isn't saved yet. Save it or undo it first.`, { failed: true });
+            tell(`You haven't saved ${nameOfDraft(id)} yet. Save it or undo it first.`, { failed: true });
         } else {
             setThingDraft(id, undefined);
             setState(next);

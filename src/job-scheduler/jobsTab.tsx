@@ -6,7 +6,7 @@ import type { TabKind } from "../tabs/tabKind.ts";
 import { openNewJob } from "./openJob.ts";
 import { ask } from "../pieces/questions.tsx";
 import { readJobs, readThings, type ThingPart } from "./agentStore.ts";
-import { hasChangedThing, thingDraftIn } from "./thingDrafts.ts";
+import { hasChangedThing, nameOfDraft } from "./thingDrafts.ts";
 
 export interface JobsState {
     connection: string;
@@ -64,8 +64,7 @@ export const jobsTab: TabKind<JobsState> = {
         },
     },
     async mayClose(id) {
-        const name = thingDraftIn(id)?.now.name;
-        const question = { title: `Close without saving ${name}?`, text: "What you changed of it would be lost.", stay: "Stay" };
+        const question = { title: `Close without saving ${nameOfDraft(id)}?`, text: "What you changed of it would be lost.", stay: "Stay" };
         return !hasChangedThing(id) || (await ask({ ...question, choices: [{ id: "close", label: "Close", kind: "danger" }] })) === "close";
     },
     render: (props) => <JobsPage {...props} />,

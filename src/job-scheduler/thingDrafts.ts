@@ -8,6 +8,8 @@ interface ThingDraft {
     part: ThingPart;
     /** As the server has it; missing for a new one. */
     before?: AgentThings[ThingPart];
+    /** What its fields had at the beginning. */
+    first: AgentThings[ThingPart];
     now: AgentThings[ThingPart];
 }
 
@@ -28,10 +30,13 @@ export const setThingDraft = (tab: string, draft: ThingDraft | undefined): void 
         return { drafts: next };
     });
 
+/** What a question calls it. */
+export const nameOfDraft = (tab: string): string => thingDraftIn(tab)?.now.name || "what has no name yet";
+
 /** Whether something of it would be lost. */
 export function hasChangedThing(tab: string): boolean {
     const draft = thingDraftIn(tab);
-    return draft !== undefined && draft.now.name !== "" && JSON.stringify(draft.before) !== JSON.stringify(draft.now);
+    return draft !== undefined && JSON.stringify(draft.first) !== JSON.stringify(draft.now);
 }
 
 onTabClosed(({ id }) => setThingDraft(id, undefined));
