@@ -132,6 +132,7 @@ test.each<[EngineId, string, string]>([
     ["mssql", "DECLARE @a int; EXEC p\ns‸", "SELECT SET"],
     ["mssql", "DECLARE @a int; FETCH NEXT f‸", "FROM"],
     ["mssql", "MERGE dbo.t WITH (HOLDLOCK) AS target USING u AS source ON target.a = s‸", "source"],
+    ["mssql", "IF @@r‸", "@@ROWCOUNT"],
     ["mssql", "SET @a = c‸", "CAST CONVERT CHARINDEX"],
     ["mssql", "SELECT * FROM t GROUP BY a HAVING c‸", "COUNT"],
     ["mssql", "SELECT 1;\n-- What follows.\ns‸", "SELECT SET"],
@@ -164,7 +165,7 @@ test.each<[EngineId, string, string]>([
     async (engine, marked, expected) => {
         const { completer } = await makeCompleter(engine);
         const { text, offset } = atCursor(marked);
-        const typed = /\w*$/.exec(text.slice(0, offset))![0].toUpperCase();
+        const typed = /[@\w]*$/.exec(text.slice(0, offset))![0].toUpperCase();
         const { offers } = completer.at(new ScriptReader(text, engine), offset);
         const found = offers.map((offer) => offer.text).filter((word) => word.toUpperCase().startsWith(typed));
         expect(found.slice(0, 5)).toEqual(expect.arrayContaining(expected.split(" ")));

@@ -12,7 +12,11 @@ interface UsualWords {
 }
 
 const usualWords: Record<EngineId, UsualWords> = {
-    mssql: { behind: { OUTPUT: "INSERTED DELETED", "FETCH NEXT": "FROM" } },
+    mssql: {
+        values: `@@ROWCOUNT @@ERROR @@TRANCOUNT @@FETCH_STATUS @@IDENTITY @@SPID @@SERVERNAME @@VERSION @@PROCID @@DATEFIRST @@NESTLEVEL
+            @@LANGUAGE @@LOCK_TIMEOUT @@OPTIONS @@SERVICENAME @@MAX_CONNECTIONS @@CURSOR_ROWS @@DBTS`,
+        behind: { OUTPUT: "INSERTED DELETED", "FETCH NEXT": "FROM" },
+    },
     oracle: {
         values: "SYSDATE SYSTIMESTAMP ROWNUM ROWID",
         tables: "DUAL",
@@ -30,7 +34,7 @@ const usualWords: Record<EngineId, UsualWords> = {
     },
 };
 
-const listed = (list = ""): string[] => list.split(" ").filter(Boolean);
+const listed = (list = ""): string[] => list.split(/\s+/).filter(Boolean);
 
 export const usualValues = (engine: EngineId): string[] => listed(usualWords[engine].values);
 export const usualProcedures = (engine: EngineId): string[] => listed(usualWords[engine].procedures);
