@@ -7,6 +7,8 @@ const files: Record<string, string> = {
     "a.sql": "SELECT 'a';\n",
     "part.sql": "WHERE x = 1",
     "circle.sql": "\\i circle.sql\n",
+    "batchCircle.sql": "PRINT 2\n:r batchCircle.sql\n",
+    "value.sql": "VALUES ('$(name)')",
     "sub/b.sql": "select 'b';\n@@c.sql\n",
     "sub/c.sql": "select '&x';\n",
     "batches.sql": "CREATE TABLE a (b int)\nGO\nINSERT a VALUES (1)",
@@ -50,6 +52,7 @@ async function planned(engine: EngineId, text: string): Promise<string[]> {
 test.each<[EngineId, string, string[]]>([
     ["mssql", ":setvar t Invoice\nSELECT * FROM $(t)\nGO 3\n:on error exit\nSELECT 2", ["SELECT * FROM Invoice x3 …", "SELECT 2"]],
     ["mssql", "SELECT *\nFROM t\n:r part.sql\nGO", ["SELECT *\nFROM t\nWHERE x = 1 …"]],
+    ["mssql", ":setvar name Ann\nINSERT t\n:r value.sql\nGO", ["INSERT t\nVALUES ('Ann') …"]],
     ["mssql", "PRINT 1\n:r batches.sql\nGO 2", ["PRINT 1\nCREATE TABLE a (b int) …", "INSERT a VALUES (1) x2 …"]],
     [
         "mssql",
@@ -101,6 +104,7 @@ test.each<[EngineId, string, string[]]>([
         ["error: Here each statement is committed at once, unless BEGIN stands in front of it. The run ended in front of this command."],
     ],
     ["pgsql", "\\i circle.sql", ['error: Scripts that call one another may do so 20 deep; "circle.sql" is beyond.']],
+    ["mssql", "PRINT 1\n:r batchCircle.sql", ['error: Scripts that call one another may do so 20 deep; "batchCircle.sql" is beyond.']],
     ["pgsql", "\\i gone.sql\nselect 1;", ["error: There is no file gone.sql."]],
     [
         "pgsql",

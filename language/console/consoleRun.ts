@@ -56,9 +56,10 @@ const unquoted = (text: string): string => {
     return own?.replaceAll(quote + quote, quote) ?? text.trim();
 };
 
-/** Whether a script for SQL Server is more than a part of one batch. */
-const holdsBatches = (text: string): boolean =>
-    piecesOf(text, "mssql").some(
+/** Whether a script for SQL Server is more than a part of one batch, or asks for variables. */
+const needsReading = (text: string): boolean =>
+    text.includes("$(")
+    || piecesOf(text, "mssql").some(
         (piece, at) => at > 0 || piece.kind === "command" || piece.endedBy !== undefined || piece.commands !== undefined,
     );
 
@@ -170,10 +171,10 @@ class Walk {
                 }
             }
             const insteadOf = (command: Command): string => included.get(command) ?? "";
-            if ([...included.values()].some(holdsBatches)) {
+            if ([...included.values()].some(needsReading)) {
                 const batches = `${serverText(place.text, this.#engine, piece, undefined, insteadOf).text}\nGO ${piece.times}`;
                 const calledAt = place.calledAt ?? { start: piece.start, end: piece.end };
-                await this.run({ ...place, text: batches, calledAt }, piecesOf(batches, this.#engine));
+                await this.run({ ...place, text: batches, depth: place.depth + 1, calledAt }, piecesOf(batches, this.#engine));
                 continue;
             }
             const { text, offsetOf } = serverText(place.text, this.#engine, piece, this.#valueOf, insteadOf);

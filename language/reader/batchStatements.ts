@@ -24,7 +24,7 @@ const phrases: Record<string, RegExp> = {
 };
 
 /** A verb that follows these belongs to the same statement. */
-const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|NO|BULK|AFTER|BEFORE|[,.=])$/;
+const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|BULK|[,.=])$/;
 /** A column follows these. */
 const beforeColumn = /^(?:SELECT|DISTINCT|WHERE|AND|OR|NOT|BY|[-+*/%<>])$/;
 

@@ -32,6 +32,9 @@ const statements: Record<EngineId, string[]> = {
         "MERGE t USING s ON t.a = s.a WHEN MATCHED AND s.b = ';' THEN UPDATE SET b = 1 WHEN NOT MATCHED THEN INSERT (a) VALUES (1);",
         "WITH late AS (SELECT 1 a) INSERT INTO r (a) SELECT a FROM late",
         "SET NOCOUNT ON",
+        "SELECT a FROM t ORDER BY No",
+        "SELECT a AS Before, b After FROM t",
+        "SELECT a FROM t WHERE a > After",
     ],
     pgsql: [
         "create function days(begin date, finish date) returns int language sql as $$ select finish - begin; $$",
@@ -49,6 +52,7 @@ const statements: Record<EngineId, string[]> = {
         "create function f() returns int deterministic return if(1, 2, 3)",
         "create procedure q() begin case @a when 1 then select 1; else begin end; end case; if exists (select 1) then select 2; end if; end",
         "begin not atomic select 1; end",
+        "insert into t values (\\N, 1)",
         "update t set `a;b` = \"it's;\", c = 'a\\';' where id = 5 /* ; */ and 1 = 1 # ;\n or 1 = 2",
     ],
     sqlite: [

@@ -50,6 +50,10 @@ const mysqlCommandAt: CommandAt = (text, at) => {
     if (text.charAt(at) !== "\\") {
         return mysqlWordAt(text, at);
     }
+    // The null of older servers.
+    if (text.startsWith("\\N", at)) {
+        return undefined;
+    }
     const nameEnd = at + 2;
     const name = mysqlLines[text.charAt(at + 1)];
     return name ? { name, nameEnd } : { name: text.slice(at, nameEnd), nameEnd, end: nameEnd };
