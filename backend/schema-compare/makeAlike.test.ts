@@ -378,6 +378,6 @@ test("what a table can't become is told, and all else is done", async () => {
             return planChanges("sqlite", pair, taken, { ask, count: async () => 0 });
         }),
     );
-    expect(plan.left.map(({ why }) => why)).toEqual(["SQLite can't change a virtual table. Make a new one. It stays as it is."]);
+    expect(plan.left.map(({ why }) => why)).toEqual(["SQLite can't change a virtual table. Create a new one. It stays as it is."]);
     expect(plan.steps.map(({ sql }) => sql)).toEqual(["ALTER TABLE t ADD COLUMN b TEXT"]);
 });
