@@ -7,7 +7,10 @@ export interface DesignColumn extends Column {
     was?: string;
 }
 
-/** A table as the user wants it. `comment`, keys, indexes and checks are the model's own. */
+/**
+ * A table as the user wants it. `comment`, keys, indexes and checks are the model's own. They call columns by their new names, and so do
+ * expressions.
+ */
 export interface TableDesign extends Omit<Table, "columns"> {
     columns: DesignColumn[];
 }
