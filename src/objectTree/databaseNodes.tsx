@@ -257,7 +257,7 @@ const serverListNodes = (place: Place, id: string, isServer: boolean): DatabaseN
         const query = serverQueries[list][place.connection.engine];
         return query !== undefined && isOfServer(place.connection.engine, list) === isServer
             ? [
-                  listNode(id, listLabels[list], [query], ([kind = "", schema = "", name = ""], own) =>
+                  listNode(id, listLabels[list], [query].flat(), ([kind = "", schema = "", name = ""], own) =>
                       serverItemNode(place, own, list, { kind, schema, name }),
                   ),
               ]

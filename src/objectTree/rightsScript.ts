@@ -1,14 +1,16 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { RightsQueries } from "../../backend/security-management/scriptGenerator/rightsScriptTypes.ts";
-import { accountInSql } from "../../language/sqlTexts.ts";
+import { accountInSql, quotedText } from "../../language/sqlTexts.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { opensLater } from "../workspace/openLater.ts";
 import { openScript } from "./openObject.ts";
 import { rowsOf } from "./serverLists.ts";
 
-/** An account comes as 'name'@'host', with whatever the name contains. */
-const quotedAccount = (account: string): string =>
-    account.replace(/^'(.*)'@'(.*)'$/s, (_, user: string, host: string) => accountInSql(`${user}@${host}`));
+/** An account comes as 'name'@'host', and a role as 'name', with whatever the name contains. */
+function quotedAccount(account: string): string {
+    const [, user, host] = /^'(.*)'@'(.*)'$/s.exec(account) ?? [];
+    return host === undefined ? quotedText("mysql", account.slice(1, -1)) : accountInSql(`${user}@${host}`);
+}
 
 /** What a role may do with things of one kind: their rights are written in one list for each. */
 const pgsqlRights = (what: string, rights: string, path: string, from: string): string =>

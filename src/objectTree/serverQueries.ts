@@ -6,12 +6,17 @@ export type ServerList = "users" | "property graphs" | "system objects";
 /** Whether a list belongs to the whole server or to each of its databases. */
 export const isOfServer = (engine: EngineId, list: ServerList): boolean => engine === "mysql" || (engine === "pgsql" && list === "users");
 
-/** Each gives kind, schema and name. A login that may see little gets few rows. */
-export const serverQueries: Record<ServerList, Partial<Record<EngineId, string>>> = {
+/** Each gives kind, schema and name. Of several the first counts that the server answers. A login that may see little gets few rows. */
+export const serverQueries: Record<ServerList, Partial<Record<EngineId, string | readonly string[]>>> = {
     users: {
         mssql: `SELECT LOWER(REPLACE(type_desc, '_', ' ')), '', name FROM sys.database_principals
             WHERE type IN ('S', 'U', 'G', 'E', 'X', 'C', 'K') ORDER BY name`,
-        mysql: "select distinct '', '', grantee from information_schema.user_privileges order by grantee",
+        mysql: [
+            // Only MariaDB tells roles from users, and only there.
+            `select if(is_role = 'Y', 'role', ''), '', if(is_role = 'Y', concat('\\'', user, '\\''), concat('\\'', user, '\\'@\\'', host, '\\''))
+            from mysql.user order by user, host`,
+            "select distinct '', '', grantee from information_schema.user_privileges order by grantee",
+        ],
         oracle: "select '', '', username from all_users where oracle_maintained = 'N' order by username",
         pgsql: `select case when rolcanlogin then 'login' else 'group' end, '', rolname from pg_roles where rolname !~ '^pg_' order by rolname`,
     },

@@ -6,6 +6,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { rightsLines, rightsQueries } from "./rightsScript.ts";
+import { serverQueries } from "./serverQueries.ts";
 import { stateLists } from "./stateLists.ts";
 
 const [postgresql, mariadb] = [await databaseServer("postgresql"), await databaseServer("mariadb")];
@@ -62,6 +63,15 @@ test.each([
         count: 2,
         left: 1,
     },
+    {
+        engine: "mysql" as const,
+        isThere: mariadb,
+        name: "'month's end'",
+        given: ["create role `month's end`", "grant select on test.* to `month's end`"],
+        taken: ["revoke all privileges, grant option from `month's end`"],
+        count: 2,
+        left: 1,
+    },
 ])("$engine: the script of a login's rights gives them again", async ({ engine, isThere, name, given, taken, count, left }) => {
     if (!isThere) {
         return;
@@ -82,6 +92,19 @@ test.each([
         await session.query(line);
     }
     expect(await rights()).toEqual(before);
+    await session.close();
+});
+
+test.runIf(mariadb)("MariaDB's roles are among its users", async () => {
+    const session = await watched.open("mysql");
+    await session.query("create or replace role clerks");
+    const [query = ""] = [serverQueries.users.mysql!].flat();
+    expect(await session.rows(query)).toEqual(
+        expect.arrayContaining([
+            ["role", "", "'clerks'"],
+            ["", "", "'root'@'localhost'"],
+        ]),
+    );
     await session.close();
 });
 
