@@ -39,7 +39,6 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
         if (isSame || !(await maySessionEnd(id, "this session", connection?.name ?? "the server"))) {
             return;
         }
-        await sessionRequests.end(id, false);
         const language = engines[engine].language as LanguageId;
         const model = openModelOf(id);
         if (model) {
@@ -50,6 +49,8 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
         if (now) {
             setTabState(id, { ...now, language, connection: chosen, database: inDatabase, connectsAtOnce: false });
         }
+        // Last, since this may take a second, and a script that is started meanwhile must run on the chosen connection.
+        await sessionRequests.end(id, false);
     }
     const hasDatabases = connection !== undefined && namesDatabase(connection);
     const entries = (): MenuEntries => [

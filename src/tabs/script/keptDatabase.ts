@@ -12,8 +12,9 @@ useSessionStore.subscribe(({ sessions }, before) => {
         const connection = connectionOf(state.connection ?? undefined);
         if (goesOn && was.database !== state.database && connection && namesDatabase(connection)) {
             const tab = useWorkspaceStore.getState().getTab(id);
-            if (tab?.kind === "script") {
-                setTabState(id, { ...(tab.state as ScriptState), database: state.database });
+            const script = tab?.kind === "script" ? (tab.state as ScriptState) : undefined;
+            if (script?.connection === connection.id) {
+                setTabState(id, { ...script, database: state.database });
             }
         }
     }

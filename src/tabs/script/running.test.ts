@@ -13,7 +13,12 @@ const window = windowForAllTests((userData) => {
         "create table product(id integer primary key, name text, price); insert into product values(1, 'Cup', 9007199254740993), (2, null, 2.50)",
     );
     database.close();
-    const connections = ["Warehouse", "Shop"].map((name) => ({ id: name.toLowerCase(), engine: "sqlite", name, file }));
+    const warehouse = join(userData, "warehouse.db");
+    writeFileSync(warehouse, "");
+    const connections = [
+        { id: "warehouse", engine: "sqlite", name: "Warehouse", file: warehouse },
+        { id: "shop", engine: "sqlite", name: "Shop", file },
+    ];
     writeFileSync(join(userData, "connections.json"), JSON.stringify(connections));
 });
 const messages = (): Promise<string[]> =>
@@ -101,6 +106,21 @@ test("the statement at the cursor runs alone, variables are asked for, and the r
     await window.page.getByRole("menuitem", { name: "CSV", exact: true }).click();
     const done = await window.page.getByText(/^1 row in /).innerText();
     expect(await readFile(done.slice("1 row in ".length), "utf8")).toBe("name\r\nCup\r\n");
+});
+
+test("a script runs on the connection that was just chosen, though the session before still has to end", async () => {
+    const { page } = window;
+    await page.keyboard.insertText("with recursive n(i) as (select 1 union all select i + 1 from n) select max(i) from n");
+    await page.keyboard.press("F5");
+    await page.locator(".running-seconds").waitFor();
+    await page.keyboard.press("Control+A");
+    await page.keyboard.insertText("select replace(file, rtrim(file, 'abcdefghijklmnopqrstuvwxyz.'), '') from pragma_database_list");
+    await page.locator(".connection:visible").click();
+    await page.getByRole("menuitemradio", { name: "SQLite Warehouse" }).click();
+    await page.getByRole("button", { name: "Cancel the query and close" }).click();
+    await page.locator(".running-seconds").waitFor({ state: "detached" });
+    await page.keyboard.press("F5");
+    await cell("warehouse.db").waitFor();
 });
 
 test("completion offers the connected database's tables, and their columns behind an alias", async () => {

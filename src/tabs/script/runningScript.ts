@@ -61,7 +61,8 @@ export async function haveSession(tabId: string, { connection, database }: Scrip
         });
         return choice === "run" && connectSession(tabId, connection!, database);
     }
-    return state.phase === "idle" || ((await connectSession(tabId, connection!, database)) && isOpen(tabId));
+    const isConnected = state.phase === "idle" && state.connection === connection;
+    return isConnected || ((await connectSession(tabId, connection!, database)) && isOpen(tabId));
 }
 
 const isOpen = (tabId: string): boolean => useWorkspaceStore.getState().getTab(tabId) !== undefined;
