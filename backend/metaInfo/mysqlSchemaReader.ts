@@ -150,7 +150,8 @@ class MysqlStructure {
                         engine: when(engine !== "InnoDB", engine),
                         collate: collation || undefined,
                         definition: text.replace(/ AUTO_INCREMENT=\d+/, "") || undefined,
-                        ...settingsOf(options),
+                        // The server says so of all tables of that engine, but for those that are told otherwise.
+                        ...settingsOf(options.replace(/\btransactional=1\b/i, "")),
                     }),
                 };
                 const parts = { columns: [], indexes: [], foreignKeys: [], checks: [] };
