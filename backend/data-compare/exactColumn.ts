@@ -44,6 +44,15 @@ export function exactColumn(engine: EngineId, type: string, other: { engine: Eng
     if (engine === "pgsql" && other.engine !== "pgsql" && /^money\b/.test(type)) {
         return { asked: (name) => `${name}::numeric` };
     }
+    // Elsewhere a row of bits is a number.
+    if (engine === "mysql" && other.engine !== "mysql" && /^bit\((?!1\))/i.test(type)) {
+        return { asked: (name) => `${name} + 0` };
+    }
+    if (engine === "sqlite" && other.engine !== "sqlite" && /^bool/i.test(type)) {
+        return {
+            asked: (name) => `CASE lower(${name}) WHEN 't' THEN 1 WHEN 'true' THEN 1 WHEN 'f' THEN 0 WHEN 'false' THEN 0 ELSE ${name} END`,
+        };
+    }
     const areLoose =
         [engine, other.engine].every((one) => one === "sqlite") && [type, other.type].every((one) => sqliteAffinity(one) === "none");
     return areLoose ? { asked: told } : undefined;

@@ -53,7 +53,7 @@ export function ownValue(engine: EngineId, { kind, type }: Pick<ResultColumn, "k
 }
 
 /** Engines without a type for truths write them as numbers. What is neither is for the server to judge. */
-const truths: Record<string, string> = { true: "1", t: "1", false: "0", f: "0" };
+const truths: Record<string, string> = { true: "1", false: "0" };
 
 /** A value of one type as the column of another one takes it. Times without a zone are those of Greenwich. */
 export function convertedValue(engine: EngineId, { kind }: ResultColumn, type: CanonicalType, value: Cell): string {
