@@ -11,8 +11,8 @@ export interface StorageLake extends StorageEmulator {
     written: Set<string>;
     /** A firewall that lets nobody see what kind of account it is. */
     isClosed: boolean;
-    /** Done once, before the next file gets another name: what somebody else does meanwhile. */
-    beforeMove: (() => Promise<unknown>) | undefined;
+    /** What somebody does before the next file gets another name, or the next access list is written. Each happens once. */
+    meanwhile: Partial<Record<"move" | "access", () => Promise<unknown>>>;
     end: () => Promise<void>;
 }
 
@@ -121,15 +121,19 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         }
     }
 
+    async function doMeanwhile(what: "move" | "access"): Promise<void> {
+        const { [what]: work, ...others } = lake.meanwhile;
+        lake.meanwhile = others;
+        await work?.();
+    }
+
     async function create(container: ContainerClient, path: string, isNew: boolean, { headers }: IncomingMessage): Promise<FrontAnswer> {
         if (isNew && (await find(container, path))) {
             throw new Refusal(409, "PathAlreadyExists");
         }
         const source = headers["x-ms-rename-source"];
         if (source !== undefined) {
-            const meanwhile = lake.beforeMove;
-            lake.beforeMove = undefined;
-            await meanwhile?.();
+            await doMeanwhile("move");
         }
         const wanted = headers["if-match"];
         const isWanted = async (): Promise<boolean> =>
@@ -255,6 +259,7 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         if (action === "setAccessControlRecursive") {
             return changeLists(container, path, query, given);
         }
+        await doMeanwhile("access");
         accesses.set(keyOf(container, path), {
             owner: String(headers["x-ms-owner"] ?? owner),
             group: String(headers["x-ms-group"] ?? group),
@@ -303,6 +308,6 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
     }
 
     const { port, end } = await startFront(answer, "json");
-    const lake: StorageLake = { ...emulator, blob: port, dfs: port, locked, written, isClosed: false, beforeMove: undefined, end };
+    const lake: StorageLake = { ...emulator, blob: port, dfs: port, locked, written, isClosed: false, meanwhile: {}, end };
     return lake;
 }

@@ -240,7 +240,9 @@ test("what is whole, or somebody else's, stays when its transfer leaves the list
     const sent = { path: "gone.vhd", size: 1, job: jobOf("sent") };
     const facts = { size: 1, changed: 1, until: 1, isWhole: true };
     const uploads = createDiskUploadBackend(tools);
-    expect(await uploads.run(uploading, sent, itemRun(facts))).toBe("done");
+    for (const noted of [facts, undefined]) {
+        expect(await uploads.run(uploading, sent, itemRun(noted))).toBe("done");
+    }
     await uploads.cleanUp(uploading, sent, facts);
     expect(names()).toEqual(["copy", "sent"]);
 

@@ -99,7 +99,9 @@ export async function uploadDiskItem(
     if (disk && disk.job !== job) {
         throw new StorageRefusal(storageError("conflict", `There is a ${subjectOf(ref)} already. Choose another name.`));
     }
-    if (facts?.isWhole && disk) {
+    // Something is noted before a disk is made, and until it's finished. What was noted last may be lost with the computer's power.
+    const isFinished = facts ? facts.isWhole : disk && !isUploading(disk);
+    if (isFinished && disk) {
         // The file isn't needed any more, and may be gone.
         await endAccess(port, disk);
         return "done";

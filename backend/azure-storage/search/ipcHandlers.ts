@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import type { Handlers } from "../../../desktop/requests.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
@@ -19,6 +18,17 @@ const mostKept = 5;
 
 // Some systems write an accent as a sign of its own.
 const plain = (text: string): string => text.normalize().toLowerCase();
+
+/** Settles with the work or the abort, whichever comes first. A race with one promise for the abort would keep each page until the end. */
+const untilAborted = (work: Promise<unknown>, signal: AbortSignal): Promise<void> =>
+    new Promise((resolve) => {
+        const end = (): void => {
+            signal.removeEventListener("abort", end);
+            resolve();
+        };
+        signal.addEventListener("abort", end);
+        work.then(end, end);
+    });
 
 /** The same for searches that find the same. */
 export const searchFingerprint = ({ holder: { account, kind, name }, folder, part }: StorageSearch): string =>
@@ -51,13 +61,12 @@ export function createSearchHandlers(tools: Pick<StorageTools, "clients">): Hand
                 const before = isAnew ? undefined : stopped.get(key);
                 stopped.delete(key);
                 const standing = before ?? (await begin(search));
-                const cancelled = once(signal, "abort");
                 if (before) {
                     await send({ found: [...before.found], looked: before.looked });
                 }
                 while (!signal.aborted) {
                     standing.next ??= standing.walk.next();
-                    await Promise.race([standing.next, cancelled]);
+                    await untilAborted(standing.next, signal);
                     if (!signal.aborted) {
                         const { value, done } = await standing.next;
                         if (done) {

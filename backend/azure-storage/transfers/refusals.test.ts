@@ -77,7 +77,7 @@ test("a large file of a Data Lake that another program has written is replaced, 
 test("a large file of a Data Lake that somebody deletes while it is being replaced leaves nothing unfinished", async () => {
     const old = container.getBlockBlobClient("deleted/report.bin");
     await old.upload("old", 3);
-    lake.beforeMove = () => old.delete();
+    lake.meanwhile = { move: () => old.delete() };
     expect(await upload(emulatorClients(lake), "deleted/", "block", true)).toBe("done");
     expect((await old.downloadToBuffer()).equals(large)).toBe(true);
     expect(await namesIn("deleted/")).toEqual(["deleted/report.bin"]);

@@ -10,7 +10,7 @@ import { tell } from "../../pieces/toasts.tsx";
 import { counted as filesOf } from "../../pieces/shownTimes.ts";
 import { storageFolders } from "../folder/folderLists.ts";
 import { DialogFrame } from "../properties/DialogFrame.tsx";
-import { closeStorageDialog } from "../properties/storageDialogs.ts";
+import { closeWhenDone } from "../properties/storageDialogs.ts";
 import { entriesOf, rebase, stepsBelow, withDefaults, type Below } from "./aclDraft.ts";
 import { AclRows } from "./AclRows.tsx";
 import { changeBelow } from "./changeBelow.tsx";
@@ -64,13 +64,15 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
     async function save(): Promise<void> {
         setSaving(true);
         setFailure(undefined);
+        const close = closeWhenDone();
         try {
             await lakeRequests.saveAccess(holder, path, read, access);
-            closeStorageDialog();
-            if (steps.length > 0) {
+            const isLeft = close();
+            if (steps.length > 0 && !isLeft) {
                 void changeBelow({ holder, folder: path, steps });
             } else {
-                tell(`Who may use ${nameOf(path) || holder.name} is changed.`);
+                const stays = steps.length > 0 ? " All that is in it stays as it was." : "";
+                tell(`Who may use ${nameOf(path) || holder.name} is changed.${stays}`);
             }
         } catch (error) {
             setFailure(error as Error);

@@ -61,6 +61,15 @@ test("who may use a folder is changed with all that is in it, and what fails is 
             .getFileClient("2026/december/b.csv")
             .getAccessControl();
         expect(acl.find(({ entityId }) => entityId === ada)?.permissions).toEqual({ read: true, write: true, execute: true });
+
+        // Whoever leaves before the answer has come changes nothing else.
+        await page.locator(".item-list").getByRole("row").filter({ hasText: "2026" }).click();
+        await page.getByRole("button", { name: "Access list…" }).click();
+        await dialog.getByLabel(`Write: User ${ada}`).uncheck();
+        await dialog.getByLabel("All that is in it").selectOption({ label: "Make the same changes in their lists" });
+        lake.meanwhile = { access: () => dialog.getByRole("button", { name: "Leave it as it is" }).click() };
+        await save.click();
+        await page.getByText("All that is in it stays as it was.").waitFor();
     } finally {
         await lake.end();
     }

@@ -24,7 +24,7 @@ import { ClockChoice } from "./ClockChoice.tsx";
 import { DialogFrame } from "./DialogFrame.tsx";
 import { permissionLetters, withPermission } from "./permissionWords.ts";
 import { propertyRequests } from "./propertyRequests.ts";
-import { closeStorageDialog } from "./storageDialogs.ts";
+import { closeWhenDone } from "./storageDialogs.ts";
 import type { Clock } from "./typedMoments.ts";
 import { RefusedChange, type Refusal } from "./RefusedChange.tsx";
 
@@ -123,9 +123,10 @@ function Access({ account, container, read, readAgain }: AccessProps): ReactNode
     async function save(): Promise<void> {
         setSaving(true);
         setFailure(undefined);
+        const close = closeWhenDone();
         try {
             await propertyRequests.writeAcl(account, container, read, wanted!);
-            closeStorageDialog();
+            close();
             tell(`The access to ${container} is changed. The service may need half a minute until it goes by it.`);
         } catch (error) {
             setFailure(error as Error);

@@ -13,7 +13,7 @@ import { useStorageAccount } from "../storageAccounts.ts";
 import { ClockChoice } from "./ClockChoice.tsx";
 import { DialogFrame } from "./DialogFrame.tsx";
 import { permissionWords } from "./permissionWords.ts";
-import { closeStorageDialog, openSignedAddress } from "./storageDialogs.ts";
+import { closeWhenDone, openSignedAddress } from "./storageDialogs.ts";
 import { distanceOf, otherClock, readMoment, writeMoment, type Clock } from "./typedMoments.ts";
 
 const requests = backend.client<SasRequests>(SAS_CHANNELS);
@@ -73,13 +73,14 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
 
     async function make(): Promise<void> {
         setSigning(true);
+        const close = closeWhenDone();
         try {
             const address = requests.sign(target, terms);
             // The clipboard may be written only just after the click, so it gets the promise.
             await navigator.clipboard.write([
                 new ClipboardItem({ "text/plain": address.then((text) => new Blob([text], { type: "text/plain" })) }),
             ]);
-            closeStorageDialog();
+            close();
             tell(`The signed address for ${name} is in the clipboard.`);
         } catch (error) {
             setSigning(false);

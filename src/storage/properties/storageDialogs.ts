@@ -31,3 +31,15 @@ export const openAccess = (place: ContainerPlace): void => useStorageDialog.setS
 /** Shows who may use a folder or file of a Data Lake. */
 export const openAcl = (place: ItemPlace): void => useStorageDialog.setState({ open: { is: "acl", place } });
 export const closeStorageDialog = (): void => useStorageDialog.setState({ open: undefined });
+
+/** For a dialog whose work takes a while. Closes it at the end, and answers whether the user had left it by then. */
+export function closeWhenDone(): () => boolean {
+    const { open } = useStorageDialog.getState();
+    return () => {
+        const isLeft = useStorageDialog.getState().open !== open;
+        if (!isLeft) {
+            closeStorageDialog();
+        }
+        return isLeft;
+    };
+}
