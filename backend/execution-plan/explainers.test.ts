@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
+import { errorsIn } from "../../tools/sqlErrors.ts";
 import { recordRun } from "../../tools/recordRun.ts";
 import type { Cell, EngineSession } from "../sessions/engineSession.ts";
 import { estimatePlan, runWithPlan } from "./explainers.ts";
@@ -71,7 +72,8 @@ test("Oracle's plan leaves no transaction and no row, and its real plan the leve
 
 test("SQL Server: a change is only called taken back when its transaction lasted until then, and a batch that could end it is not sent", async () => {
     let transaction: "none" | "open" = "none";
-    const { sent, session } = sessionOf("SQL Server 2022", () => [], "none");
+    let triggers: Record<string, Cell>[] = [];
+    const { sent, session } = sessionOf("SQL Server 2022", (text) => (text.includes("sys.triggers") ? triggers : []), "none");
     const own: EngineSession = {
         ...session,
         transaction: () => transaction,
@@ -87,7 +89,8 @@ test("SQL Server: a change is only called taken back when its transaction lasted
     expect(await takenBack("delete from dbo.Plain")).toMatchObject([
         { severity: "info", text: expect.stringContaining("has been taken back") },
     ]);
-    expect(sent).toEqual(["begin transaction", "delete from dbo.Plain", "if @@trancount > 0 rollback transaction"]);
+    expect(await errorsIn("mssql", sent[0]!)).toEqual([]);
+    expect(sent.slice(1)).toEqual(["begin transaction", "delete from dbo.Plain", "if @@trancount > 0 rollback transaction"]);
     expect(await takenBack("delete from dbo.Audited")).toMatchObject([
         { severity: "error", text: expect.stringContaining("may have stayed") },
     ]);
@@ -96,4 +99,9 @@ test("SQL Server: a change is only called taken back when its transaction lasted
         expect(await takenBack(text)).toMatchObject([{ severity: "error" }]);
     }
     expect(sent).toEqual([]);
+    triggers = [{ name: "Audit" }];
+    expect(await takenBack("delete from dbo.Plain")).toMatchObject([
+        { severity: "error", text: expect.stringContaining("The trigger Audit") },
+    ]);
+    expect(sent).toHaveLength(1);
 });

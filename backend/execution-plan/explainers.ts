@@ -3,7 +3,7 @@ import { firstWord } from "../query-engine-adapters/firstWord.ts";
 import type { EngineSession, Message, Sink, Statement } from "../sessions/engineSession.ts";
 import { askRows, givePlan, onlyValue, type Row } from "./askPlan.ts";
 import { canBeTakenBack, changeIn, isOneStatement } from "./changes.ts";
-import { lastingTableIn } from "./lastingTables.ts";
+import { committingTrigger, lastingTableIn } from "./lastingTables.ts";
 import { estimateOraclePlan, runWithOraclePlan } from "./oraclePlan.ts";
 import { NotTakenBack, runSurely, takingBack } from "./takeBack.ts";
 
@@ -127,6 +127,10 @@ export async function estimatePlan(engine: EngineId, session: EngineSession, sta
 async function whyLasting(engine: EngineId, session: EngineSession, { text }: Statement, sink: Sink): Promise<string | undefined> {
     if (!canBeTakenBack(text, engine)) {
         return "What this statement does can't be taken back, so it was not run.";
+    }
+    const trigger = engine === "mssql" ? await committingTrigger(session, sink) : undefined;
+    if (trigger !== undefined) {
+        return `The trigger ${trigger} of this database commits, so changes may not be taken back. The statement was not run.`;
     }
     const table = engine === "mysql" ? await lastingTableIn(session, text, sink) : undefined;
     return table && `The table ${table} has no transactions, so changes there can't be taken back. The statement was not run.`;

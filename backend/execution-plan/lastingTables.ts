@@ -2,6 +2,17 @@ import { wordsIn } from "../../language/reader/index.ts";
 import type { EngineSession, Sink } from "../sessions/engineSession.ts";
 import { askRows } from "./askPlan.ts";
 
+/** Changes of other tables may set them off, too, so one anywhere in the database is enough. */
+const committing = `
+    SELECT TOP (1) t.name FROM sys.triggers AS t JOIN sys.sql_modules AS m ON m.object_id = t.object_id
+    WHERE t.is_disabled = 0 AND UPPER(m.definition) LIKE N'%COMMIT%'`;
+
+/** A trigger of SQL Server that may commit what it is part of. */
+export async function committingTrigger(session: EngineSession, sink: Sink): Promise<string | undefined> {
+    const [found] = (await askRows(session, { text: committing }, sink)) ?? [];
+    return found && String(found.name);
+}
+
 const foreign = "('information_schema', 'performance_schema', 'mysql', 'sys')";
 const withoutTransactions = `
     select table_name as name from information_schema.tables
