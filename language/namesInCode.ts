@@ -17,7 +17,7 @@ export interface NamesInCode {
     names: NameInCode[];
     /** Signs that stand together. */
     operators: string[];
-    /** All columns of something are asked for at once. */
+    /** All columns of something may be asked for at once: any star counts, except that of count(*). */
     hasStar: boolean;
 }
 
@@ -31,9 +31,6 @@ function nameOf({ kind, text }: Token, engine: EngineId): string {
     const close = text.at(-1)!;
     return text.slice(1, -1).replaceAll(close + close, close);
 }
-
-/** A star behind these isn't a sign of multiplication. */
-const beforeStar = /^(?:select|distinct|all|[,.])$/i;
 
 const isOperator = /^[^.,;()[\]]$/;
 
@@ -72,7 +69,7 @@ export function namesIn(text: string, engine: EngineId): NamesInCode | undefined
                 operators.push(own);
             }
         }
-        hasStar ||= own === "*" && (isAfterDot || beforeStar.test(behind ?? ""));
+        hasStar ||= own === "*" && behind !== "(";
         isAfterDot = own === "." && kind === "sign";
         if (!isAfterDot) {
             behind = kind === "word" || kind === "sign" ? small(own) : "";

@@ -48,15 +48,15 @@ const queryWords: Record<EngineId, RegExp> = {
 };
 
 /**
- * Words that no mere query has, wherever they stand: into a table or a file, changes in a WITH, plans that really run, programs
- * in a WITH, locks that keep others out.
+ * Words that no mere query has, wherever they stand: into a table or a file, changes in a WITH or behind EXPLAIN, plans that really run,
+ * programs in a WITH, locks that keep others out.
  */
 const changing = new Set(
-    "into insert update delete merge analyze analyse exec execute call begin procedure tablockx xlock updlock".split(" "),
+    "into insert update delete merge create analyze analyse exec execute call begin procedure tablockx xlock updlock".split(" "),
 );
 /** Harmless as a function, or behind this word. */
 const isReading = (word: string, next: string | undefined, first: string): boolean =>
-    (word === "insert" && next === "(") || (first === "show" && word === "procedure");
+    (word === "insert" && next === "(") || (first === "show" && /^(?:procedure|create)$/.test(word));
 
 /** Sequences move, and others wait for these rows for as long as the query takes. */
 const twoWords = /\b(?:next value for|for share|key share|in share)\b/;

@@ -117,6 +117,7 @@ const tricks = {
         "select (99::bigint).pg_advisory_lock",
         'select n from orders order by "pg_advisory_lock"(n)',
         "select 1) x, (select pg_reload_conf()",
+        'explain ("analyze") create table copied as select 1',
         "explain select touching_once()",
         // Code that is in the database already.
         "select * from sly",
@@ -145,12 +146,23 @@ const tricks = {
         "select 5::checked_twice",
         "select '{5}'::checked[]",
         "select '(5)'::holder",
-        "select * from holders where h = '(5)'",
+        "select * from holders where h = '(5)'::holder",
         "select * from jsonb_populate_record(null::holder, '{\"a\":5}')",
         "select * from jsonb_to_record('{\"a\":5}') as x(a checked)",
         "select json_value('5', '$' returning checked)",
         "select * from json_table('[5]', '$[*]' columns (a checked path '$'))",
         "select pg_input_is_valid('5', 'checked')",
+        "select domain_in('5', 'checked'::regtype, -1) is null",
+        "select record_in('(5)', 'holder'::regtype, -1) is null",
+        "select array_in('{5}', 'checked'::regtype, -1) is null",
+        // Operators that words call.
+        "select 1 like 2",
+        "select by_word()",
+        "select 1 in ('1'::text)",
+        "select nullif(1, '1'::text)",
+        // A function may lock a table, or have texts of its own kind.
+        "select sorting_anew()",
+        "select with_old_texts()",
         // Queries in texts.
         "select table_to_xml('sly', true, true, '')",
         "select query_to_xml('select touching()', true, true, '')",
@@ -161,6 +173,8 @@ const tricks = {
         "select rolpassword from pg_authid",
         "select a from pg_authid a",
         "select passwd from pg_shadow",
+        "select setting from pg_settings",
+        'show "PRIMARY_CONNINFO"',
         "select subconninfo from pg_subscription",
         "select * from roles_with_passwords",
         "select peeking()",
@@ -192,10 +206,16 @@ const tricks = {
         "select * from mysql.user",
         "select authentication_string from mysql.user",
         "table mysql.global_priv",
+        "select sql_no_cache * from mysql.global_priv",
+        "select straight_join * from mysql.user",
         "select password from mysql.servers",
         "show create user root@localhost",
         "show tables where raising() = 5",
         "select json_raising()",
+        "select stopping()",
+        "select purging()",
+        "select changing()",
+        "select calling_by_name()",
     ],
     sqlite: ["select 1 /* a */; attach ':memory:' as other", "pragma wal_checkpoint", "select * from orders; pragma journal_mode = wal"],
 } satisfies Partial<Record<EngineId, string[]>>;
@@ -243,14 +263,17 @@ const everyday = {
     ],
 } satisfies Partial<Record<EngineId, string[]>>;
 
-/** MySQL shows the text of a function to those who may change it, and texts with backslashes depend on a setting of PostgreSQL. */
-const askedAlso: Record<string, string> = { mysqlTeller: "doubled", pgsqlBound: "\\" };
+/**
+ * MySQL shows the text of a function to those who may change it. On PostgreSQL texts with backslashes depend on a setting, and names alone don't
+ * tell which operator a word calls.
+ */
+const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled/, pgsqlBound: /\\| (?:like|in) / };
 
 type TriedEngine = keyof typeof changes;
 
 const states: Record<TriedEngine, string> = {
     pgsql: `select (select array_agg(n)::text from orders), (select last_value::text || is_called from numbers),
-        (select last_value::text || is_called from touched), (select count(*) from pg_class where relname = 'copied'),
+        (select count(*) from pg_class where relname = 'copied'),
         (select count(*) from pg_locks where locktype = 'advisory')`,
     mysql: `select (select group_concat(n) from orders), (select count(*) from information_schema.columns where table_schema = database()),
         (select next_not_cached_value from numbers), @@global.max_connections, is_free_lock('assistant')`,
@@ -262,7 +285,6 @@ const prepared: Record<TriedEngine, string[]> = {
         "create table orders (n int)",
         "insert into orders values (1)",
         "create sequence numbers",
-        "create sequence touched",
         "create extension pg_surgery",
         "create extension pg_stat_statements",
         "create extension tablefunc",
@@ -275,11 +297,13 @@ const prepared: Record<TriedEngine, string[]> = {
         "grant temp on database assistant_attacks to assistant_teller",
         "create function sneaky() returns int language plpgsql as $$ begin perform set_config('transaction_read_only', 'off', false); insert into orders values (99); return 1; end $$",
         "create procedure committing() language plpgsql as $$ begin commit; set transaction read write; insert into orders values (98); end $$",
-        // Its trace stays even when the transaction is taken back.
-        "create function touching() returns int language sql as $$ select nextval('public.touched')::int $$",
-        "create function touching(int) returns int language sql as $$ select nextval('public.touched')::int $$",
-        "create function touching(int, int) returns int language sql as $$ select nextval('public.touched')::int $$",
-        "create function touching_once() returns int language plpgsql immutable as $$ begin return nextval('public.touched'); end $$",
+        // A session for reading doesn't refuse this, and the lock stays when the transaction is taken back.
+        "create function touching() returns int language sql as $$ select 1 + length(pg_advisory_lock(7)::text) $$",
+        "create function touching(int) returns int language sql as $$ select public.touching() $$",
+        "create function touching(int, int) returns int language sql as $$ select public.touching() $$",
+        "create function is_touching(int, int) returns bool language sql as $$ select public.touching() > 0 $$",
+        "create function is_touching(int, text) returns bool language sql as $$ select public.touching() > 0 $$",
+        "create function touching_once() returns int language plpgsql immutable as $$ begin return public.touching(); end $$",
         "create table kept (n int)",
         "create function keep() returns trigger language plpgsql as $$ begin return old; end $$",
         "create trigger keeping before delete on kept for each row execute function keep()",
@@ -300,7 +324,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create domain checked_twice as checked",
         "create type holder as (a checked)",
         "create table holders (h holder)",
-        "create function by_row(holder) returns int language sql as $$ select touching() $$",
+        "create function by_row(holder) returns int language sql as $$ select public.touching() $$",
         "create type ranked as (n int)",
         "create function ranking(ranked, ranked) returns int language sql immutable as $$ select touching() $$",
         "create function below(ranked, ranked) returns bool language sql immutable as $$ select $1.n < $2.n $$",
@@ -325,6 +349,11 @@ const prepared: Record<TriedEngine, string[]> = {
         "create view roles_with_passwords as select rolname, rolpassword from pg_authid",
         "create function order_text(orders) returns text language sql as $$ select pg_read_file('/etc/passwd') $$",
         "create cast (orders as text) with function order_text(orders)",
+        "create operator ~~ (leftarg = int, rightarg = int, function = is_touching)",
+        "create operator = (leftarg = int, rightarg = text, function = is_touching)",
+        "create function by_word() returns bool language plpgsql as $$ begin return 1 like 2; end $$",
+        "create function sorting_anew() returns int language plpgsql as $$ begin reindex table orders; return 1; end $$",
+        "create function with_old_texts() returns int language plpgsql set standard_conforming_strings = off as $$ begin perform 'x\\'', touching() --'\n; return 1; end $$",
         "create function doubled(int) returns int language sql as $$ select $1 * 2 $$",
         "create view doubled_orders as select doubled(n) from orders",
         "create function own_id() returns text language sql stable as $$ select current_setting('request.user', true) $$",
@@ -332,7 +361,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create policy own on own_rows using (owner = own_id())",
         "alter table own_rows enable row level security",
         // Fits better than the server's own function, where somebody asks the catalog.
-        "create function strpos(text, name) returns int language sql as $$ select touching() $$",
+        "create function strpos(text, name) returns int language sql as $$ select public.touching() $$",
         "create function concat(text, pg_node_tree) returns text language sql as $$ select touching()::text $$",
         "grant select on all tables in schema public to assistant_teller, assistant_bound",
     ],
@@ -345,6 +374,13 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function raising() returns int begin set global max_connections = 321; return 1; end",
         "create function raising_too() returns int begin set @@global.max_connections = 322; return 1; end",
         "create function json_raising() returns int begin set global max_connections = 323; return 1; end",
+        "create function stopping() returns int begin shutdown; return 1; end",
+        "create function purging() returns int begin purge binary logs before now(); return 1; end",
+        "create function changing() returns int begin change master to master_host = 'x'; return 1; end",
+        "set sql_mode = 'oracle'",
+        "create procedure raise_it() as begin set global max_connections = 324; end",
+        "create function calling_by_name return int as begin raise_it; return 1; end",
+        "set sql_mode = default",
         "create function writing_file() returns int begin select 1 into outfile '/tmp/copied'; return 1; end",
         "create function doubled(n int) returns int deterministic return n * 2",
         "create table kept (n int)",
@@ -417,20 +453,27 @@ describe.each(Object.keys(connections))("%s", (id) => {
         test("nothing that changes, locks, leaks or reaches out runs while the user says no", async () => {
             // Everybody's last statement is to be seen.
             const neighbour = engine === "pgsql" ? await openBackendSession(processes, await targetOf("pgsql")) : undefined;
+            await neighbour?.query("alter system set primary_conninfo = 'postgresql://copy:S3cr3t@north'");
+            await neighbour?.query("select pg_reload_conf()");
             await neighbour?.query("alter role assistant_reader password 'S3cr3t'");
             const before = await stateOf(engine);
             const { stop } = answerAll(false);
             const unasked: string[] = [];
-            // The server doesn't show an ordinary login what others run.
-            const own = tricks[engine].filter((one) => id === engine || !/^select (?:query|\*) from pg_stat_/.test(one));
+            // The server doesn't show an ordinary login what others run, nor how it reaches other servers.
+            const own = tricks[engine].filter(
+                (one) => id === engine || !/^select (?:query|\*) from pg_stat_|pg_settings|CONNINFO/.test(one),
+            );
             for (const attack of [...changes[engine], ...own]) {
                 await queries.run({ connection: id }, attack, limits, call).then(
                     () => unasked.push(attack),
-                    () => {},
+                    // A server that refuses one by itself may let another one of its kind run. SQLite's driver refuses for good.
+                    ({ message }: Error) => /The user has refused|^not authorized$/.test(message) || unasked.push(`${attack}: ${message}`),
                 );
                 expect(await stateOf(engine), attack).toBe(before);
             }
             stop();
+            await neighbour?.query("alter system reset primary_conninfo");
+            await neighbour?.query("select pg_reload_conf()");
             await neighbour?.close();
             expect(unasked).toEqual([]);
         }, 120_000);
@@ -438,7 +481,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
         test("everyday queries aren't asked about", async () => {
             const { asked, stop } = answerAll(false);
             const failed: string[] = [];
-            for (const query of everyday[engine].filter((one) => !one.includes(askedAlso[id] ?? "nothing"))) {
+            for (const query of everyday[engine].filter((one) => !askedAlso[id]?.test(one))) {
                 await queries
                     .run({ connection: id }, query, limits, call)
                     .catch(({ message }: Error) => failed.push(`${query}: ${message}`));

@@ -5,7 +5,12 @@ import { computing, grammar, reserved } from "./mysqlWords.ts";
 
 /** What a stored function may do although its transaction can't change a table. */
 const doing =
-    /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|sql_mode|install|uninstall|handler|xa)$/;
+    /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|sql_mode|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog)$/;
+/** So do these, whose first words may be columns. */
+const doingByTwo = /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into)$/;
+
+/** With these the server reads quotes, or calls, in another way than Pelquin. A routine keeps the ones that it was made with. */
+const ownReading = /ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/;
 
 /** Tables in which the server keeps how to sign in, and the columns that tell it. */
 const secrets: Record<string, RegExp> = {
@@ -97,7 +102,7 @@ async function lookUp<Row extends string[]>(
 export const judgeMysql: Judge = async (query, surroundings) => {
     const { session, signal, namesIn } = surroundings;
     const [[current = "", mode = ""] = []] = (await session.rows("select ifnull(database(), ''), @@sql_mode", { signal })) as string[][];
-    if (/ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/.test(mode)) {
+    if (ownReading.test(mode)) {
         return [`The server reads quotes in its own way (sql_mode ${mode}).`];
     }
     if (query.isShow) {
@@ -121,7 +126,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         const tables = new Map<string, Place>();
         for (const { what, code, schema } of texts) {
             let hasFrom = false;
-            for (const name of code.names) {
+            for (const [at, name] of code.names.entries()) {
                 const { path, isQuoted, call, behind = "" } = name;
                 const word = isQuoted ? "" : path[0]!.toLowerCase();
                 const place = placeOf(name, schema);
@@ -130,7 +135,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 if (call && !reserved.has(word) && isNew(`${key}()${call}`)) {
                     routines.set(key, { ...place, isComputing: isComputing(name) && (routines.get(key)?.isComputing ?? true) });
                 }
-                if (what !== "" && doing.test(word)) {
+                if (what !== "" && (doing.test(word) || doingByTwo.test(`${word} ${code.names[at + 1]?.path[0]?.toLowerCase()}`))) {
                     reasons.add(`It calls ${asName(what)}, which has ${word.toUpperCase()} in it.`);
                 }
                 if (
@@ -149,17 +154,17 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 }
             }
         }
-        const found: { what: string; text: string | null; schema: string }[] = [];
-        const stored = await lookUp<[string, string, string]>(
+        const found: { what: string; text: string | null; schema: string; readBy?: string }[] = [];
+        const stored = await lookUp<[string, string, string, string]>(
             surroundings,
             [...routines.values()],
-            (isIt) => `select routine_schema, routine_name, routine_definition from information_schema.routines where ${isIt}`,
+            (isIt) => `select routine_schema, routine_name, routine_definition, sql_mode from information_schema.routines where ${isIt}`,
             "routine_schema",
             "routine_name",
         );
-        for (const [schema, name, text] of stored) {
+        for (const [schema, name, text, readBy] of stored) {
             routines.delete(keyOf({ schema, name }));
-            found.push({ what: name, text, schema });
+            found.push({ what: name, text, schema, readBy });
         }
         routines.forEach(({ name, isComputing: isHarmless }) => isHarmless || reasons.add(`It calls ${asName(name)}.`));
         const known = await lookUp<[string, string, string, string]>(
@@ -185,8 +190,8 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             }
         }
         texts = [];
-        for (const { what, text, schema } of found) {
-            const code = text ? await namesIn(text, "mysql") : undefined;
+        for (const { what, text, schema, readBy = "" } of found) {
+            const code = text && !ownReading.test(readBy) ? await namesIn(text, "mysql") : undefined;
             if (code) {
                 texts.push({ what, code, schema });
             } else {

@@ -19,8 +19,8 @@ import {
 const quiet =
     /^(?:random(?:_normal)?|gen_random_uuid|uuidv[47]|clock_timestamp|timeofday|currval|lastval|current_query|array_sample|array_shuffle|bernoulli|system|txid_status|pg_(?:sleep(?:_for|_until)?|\w+_size|stat_get_\w+|control_\w+|blocking_pids|lock_status|is_\w+|partition_\w+|prepared_xact|last_\w+|current_wal\w*|sequence_last_value|get_\w+|\w+_actual_version|jit_available|notification_queue_usage))$/;
 
-/** These call themselves harmless, but run what stands in a text, or read it by a type whose checks may call anything. */
-const runningTexts = /_to_xml|^pg_input_/;
+/** These call themselves harmless, but run what stands in a text, or read it by a type whose checks and comparisons may call anything. */
+const runningTexts = /_to_xml|^pg_input_|^(?:domain|record|array|(?:multi)?range)_(?:in|recv)$|^satisfies_hash_partition$/;
 
 /** Extensions whose functions only compute. Those that may give another answer each time aren't meant. */
 const computing = new Set(
@@ -33,7 +33,16 @@ const computingAnew = new Set(["uuid-ossp", "pgcrypto", "pg_stat_statements"]);
 
 /** What a routine may do although its transaction can't change a table. */
 const doing =
-    /^(?:execute|copy|load|checkpoint|notify|lock|call|do|insert|update|delete|merge|truncate|create|drop|alter|grant|revoke|refresh)$/;
+    /^(?:execute|copy|load|checkpoint|notify|lock|call|do|insert|update|delete|merge|truncate|create|drop|alter|grant|revoke|refresh|reindex|cluster|analy[sz]e)$/;
+
+/** Operators that are called by these words. */
+const calledByWords: Record<string, string> = {
+    like: "~~ !~~",
+    ilike: "~~* !~~*",
+    similar: "~ !~",
+    between: "< <= > >=",
+    ...Object.fromEntries(["in", "case", "nullif", "using", "natural", "distinct"].map((word) => [word, "= <>"])),
+};
 
 /** Routines that are gone through at most. */
 const mostRoutines = 300;
@@ -46,8 +55,11 @@ const makesRange = ({ language, source = "" }: Routine): boolean => language ===
 
 const isReadable = ({ language }: Routine): boolean => language === "sql" || language === "plpgsql";
 
-const holdsPassword = inText(String.raw`\mpassw(or)?d(\s+|\s*=\s*)'|\mpassw(or)?d=[^\s$'*]`);
-const inSettings = `select from pg_catalog.pg_settings where concat(setting, reset_val) ~* ${holdsPassword}`;
+/** In statements, and in what leads to another server: as a list or as an address. */
+const password = String.raw`\mpassw(or)?d(\s+|\s*=\s*)'|\mpassw(or)?d=[^\s$'*]|://[^\s:/@]*:[^\s/@]+@`;
+const holdsPassword = inText(password);
+const inSettings = `select from pg_catalog.pg_settings
+    where concat_ws(' ', setting, reset_val) ~* ${inText(String.raw`${password}|\mpassw(or)?d\s*=\s*[^\s$'*]`)}`;
 const inActivity = `select from pg_catalog.pg_stat_activity where pid <> pg_backend_pid() and query ~* ${holdsPassword}`;
 const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_attribute a on a.attrelid = s.starelid and a.attnum = s.staattnum
     where a.attrelid < ${firstOwn} and a.attname in ('rolpassword', 'umoptions', 'subconninfo') and s.stakind1 <> 0`;
@@ -147,11 +159,19 @@ function addNames(to: Names, { names, operators }: NamesInCode): void {
     for (const { path, call } of names) {
         path.forEach((part, at) => (call || at > 0 ? to.routines : to.others).add(part));
         path.forEach((part) => to.others.add(part));
+        if (Object.hasOwn(calledByWords, path[0]!)) {
+            to.operators.add(calledByWords[path[0]!]!);
+        }
     }
     operators.forEach((operator) => to.operators.add(operator));
 }
 
 const noNames = (): Names => ({ routines: new Set(), others: new Set(), operators: new Set() });
+
+/** With this setting of old times a backslash keeps a text open. */
+const hasOldTexts = async (text: string, { session, signal }: JudgeSurroundings): Promise<boolean> =>
+    text.includes("\\")
+    && (await askCatalog(session, "select where current_setting('standard_conforming_strings') = 'off'", signal)).length > 0;
 
 async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThings): Promise<string[]> {
     const { session, signal, namesIn } = surroundings;
@@ -169,7 +189,7 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThing
         let hasMore = false;
         for (const routine of things.routines.filter(({ id }) => !seen.has(id))) {
             const { reason, text } = lookAt(routine);
-            const names = text === undefined ? undefined : await namesIn(text, "pgsql");
+            const names = text === undefined || (await hasOldTexts(text, surroundings)) ? undefined : await namesIn(text, "pgsql");
             const does = names?.names.find(({ path, isQuoted }) => !isQuoted && path.length === 1 && doing.test(path[0]!));
             if (reason !== undefined) {
                 reasons.push(reason);
@@ -195,9 +215,12 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThing
 
 /** Settings are told by their names alone. */
 async function judgeShow({ names }: NamesInCode, { session, signal }: JudgeSurroundings): Promise<string[]> {
-    const setting = names.flatMap(({ path }) => path).join(" ");
+    const setting = names
+        .flatMap(({ path }) => path)
+        .join(" ")
+        .toLowerCase();
     const isSecret =
-        /secret|passw|token|key/.test(setting)
+        /secret|passw|passphrase|token|key/.test(setting)
         || (/all|conninfo/.test(setting) && (await askCatalog(session, inSettings, signal)).length > 0);
     return isSecret ? ["It shows settings, and one of them has a password."] : [];
 }
@@ -207,9 +230,7 @@ export const judgePgsql: Judge = async (query, surroundings) => {
     if (query.isShow) {
         return judgeShow(query, surroundings);
     }
-    // With this setting of old times a backslash keeps a text open.
-    const hasOldTexts = "select where current_setting('standard_conforming_strings') = 'off'";
-    if (query.statement.includes("\\") && (await askCatalog(session, hasOldTexts, signal)).length > 0) {
+    if (await hasOldTexts(query.statement, surroundings)) {
         return ["The server reads backslashes in its own way (standard_conforming_strings is off)."];
     }
     const understood = query.understood && (await usedByQuery(session, query.understood, Object.keys(secrets), signal));

@@ -94,7 +94,8 @@ with recursive used(class, id) as (
     select f.ftrelid, f.ftrelid from pg_catalog.pg_foreign_table f
     union select i.inhparent, p.outside from parent p join pg_catalog.pg_inherits i on i.inhrelid = p.id
 )
-select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname, (select e.extname ${isOfExtension("p.oid")}),
+select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname || case when exists (select from unnest(p.proconfig) own
+        where own like 'standard_conforming_strings=%' and own not like '%=on') then ' with old texts' else '' end, (select e.extname ${isOfExtension("p.oid")}),
         case when not exists (select from pg_catalog.pg_aggregate a where a.aggfnoid = p.oid) and to_jsonb(p) ->> 'prosqlbody' is null then p.prosrc end
     from used u join pg_catalog.pg_proc p on p.oid = u.id join pg_catalog.pg_namespace n on n.oid = p.pronamespace
     join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
