@@ -1,5 +1,5 @@
 import type { McpUiHostContext, McpUiStyles } from "@modelcontextprotocol/ext-apps/app-bridge";
-import { useEffect, useRef, useState, type ReactNode } from "react";
+import { useCallback, useEffect, useRef, useState, type ReactNode } from "react";
 import { useAppStore } from "../stores/appStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { callTool } from "./chatStore.ts";
@@ -31,16 +31,34 @@ function hostContext(): McpUiHostContext {
     };
 }
 
+type Data = Record<string, unknown>;
+
+/** What the user has seen last of a result. It outlives the page, which goes when it is out of sight. */
+const seen = new WeakMap<NonNullable<ToolCall["result"]>, Data>();
+
+/** What the page shows once it has more: the next rows of a table, or all rows of a query again. */
+function withMore(data: Data, { skip }: Data, tool: string, input: Data, more: Data): Data {
+    if (tool !== "read_table") {
+        return more;
+    }
+    const [before, next] = [data.rows as unknown[], more.rows as unknown[]];
+    // A page that was closed may have asked for the same rows.
+    return skip === Number(input.skip ?? 0) + before.length ? { ...more, rows: [...before, ...next] } : data;
+}
+
 interface FrameProps {
     call: ToolCall;
     chat: string;
+    /** More has come for a page that is gone. */
+    cameLate: () => void;
     setHeight: (height: number) => void;
 }
 
-function ResultFrame({ call, chat, setHeight }: FrameProps): ReactNode {
+function ResultFrame({ call, chat, cameLate, setHeight }: FrameProps): ReactNode {
     const frame = useRef<HTMLIFrameElement>(null);
     const { tool, input, result } = call;
     useEffect(() => {
+        const data = (): Data => seen.get(result!) ?? result!.data!;
         let end: (() => void) | undefined;
         let isGone = false;
         void (async () => {
@@ -48,9 +66,16 @@ function ResultFrame({ call, chat, setHeight }: FrameProps): ReactNode {
             if (!isGone && frame.current) {
                 end = await openPageHost(frame.current, `./apps/${pages[tool]}`, {
                     input,
-                    data: result!.data!,
+                    data: data(),
                     context: hostContext,
-                    callTool: (name, given) => callTool(chat, name, given),
+                    async callTool(name, given) {
+                        const more = await callTool(chat, name, given);
+                        seen.set(result!, withMore(data(), given, tool, input, more));
+                        if (isGone) {
+                            cameLate();
+                        }
+                        return more;
+                    },
                     resized: setHeight,
                 });
             }
@@ -59,7 +84,7 @@ function ResultFrame({ call, chat, setHeight }: FrameProps): ReactNode {
             isGone = true;
             end?.();
         };
-    }, [tool, input, result, chat, setHeight]);
+    }, [tool, input, result, chat, cameLate, setHeight]);
     return <iframe ref={frame} className="result-page" title="Result" sandbox="allow-scripts" />;
 }
 
@@ -74,8 +99,10 @@ export function ResultPage({ call, chat }: { call: ToolCall; chat: string }): Re
     const place = useRef<HTMLDivElement>(null);
     const [isNear, setNear] = useState(false);
     const [height, setHeight] = useState(0);
+    const [late, setLate] = useState(0);
+    const cameLate = useCallback(() => setLate((before) => before + 1), []);
     useEffect(() => {
-        const observer = new IntersectionObserver(([entry]) => setNear(entry!.isIntersecting), { scrollMargin: `${near}px` });
+        const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)!.isIntersecting), { scrollMargin: `${near}px` });
         observer.observe(place.current!);
         return () => {
             observer.disconnect();
@@ -85,7 +112,7 @@ export function ResultPage({ call, chat }: { call: ToolCall; chat: string }): Re
     }, []);
     return (
         <div ref={place} className="result-place" style={{ height }}>
-            {isNear && <ResultFrame call={call} chat={chat} setHeight={setHeight} />}
+            {isNear && <ResultFrame key={late} {...{ call, chat, cameLate, setHeight }} />}
         </div>
     );
 }

@@ -71,6 +71,12 @@ test("a conversation reads by itself, asks before it changes, and goes on after 
     }
 
     await rowsOf(2).filter({ hasText: "INTEGER" }).waitFor();
+    // A page goes when it is out of sight. What the user has asked for is there when it comes back.
+    const fold = log.getByRole("button", { name: /^Read from Webshop/ });
+    await fold.click();
+    await page.locator(".result-page >> nth=2").waitFor({ state: "detached" });
+    await fold.click();
+    await expect.poll(() => rowsOf(0).count()).toBe(413);
 
     // It waits in the conversation, and no dialog takes the keys.
     await log.getByText("Let the assistant change 412 rows of Webshop?").waitFor();
