@@ -112,9 +112,8 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                         throw new Error("This import isn't known any more. Import the file again to see what is left out.");
                     }
                     const file = wholePath(typed);
-                    const { reasons } = run;
-                    const { file: source, form } = run.now.plan;
-                    await doJob(processes, "importLeftOut", { source, form, reasons, file }, signal);
+                    const { reasons, now } = run;
+                    await doJob(processes, "importLeftOut", { plan: now.plan, reasons, file }, signal);
                     return reasons.size;
                 },
             },

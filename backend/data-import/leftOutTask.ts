@@ -6,13 +6,14 @@ import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { csvText } from "../results-export/delimitedText.ts";
 import { readRows } from "./fileReader.ts";
+import { isNoRow } from "./fileLook.ts";
 import type { RowTaker } from "./fileRow.ts";
-import type { FileForm } from "./importTypes.ts";
+import type { FilePlan } from "./importTypes.ts";
+import { mustBeSame } from "./rowSource.ts";
 
 export interface LeftOutOrder {
-    /** The imported file. */
-    source: string;
-    form: FileForm;
+    /** Of the import. */
+    plan: FilePlan;
     /** Why each row was left out, by its line. */
     reasons: Map<number, string>;
     /** The file that gets them. */
@@ -27,7 +28,8 @@ const reasonColumn = "left out because";
 const { row: csvRow } = csvText({ columns: [], engine: "sqlite", withNames: false });
 
 /** Writes the rows that an import has left out as their file has them, so that they can be corrected and imported. */
-async function writeLeftOut({ source, form, reasons }: LeftOutOrder, handle: FileHandle, signal: AbortSignal): Promise<void> {
+async function writeLeftOut({ plan, reasons }: LeftOutOrder, handle: FileHandle, signal: AbortSignal): Promise<void> {
+    const { form } = plan;
     let text = "";
     const add = (reason: string, values: (string | null)[]): void => {
         text += csvRow([reason, ...values], 0);
@@ -39,6 +41,9 @@ async function writeLeftOut({ source, form, reasons }: LeftOutOrder, handle: Fil
     }
     const take: RowTaker = {
         row(row) {
+            if (isNoRow(row, width)) {
+                return;
+            }
             const isNames = mayHaveNames && row.count === (width ?? row.count);
             mayHaveNames &&= !isNames;
             const reason = isNames ? reasonColumn : reasons.get(row.line);
@@ -54,15 +59,22 @@ async function writeLeftOut({ source, form, reasons }: LeftOutOrder, handle: Fil
             add(reasons.get(line) ?? "", form.kind === "delimited" ? value.split(form.delimiter) : [value]);
         },
     };
-    for await (const _ of readRows(source, form, take)) {
+    const mustBeImported = (): Promise<void> =>
+        explained(plan.file, () => mustBeSame(plan, "it was imported, so the rows that were left out can't be found in it any more."));
+    await mustBeImported();
+    for await (const _ of readRows(plan.file, form, take)) {
         await handle.appendFile(text);
         text = "";
         signal.throwIfAborted();
     }
     await handle.appendFile(text);
+    await mustBeImported();
 }
+
+export const saveLeftOut = (order: LeftOutOrder, signal: AbortSignal): Promise<void> =>
+    explained(dirname(order.file), () => replaceFile(order.file, (handle) => writeLeftOut(order, handle, signal), usualMode));
 
 export default job(async (order: LeftOutOrder, _: unknown, signal): Promise<void> => {
     watchParent();
-    await explained(dirname(order.file), () => replaceFile(order.file, (handle) => writeLeftOut(order, handle, signal), usualMode));
+    await saveLeftOut(order, signal);
 });

@@ -77,12 +77,15 @@ class RowMaker {
     }
 }
 
-async function mustBeSame({ file, size, modified }: FilePlan): Promise<void> {
+/** Fails when the file isn't the one that the plan was made for; `what` tells the user what that means. */
+export async function mustBeSame({ file, size, modified }: FilePlan, what: string): Promise<void> {
     const now = await stat(file);
     if (modified !== undefined && (now.size !== size || now.mtimeMs !== modified)) {
-        throw new Error(`${basename(file)} has changed since its columns were read. Look at it again before you import it.`);
+        throw new Error(`${basename(file)} has changed since ${what}`);
     }
 }
+
+const lookAgain = "its columns were read. Look at it again before you import it.";
 
 /**
  * Each loop reads the file of the plan from its beginning, and fails when the file isn't the one that the plan was made for. A loop
@@ -90,7 +93,7 @@ async function mustBeSame({ file, size, modified }: FilePlan): Promise<void> {
  */
 export const openRowSource = (plan: FilePlan): RowSource => ({
     async *[Symbol.asyncIterator]() {
-        await mustBeSame(plan);
+        await mustBeSame(plan, lookAgain);
         const maker = new RowMaker(plan);
         const takeBlock = (): Block => {
             const { block } = maker;
@@ -102,7 +105,7 @@ export const openRowSource = (plan: FilePlan): RowSource => ({
                 yield takeBlock();
             }
         }
-        await mustBeSame(plan);
+        await mustBeSame(plan, lookAgain);
         yield takeBlock();
     },
 });

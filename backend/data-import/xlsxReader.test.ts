@@ -55,6 +55,7 @@ const parts = {
         <row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>note</t></is></c></row>
         <row r="4"><c r="A4" t="s"><v>1</v></c><c r="AA4" t="s"><v>2</v></c></row>
         <row>${cells(0, "12345678901234567890", "4.0999999999999996", "1E-3")}<c t="b"><v>1</v></c><c t="e"><v>#N/A</v></c><c t="str"><f>1</f><v>007</v></c><c/></row>
+        <row r="6"><c r="A6" s="1"/><c r="B6" s="1"/></row>
         </sheetData></worksheet>`,
     "xl/worksheets/two.xml": `<worksheet><sheetData><row>${cells(1, "46115", "59", "46115.5")}${cells(2, "46115.33194444445")}${cells(3, "0.75")}${cells(4, "1.5")}${cells(5, "1.5")}</row></sheetData></worksheet>`,
 };

@@ -192,7 +192,8 @@ class SheetRows {
             this.isValue = false;
             if (tag === "c") {
                 this.cell();
-            } else if (tag === "row" && this.row.count > 0) {
+            } else if (tag === "row" && this.row.how.subarray(0, this.row.count).some((how) => how !== written.nothing)) {
+                // Cells may be there only for their colour or border.
                 this.row.text = this.text;
                 this.take.row(this.row);
             }
