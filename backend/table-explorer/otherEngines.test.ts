@@ -101,7 +101,10 @@ test("SQL Server's triggers may count rows of their own; one row is still one ro
         Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
         textRows(["id", "state"], ["7", "open"]),
         Buffer.concat([say.done({ rows: 12, kind: "update" }), textRows([""], ["1"])]),
-        textRows(["id", "id", "state", "made", "data"], ["7", "7", "sold", made, "x"]),
+        // A new row whose key was given.
+        Buffer.concat([say.done({ rows: 3, kind: "insert" }), say.done({ rows: 1, kind: "insert", last: true })]),
+        textRows(["id"], ["9"]),
+        textRows(["id", "id", "state", "made", "data"], ["7", "7", "sold", made, "x"], ["9", "9", "new", made, "x"]),
         Buffer.concat([say.transactionEnds("commit"), say.done({ last: true })]),
     ];
     const server = await startScriptedSqlServer(() => answers.shift());
@@ -114,7 +117,14 @@ test("SQL Server's triggers may count rows of their own; one row is still one ro
         new AbortController().signal,
     );
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "sold" }, before: { state: "open" } };
-    expect(await run.save([edit], () => {})).toEqual({ conflicts: [], rows: [{ name: "a", values: ["7", "sold", made, "x"], cut: [] }] });
+    const added: RowEdit = { name: "b", does: "insert", key: [], values: { id: "9", state: "new" }, before: {} };
+    expect(await run.save([edit, added], () => {})).toEqual({
+        conflicts: [],
+        rows: [
+            { name: "a", values: ["7", "sold", made, "x"], cut: [] },
+            { name: "b", values: ["9", "new", made, "x"], cut: [] },
+        ],
+    });
     expect(answers).toEqual([]);
     await session.close();
     await sessions.end();

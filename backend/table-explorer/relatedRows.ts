@@ -14,8 +14,14 @@ const countingTime = 2000;
 /** Of a telling value; it stands beside another one. */
 const longestLabel = 60;
 
+/** SQLite's foreign keys may write them in another case; elsewhere such a column is another one. */
 const columnsNamed = ({ columns }: TableShape, names: readonly string[]): ExplorerColumn[] =>
-    names.flatMap((name) => columns.find((column) => column.name.toLowerCase() === name.toLowerCase()) ?? []);
+    names.flatMap(
+        (name) =>
+            columns.find((column) => column.name === name)
+            ?? columns.find((column) => column.name.toLowerCase() === name.toLowerCase())
+            ?? [],
+    );
 
 /** The telling values of the rows that these values of a column name. */
 export async function labelsOf(

@@ -284,13 +284,16 @@ export class ChangeRun {
     private async newKey(edit: RowEdit, given: (string | null)[] | undefined, count: number): Promise<Key | undefined> {
         const { engine, key } = this.table;
         const { lastKey } = changeGenerators[engine] as { lastKey?: string };
-        if (!given && count !== 1) {
-            throw new RefusedEdit(`A new row gave ${count} rows: a trigger or a rule of the database saw to that.`);
+        const missing = key.filter(({ name }) => (edit.values[name] ?? null) === null);
+        // SQL Server counts the rows of triggers, too, or none at all; there the new row itself tells.
+        const isSought = engine === "mssql" && missing.length === 0;
+        const rows = isSought ? (await this.read([key.map(({ name }) => edit.values[name]!)], [], false)).size : count;
+        if (!given && rows !== 1) {
+            throw new RefusedEdit(`A new row gave ${rows} rows: a trigger or a rule of the database saw to that.`);
         }
         if (given?.length === key.length && (engine === "pgsql" || engine === "sqlite")) {
             return given;
         }
-        const missing = key.filter(({ name }) => (edit.values[name] ?? null) === null);
         const told = missing.length > 0 && lastKey ? (await this.session.rows(lastKey))[0]!.map(shownText) : (given ?? []);
         const isWhole = told.length >= missing.length && told.every((value) => value !== null && value !== "0");
         return isWhole

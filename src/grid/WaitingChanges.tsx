@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { keepFree } from "../pieces/toasts.tsx";
+import { takeBack } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { changeKind } from "./gridView.ts";
 
@@ -58,10 +59,7 @@ export function WaitingChange({ model, name, kind, children }: WaitingChangeProp
             <IconButton
                 icon="undo"
                 label="Undo this change"
-                onClick={() => {
-                    model.changes.forget(name);
-                    model.changed();
-                }}
+                onClick={() => takeBack(model, name)}
             />
         </li>
     );

@@ -73,7 +73,7 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
             rows.push({ from: row, to: row + 1 });
         }
     }
-    const { shownRows, source } = model;
+    const { shownRows, source, edition } = model;
     const reading: Reading = {
         columns: source.columns,
         ...(source.engine && { engine: source.engine }),
@@ -86,6 +86,9 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
     for (const piece of pieces(read)) {
         const { first, firstColumn } = piece;
         const values = await wholeRows(shownRows, piece, read.columns, reading);
+        if (edition !== model.edition) {
+            throw new Error("Nothing was changed: other rows have come while these were read. Choose them again.");
+        }
         length += values.reduce(
             (sum, row) => sum + read.columns.reduce((all, column) => all + (row[column - firstColumn]?.length ?? 0), 0),
             0,
@@ -143,6 +146,22 @@ function isLocked(model: GridModel): boolean {
         model.changed(0, 0);
     }
     return whyLocked !== undefined;
+}
+
+/** Takes back the latest step. One that is being saved would be saved twice. */
+export function undo(model: GridModel): void {
+    if (!isLocked(model)) {
+        model.changes.undo();
+        model.changed();
+    }
+}
+
+/** Takes back all changes of a row. */
+export function takeBack(model: GridModel, name: string): void {
+    if (!isLocked(model)) {
+        model.changes.forget(name);
+        model.changed();
+    }
 }
 
 /** Gives one value to all chosen cells. */
@@ -214,6 +233,8 @@ export async function paste(model: GridModel, text: string): Promise<void> {
 
 /** Marks the chosen rows as deleted, or takes the mark away if all have it. */
 export async function deleteRows(model: GridModel): Promise<void> {
+    /** The running save may give them other keys. */
+    const saved = model.source.whyLocked === undefined ? undefined : model.changes.rows;
     await changeChosen(model, "Marking the chosen rows", async (signal) => {
         const ranges = await meantRanges(model, signal, mostCells + 1);
         const { rows } = tableOf(
@@ -227,6 +248,9 @@ export async function deleteRows(model: GridModel): Promise<void> {
         );
         const numbers = rows.flatMap(({ from, to }) => Array.from({ length: to - from }, (_, at) => from + at));
         const read = await readRows(model, numbers, []);
+        if ([...read.values()].some(({ name }) => saved?.has(name))) {
+            throw new Error("No row was marked: some of them were just being saved. Choose them again.");
+        }
         return () => model.changes.toggleDeleted(numbers.map((row) => ({ row: read.get(row)!.name, key: read.get(row)!.key })));
     });
 }

@@ -1,6 +1,6 @@
 import type { Place } from "./cellSelection.ts";
 import type { CellEditor } from "./cellEditor.ts";
-import { addRow, deleteRows, fill } from "./editing.ts";
+import { addRow, deleteRows, fill, undo } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
 
@@ -81,10 +81,7 @@ function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: Ce
             f: () => actions.search(),
             ...(shiftKey && { c: () => actions.copy(true) }),
             ...(canEdit && {
-                z: () => {
-                    model.changes.undo();
-                    model.changed();
-                },
+                z: () => undo(model),
                 delete: () => deleteRows(model),
             }),
         };

@@ -6,7 +6,7 @@ import { shownKeys } from "../workspace/keys.ts";
 import { tableOf } from "./cellSelection.ts";
 import { copySelection, copyShape } from "./copying.ts";
 import type { CellEditor } from "./cellEditor.ts";
-import { addRow, deleteRows, fill } from "./editing.ts";
+import { addRow, deleteRows, fill, takeBack } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
 import { shapeText } from "./shapeText.ts";
@@ -150,10 +150,7 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() =>
                       && changes.rows.has(name) && {
                           label: "Take back this row's changes",
                           icon: "undo" as const,
-                          run: () => {
-                              changes.forget(name);
-                              model.changed();
-                          },
+                          run: () => takeBack(model, name),
                       },
               ]
             : []),

@@ -28,6 +28,15 @@ const mostKept = 2_000_000;
 /** Names a row by its key, since its number changes with the order. */
 export const rowName = (key: readonly Value[]): string => JSON.stringify(key);
 
+/** What waits for a row by now. A new row can have been saved or taken back before its turn comes. */
+function changeOf(rows: Rows, { row, key }: Pick<CellChange, "row" | "key">): RowChange {
+    const change = rows.get(row);
+    if (!change && key.length === 0) {
+        throw new Error("The new row isn't there any more, so nothing was changed. Choose the rows again.");
+    }
+    return change ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
+}
+
 /** What the user has changed and not saved, a row at a time and one step behind the other. */
 export class RowChanges {
     /** By `rowName`; new rows have names of their own and stand in the order in which they were added. */
@@ -49,7 +58,7 @@ export class RowChanges {
     public setCells(cells: readonly CellChange[]): void {
         this.step((rows) => {
             for (const { row, key, column, before, value } of cells) {
-                const change = rows.get(row) ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
+                const change = changeOf(rows, { row, key });
                 const original = change.before.has(column) ? change.before.get(column)! : before;
                 const values = new Map(change.values).set(column, value);
                 const originals = new Map(change.before);
@@ -83,7 +92,7 @@ export class RowChanges {
         const isDeleted = marked.some(({ row }) => !this.rows.get(row)?.isDeleted);
         this.step((rows) => {
             for (const { row, key } of marked) {
-                const change = rows.get(row) ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
+                const change = changeOf(rows, { row, key });
                 if (change.isNew || (!isDeleted && change.values.size === 0)) {
                     rows.delete(row);
                 } else {

@@ -114,15 +114,16 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         }
         if (!isNew) {
             // What is known of it may be some days old. With a key that isn't one any more, rows would be missing.
-            await checkShape(tab, at, model, readBy);
+            await checkShape(tab, at, model, askedBy);
         }
     } catch (error) {
         put({ is: "failed", why: (error as Error).message });
     }
 }
 
-/** What the rows are read by. */
-const readBy = ({ key, columns }: TableModel["shape"]): string => JSON.stringify([key, columns.map(({ name }) => name)]);
+/** What the back end is asked by: it knows columns and relations by their numbers. */
+const askedBy = ({ key, columns, references, referencedBy }: TableModel["shape"]): string =>
+    JSON.stringify([key, columns.map(({ name }) => name), references, referencedBy]);
 
 /** Opens the table again, with what waits to be saved, if the catalog says something else of it now. */
 async function checkShape(tab: string, at: number, model: TableModel, told: (shape: TableModel["shape"]) => string): Promise<boolean> {

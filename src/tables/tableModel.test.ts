@@ -18,7 +18,7 @@ import { remove } from "../../tools/systems.ts";
 import { backend } from "../backend/index.ts";
 import { tableOf } from "../grid/cellSelection.ts";
 import { copySelection } from "../grid/copying.ts";
-import { deleteRows, fill, paste } from "../grid/editing.ts";
+import { deleteRows, fill, paste, undo } from "../grid/editing.ts";
 import { findNext } from "../grid/finding.ts";
 import { keepChanges, keptChanges } from "./keptChanges.ts";
 import { conflictsIn, keepMine, saveChanges } from "./pendingChanges.ts";
@@ -172,6 +172,28 @@ test("a deletion that waits means no other row once the key has other columns", 
     }
     await keptChanges("kept", 0, now);
     expect([...now.changes.rows.values()].map(({ isNew }) => isNew)).toEqual([true]);
+});
+
+test("rows that are being saved are neither saved twice nor taken for others", async () => {
+    const model = await open("many");
+    model.changes.add(1);
+    model.choose({ row: 200, column: 1 }, "cell", "new");
+    await fill(model, "one");
+    await fill(model, "two");
+    const saving = saveChanges("tab", model);
+    undo(model);
+    const deleting = deleteRows(model);
+    expect(await saving).toBe(true);
+    await deleting;
+    expect([model.problem, model.changes.rows.size]).toEqual([expect.stringContaining("just being saved"), 0]);
+    expect(sql("select name from many where id > 1000")).toEqual([{ name: "two" }]);
+    // A new row that was taken back isn't there to be changed.
+    model.changes.add(1);
+    model.choose({ row: 201, column: 1 }, "cell", "new");
+    const filling = fill(model, "late");
+    undo(model);
+    await filling;
+    expect(model.changes.rows.size).toBe(0);
 });
 
 test("of a long binary value only the beginning is compared, and what others have put there stays", async () => {

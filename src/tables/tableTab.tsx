@@ -72,7 +72,10 @@ export const tableTab: TabKind<TableState> = {
         },
         undoAll: {
             label: "Take all changes back",
-            applies: (id, state) => (modelInFront(id, state)?.changes.rows.size ?? 0) > 0,
+            applies(id, state) {
+                const model = modelInFront(id, state);
+                return model !== undefined && model.changes.rows.size > 0 && !isSaving(model);
+            },
             run: (id, state) => undoAll(modelInFront(id, state)!),
         },
         refreshRows: {

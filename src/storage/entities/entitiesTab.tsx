@@ -55,7 +55,10 @@ export const entitiesTab: TabKind<EntityState> = {
         },
         undoAll: {
             label: "Take all changes back",
-            applies: (id) => (entitiesOf(id)?.changes.rows.size ?? 0) > 0,
+            applies(id) {
+                const model = entitiesOf(id);
+                return model !== undefined && model.changes.rows.size > 0 && !isSaving(model);
+            },
             run: (id) => undoAll(entitiesOf(id)!),
         },
         refreshRows: {
