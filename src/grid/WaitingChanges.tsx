@@ -56,11 +56,7 @@ export function WaitingChange({ model, name, kind, children }: WaitingChangeProp
                 {signs[kind]}
             </i>
             <div>{children}</div>
-            <IconButton
-                icon="undo"
-                label="Undo this change"
-                onClick={() => takeBack(model, name)}
-            />
+            <IconButton icon="undo" label="Undo this change" onClick={() => takeBack(model, name)} />
         </li>
     );
 }

@@ -200,7 +200,11 @@ export class CellEditor {
             this.field = undefined;
             const hadFocus = field === document.activeElement;
             if (keeps && isTouched) {
-                keep(field.value);
+                try {
+                    keep(field.value);
+                } catch (error) {
+                    this.model.problem = (error as Error).message;
+                }
             }
             field.remove();
             if (hadFocus) {

@@ -126,7 +126,11 @@ export class TableRows implements PagedSource {
 
     public async value(row: number, column: number): Promise<string | Uint8Array | null> {
         const { values, cut } = this.loaded[row]!;
-        return cut?.has(column) ? tableRequests.value(this.tab, this.place, this.keyOf(values), column) : values[column]!;
+        if (!cut?.has(column)) {
+            return values[column]!;
+        }
+        this.checkKey();
+        return tableRequests.value(this.tab, this.place, this.keyOf(values), column);
     }
 
     public savedAt(row: number, column: number): SavedValue {
@@ -147,6 +151,9 @@ export class TableRows implements PagedSource {
             }
         }
         const cut = rows.filter((row) => row.cut?.has(column));
+        if (cut.length > 0) {
+            this.checkKey();
+        }
         const whole = new Map<Row, string | Uint8Array | null>();
         for (let at = 0; at < cut.length; at += keysAtOnce) {
             const asked = cut.slice(at, at + keysAtOnce);
@@ -278,6 +285,13 @@ export class TableRows implements PagedSource {
         );
         this.end = this.shape.key.length > 0 ? end : undefined;
         this.isComplete = rows.length < wanted;
+    }
+
+    /** For the rest of a value. */
+    private checkKey(): void {
+        if (this.shape.key.length === 0) {
+            throw new Error("Only the beginning of this value is here, and no key leads to the rest. Read it by a query of your own.");
+        }
     }
 
     private keyOf(values: readonly (string | null)[]): (string | null)[] {
