@@ -57,7 +57,11 @@ export class ShownColumns {
                     return beginning(name);
                 }
                 const isWhole = hasWholeTexts || this.whole.has(at);
-                return (isWhole ? undefined : explorerProviders[engine].beginning?.(name, columns[at]!, key ? lettersRead : readWithoutKey + 1)) ?? name;
+                return (
+                    (isWhole
+                        ? undefined
+                        : explorerProviders[engine].beginning?.(name, columns[at]!, key ? lettersRead : readWithoutKey + 1)) ?? name
+                );
             }),
             ...this.long.map((at) => length(names[at]!)),
         ];

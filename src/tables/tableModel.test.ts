@@ -210,6 +210,15 @@ test("of a long binary value only the beginning is compared, and what others hav
     expect(sql("select hex(photo) as photo from photos")).toEqual([{ photo: "00FF" }, { photo: "00FF" }]);
 });
 
+test("files without a key come whole as far as there is room for them", async () => {
+    sql(`create table files (content blob); insert into files values (zeroblob(150000));
+        insert into files with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) select zeroblob(90000) from n`);
+    const { tableRows: rows } = await open("files");
+    expect([0, 1, 300].map((row) => rows.held.cutFrom(row, 0))).toEqual([150_000, undefined, 90_000]);
+    expect(rows.held.cell(1, 0)).toHaveLength(180_000);
+    await expect(rows.value(0, 0)).rejects.toThrow("no key leads to the rest");
+});
+
 test("finds texts in shown columns, and follows all columns of a wide table", async () => {
     const model = await open("many");
     model.search = "name 0150";
