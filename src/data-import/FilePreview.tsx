@@ -185,7 +185,8 @@ export function FilePreview({ state, setState, engine, seen, columns, table, pre
                                             className="column-name"
                                             aria-label={`Name of column ${from + 1}`}
                                             spellCheck={false}
-                                            value={column.name}
+                                            // The columns follow a moment later, when the next letter may be there already.
+                                            value={state.columns[from]?.into ?? column.name}
                                             onChange={({ target }) => choose(from, { into: target.value })}
                                         />
                                     )}

@@ -44,16 +44,18 @@ test("a file becomes a new table: what only the user knows is asked, what doesn'
     await page.getByRole("button", { name: "3 April" }).click();
     await page.getByRole("cell", { name: "2026-04-03 07:58:00" }).first().waitFor();
     await page.getByLabel("Type of code").selectOption("not imported");
+    await page.getByLabel("Name of column 3").fill("");
+    await page.getByLabel("Name of column 3").pressSequentially("paid_price");
     await start.click();
     await page.getByText("2,000 rows are in stock_count.").waitFor();
-    expect(rows("select counted_at, price, [by] from stock_count limit 2")).toEqual([
-        { counted_at: "2026-04-03 07:58:00", price: 0.5, by: "Zoë" },
-        { counted_at: "2026-04-03 07:58:00", price: 1.5, by: null },
+    expect(rows("select counted_at, paid_price, [by] from stock_count limit 2")).toEqual([
+        { counted_at: "2026-04-03 07:58:00", paid_price: 0.5, by: "Zoë" },
+        { counted_at: "2026-04-03 07:58:00", paid_price: 1.5, by: null },
     ]);
     await page.getByRole("button", { name: "Save these rows as a file" }).click();
     await page.getByText("2 rows in").waitFor();
     expect(readFileSync(join(folder, "stock count, left out.csv"), "utf8")).toBe(
-        "left out because,counted at,code,price,by\r\nprice: Not a number,03/04/2026,7,free,x\r\nThe other lines have 4,1,2\r\n",
+        "left out because,counted at,code,price,by\r\npaid_price: Not a number,03/04/2026,7,free,x\r\nThe other lines have 4,1,2\r\n",
     );
     await page.getByRole("button", { name: "Show stock_count" }).click();
     await page.locator(".grid-cell").getByText("2026-04-03 07:58:00").first().waitFor();
@@ -64,15 +66,23 @@ test("a dropped file goes into a table, which needs no tab for it, and its end i
     const content = '[{"Shelf":"A-1","counted":12,"who":"mia"},{"Shelf":"A-2","counted":null,"who":"tom"}]';
     const dataTransfer = await page.evaluateHandle((text) => {
         const data = new DataTransfer();
-        data.items.add(new File([text], "stock.json"));
+        data.items.add(new File([text], "shelves.json"));
         return data;
     }, content);
     await page.dispatchEvent("main", "drop", { dataTransfer });
-    await page.getByLabel("Table", { exact: true }).selectOption("stock");
+    const start = page.getByRole("button", { name: "Import 2 rows" });
+    await expect.poll(() => start.isEnabled()).toBe(true);
+    // Both at once: the columns are still those of a new table.
+    await start.evaluate((button: HTMLButtonElement) => {
+        const select = document.querySelector<HTMLSelectElement>('select[aria-label="Table"]')!;
+        select.selectedIndex = [...select.options].findIndex(({ text }) => text === "stock");
+        select.dispatchEvent(new Event("change", { bubbles: true }));
+        button.click();
+    });
     await page.getByText("stock needs a value for checked_by.").waitFor();
     await page.getByLabel("Where who goes").selectOption("checked_by");
-    await page.getByRole("button", { name: "Import 2 rows" }).click();
-    await page.getByRole("button", { name: "Close stock.json" }).click();
+    await start.click();
+    await page.getByRole("button", { name: "Close shelves.json" }).click();
     await page.getByText("2 rows are in stock.").waitFor();
     expect(rows("select * from stock")).toEqual([
         { shelf: "A-1", counted: 12, checked_by: "mia" },

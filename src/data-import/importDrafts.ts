@@ -26,6 +26,8 @@ export interface ImportDraft {
     /** Those of the table that is there already. */
     table?: readonly TableColumn[];
     columns: readonly PlannedColumn[];
+    /** What the user had said when these columns were found. */
+    plannedFor?: string;
     /** By the columns that are imported. */
     preview: readonly (readonly PreviewCell[])[];
     checked?: Checked;
@@ -40,6 +42,13 @@ const useDrafts = create<{ drafts: ReadonlyMap<string, ImportDraft> }>(() => ({ 
 export const draftOf = (tab: string): ImportDraft => useDrafts.getState().drafts.get(tab) ?? nothing;
 
 export const useImportDraft = (tab: string): ImportDraft => useDrafts(({ drafts }) => drafts.get(tab) ?? nothing);
+
+/** All that the columns depend on. */
+const saidOfColumns = ({ file, connection, database, schema, table, known, dayFirst, columns }: ImportState): string =>
+    JSON.stringify([file, connection, database, schema, table, known, dayFirst, columns]);
+
+/** Whether the columns are those of what the user has said by now, and not of what came before. */
+export const isPlanned = ({ plannedFor }: ImportDraft, state: ImportState): boolean => plannedFor === saidOfColumns(state);
 
 const change = (tab: string, changes: Partial<ImportDraft>): void =>
     useDrafts.setState(({ drafts }) => ({ drafts: new Map(drafts).set(tab, { ...(drafts.get(tab) ?? nothing), ...changes }) }));
@@ -219,7 +228,7 @@ async function plan(tab: string, work: Work): Promise<void> {
         const imported = columns.flatMap(({ column }) => column ?? []);
         const preview = await importRequests.preview(imported, seen.decimalComma, seen.shown);
         if (isNewest()) {
-            change(tab, { seen, isWhole, columns, table, preview, failure: undefined });
+            change(tab, { seen, isWhole, columns, plannedFor: saidOfColumns(state), table, preview, failure: undefined });
             if (isWhole) {
                 await check(tab, work, checkedPlan(state.file, seen, columns));
             }

@@ -12,7 +12,7 @@ import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { modelInFront, refreshTable } from "../tables/openTables.ts";
 import { restoreTableState } from "../tables/tableState.ts";
 import { openTableTab } from "../tables/openTableTab.ts";
-import { draftOf } from "./importDrafts.ts";
+import { draftOf, isPlanned } from "./importDrafts.ts";
 import { filePlan, rowPlaces } from "./importPlan.ts";
 import { importProblem, openColumn } from "./importProblems.ts";
 import { importRequests } from "./importRequests.ts";
@@ -146,6 +146,9 @@ export function whyNotNow(tab: string, state: ImportState): string | undefined {
     }
     if (!isWhole) {
         return "The file is still being read";
+    }
+    if (!isPlanned(draft, state)) {
+        return "The columns are still being matched";
     }
     if (open) {
         return `First say which day ${open.guess.openDate!.split(/[T ,]/)[0]} means`;
