@@ -3,6 +3,7 @@ import type { AzureEnvironmentId } from "../../backend/azure-environments/azureE
 import type { AppRegistration, SignInOrder, SignInWay } from "../../backend/azure-environments/signIn.ts";
 import { Row, TextRow } from "../pieces/formRows.tsx";
 import { azureRequests, useAzureSettings } from "./azureSettings.ts";
+import { tellFailure } from "./folder/folderChanges.ts";
 import { signIn, useSigningIn } from "./signingIn.ts";
 
 const whatAnAppIs =
@@ -103,7 +104,7 @@ export function SignInRows({ tabId, environment, chosen, choose }: Props): React
                                     className="link"
                                     onClick={() => {
                                         choose(undefined);
-                                        void azureRequests.signOut(current.id);
+                                        void tellFailure(() => azureRequests.signOut(current.id));
                                     }}
                                 >
                                     sign out

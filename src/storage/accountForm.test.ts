@@ -28,6 +28,30 @@ test("an account that was pasted as a connection string stands in the tree with 
     await page.getByRole("button", { name: "Test", exact: true }).click();
     await page.getByRole("heading", { name: /^The service doesn't accept this key/ }).waitFor();
 
+    // What is taken from the assistant while the form is open stays taken.
+    const kept = (): { assistant?: string }[] => JSON.parse(readFileSync(join(userData, "storageAccounts.json"), "utf8")) as [];
+    const letAssistant = async (access: string): Promise<void> => {
+        await page.keyboard.press("F1");
+        await page.keyboard.type("Assistant: what it may do");
+        await page.getByRole("option", { name: "Assistant: what it may do" }).click();
+        await page.getByLabel("What the assistant may do on shopfiles").selectOption(access);
+    };
+    await page.getByRole("textbox", { name: "Key", exact: true }).fill("");
+    await page.getByRole("button", { name: "Save", exact: true }).click();
+    await letAssistant("read");
+    await expect.poll(kept).toMatchObject([{ assistant: "read" }]);
+    await row("shopfiles").click();
+    await page.keyboard.press("F2");
+    await page.getByRole("button", { name: "Test", exact: true }).waitFor();
+    await letAssistant("");
+    await expect.poll(() => kept()[0]!.assistant).toBeUndefined();
+    await row("shopfiles").click();
+    await page.keyboard.press("F2");
+    await page.getByRole("textbox", { name: "Name", exact: true }).fill("Shop files");
+    await page.getByRole("button", { name: "Save", exact: true }).click();
+    await expect.poll(kept).toMatchObject([{ name: "Shop files" }]);
+    expect(kept()[0]!.assistant).toBeUndefined();
+
     // A signed address of a container reaches nothing else.
     await page.getByRole("button", { name: "New storage account" }).click();
     await page.getByRole("radio", { name: "Signed address" }).click();

@@ -55,7 +55,9 @@ export async function tryDraft(tabId: string, draft: AccountDraft): Promise<void
 
 /** Keeps the account as it stands, whether it works or not, and shows what it holds. */
 export async function saveDraft(tabId: string, draft: AccountDraft): Promise<void> {
-    const account = completed(draft);
+    // What the assistant may do is changed elsewhere, perhaps since the form was opened.
+    const saved = useStorageAccounts.getState().accounts.find(({ id }) => id === draft.id);
+    const account = { ...completed(draft), assistant: saved?.assistant };
     try {
         await storageAccountRequests.save(account, workOf(tabId).secrets);
         // They are kept elsewhere now.

@@ -11,6 +11,7 @@ import { newAccountDraft, type AccountDraft } from "./accountDraft.ts";
 import type { AccountFormState } from "./accountTab.tsx";
 import { listsOf, readContents, stopReading } from "./accountContents.ts";
 import { contentKinds } from "./contentKinds.ts";
+import { tellFailure } from "./folder/folderChanges.ts";
 import { storageAccountRequests } from "./storageAccounts.ts";
 
 const keyAccessRequests = backend.client<KeyAccessRequests>(KEY_ACCESS_CHANNELS);
@@ -102,7 +103,7 @@ export const accountMenu = (account: StorageAccount): MenuEntries => {
             && account.signIn !== undefined && {
                 label: "Use the sign-in again",
                 icon: "user",
-                run: () => void storageAccountRequests.save({ ...account, access: "signIn" }, {}),
+                run: () => void tellFailure(() => storageAccountRequests.save({ ...account, access: "signIn" }, {})),
             },
         { label: "Edit the account…", icon: "edit", keys: "F2", run: () => openAccountForm(account) },
         { label: `Remove ${account.name}…`, icon: "delete", keys: "Del", run: () => void removeAccount(account) },
