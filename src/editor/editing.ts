@@ -4,7 +4,7 @@ import { setTabState, useWorkspaceStore, writeTabText } from "../stores/workspac
 import type { LanguageId } from "./languages.ts";
 import { monaco } from "./monaco.ts";
 import { edit } from "./replay.ts";
-import { openModelOf, setScriptLanguage } from "./scriptModels.ts";
+import { modelOpened, openModelOf, setScriptLanguage } from "./scriptModels.ts";
 import { editorOf, selectionOf, type ScriptSelection } from "./shownScripts.ts";
 
 /** A script as it stands at a moment. */
@@ -82,6 +82,11 @@ export function replaceText(tabId: string, text: string): void {
     const model = openModelOf(tabId);
     if (!model) {
         writeTabText(tabId, () => text);
+        // The editor may have read the text before, and show it only now.
+        modelOpened(tabId).then(
+            () => openModelOf(tabId) && replaceText(tabId, text),
+            () => {},
+        );
         return;
     }
     const { from, to, text: instead } = changeBetween(model.getValue(), text.replaceAll("\n", model.getEOL()));

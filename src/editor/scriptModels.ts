@@ -70,6 +70,11 @@ export function openModelOf(tabId: string): Model | undefined {
     return model instanceof Promise ? undefined : model;
 }
 
+/** Settles when a text that is on its way into the editor is there. */
+export async function modelOpened(tabId: string): Promise<void> {
+    await models.get(tabId);
+}
+
 /** Nothing for a text that is no tab's. */
 export const tabIdOf = (model: Model): string | undefined => [...models].find(([, open]) => open === model)?.[0];
 

@@ -18,10 +18,12 @@ async function readAgain(tabId: string, { path, format: before, stamp }: ScriptF
     const isChanged = await differsFromFile(tabId);
     const now = scriptStateOf(tabId)?.file;
     // Meanwhile the script may have been saved, or belong to another file.
-    if (now?.path !== path || now.stamp !== stamp) {
+    if (now?.path !== path || now.stamp === state.stamp) {
         return;
     }
-    if (isChanged) {
+    if (now.stamp !== stamp) {
+        await readAgain(tabId, now);
+    } else if (isChanged) {
         changeFile(tabId, { ...now, isChanged, isOutdated: true });
     } else {
         replaceText(tabId, text);
