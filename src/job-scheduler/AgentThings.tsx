@@ -11,7 +11,7 @@ import { keepFree, tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { ListTable } from "../pieces/ListTable.tsx";
 import { agentRequests, jobListOf, readThings, useThings, type ThingPart } from "./agentStore.ts";
-import { setThingDraft, useThingDraft } from "./thingDrafts.ts";
+import { setThingDraft, thingDraftIn, useThingDraft } from "./thingDrafts.ts";
 import { thingKinds, type ThingKind } from "./thingKinds.tsx";
 import { WaitingCalls } from "./WaitingCalls.tsx";
 
@@ -67,12 +67,21 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
     const run = async (todo: AgentCall[], said: string): Promise<void> => {
         setSaving(true);
         setNews(undefined);
+        // Meanwhile the tab may have turned to something else, or be closed.
+        const isStillShown = (): boolean => thingDraftIn(tab) === draft;
         try {
             await agentRequests.change(id, todo);
-            setThingDraft(tab, undefined);
+            if (isStillShown()) {
+                setThingDraft(tab, undefined);
+            }
             tell(said);
         } catch (error) {
-            setNews((error as Error).message);
+            const { message } = error as Error;
+            if (isStillShown()) {
+                setNews(message);
+            } else {
+                tell(`${draft?.now.name} on ${server} could not be changed: ${message}`, { failed: true });
+            }
         }
         setSaving(false);
         await readThings(id, part);

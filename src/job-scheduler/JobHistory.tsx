@@ -121,6 +121,7 @@ export function JobHistory({ job, now, reading }: { job: ListedJob; now: string;
                 open={({ run }) => setFolded(new Map(folded).set(run.id, !isOpen(run)))}
                 level={({ run, entry, notRun }) => (notRun || (entry && entry !== run.whole) ? 1 : 0)}
             />
+            {failure !== undefined && <p className="side-hint">Newer runs may be missing, since they could not be read: {failure}</p>}
             {answer.isCut && <p className="side-hint">Older runs are not shown.</p>}
         </>
     );

@@ -125,14 +125,17 @@ export function useHistory(connection: string, job: ListedJob | undefined): Read
     const id = job?.id ?? "";
     const happened = `${job?.lastRun} ${job?.outcome} ${job?.running?.since} ${job?.running?.lastStep} ${job?.running?.step}`;
     const key = keyOf(connection, id);
+    const reading = useTold(({ histories }) => histories.get(key) ?? unread);
+    // What failed is read again with each list.
+    const list = useTold(({ lists }) => (reading.failure === undefined ? undefined : lists.get(connection)?.answer));
     useEffect(() => {
         // The page and its panel often show the same job.
         if (id !== "" && !(readFor.get(key) === happened && useTold.getState().histories.get(key)?.isReading)) {
             readFor.set(key, happened);
             void read("histories", key, () => agentRequests.history(connection, id));
         }
-    }, [connection, id, key, happened]);
-    return useTold(({ histories }) => histories.get(key) ?? unread);
+    }, [connection, id, key, happened, list]);
+    return reading;
 }
 
 export const readThings = (connection: string, part: ThingPart): Promise<void> =>

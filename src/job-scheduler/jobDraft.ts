@@ -69,6 +69,12 @@ export function copyOf(job: JobDefinition): JobDefinition {
     };
 }
 
+/** A deleted job as a new one. Its schedules may have gone with it, so it gets its own. */
+export const madeAgain = (job: JobDefinition): JobDefinition => ({
+    ...job,
+    schedules: job.schedules.map((schedule) => ({ ...schedule, key: newKey(), jobs: 0, next: undefined })),
+});
+
 export const setStep = (job: JobDefinition, key: string, changes: Partial<JobStep>): JobDefinition => ({
     ...job,
     steps: job.steps.map((step) => (step.key === key ? { ...step, ...changes } : step)),

@@ -9,7 +9,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { onTabClosed, readTabText, setTabState, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
 import { agentRequests, readJobs } from "./agentStore.ts";
-import { copyOf, newJob, whyUnfinished } from "./jobDraft.ts";
+import { copyOf, madeAgain, newJob, whyUnfinished } from "./jobDraft.ts";
 import { rebaseJob, type RebasedJob } from "./jobRebase.ts";
 
 export interface JobState {
@@ -67,7 +67,9 @@ export const isUnsaved = (tab: string): boolean => {
 
 function keep(tab: string): void {
     const { before, job } = editorIn(tab)!;
-    writeTabText(tab, () => JSON.stringify(isUnsaved(tab) ? { before, job } : {}));
+    // By the time that it is read again, the editor may be gone.
+    const text = JSON.stringify(isUnsaved(tab) ? { before, job } : {});
+    writeTabText(tab, () => text);
     setTabSubject(tab, job.name || "New job");
 }
 
@@ -85,14 +87,30 @@ const changedMeanwhile = ({ lost }: Pick<RebasedJob, "lost">): string =>
         lost.length > 0 ? `, but not those of ${lost.join(", ")}: please make them again` : ""
     }.`;
 
+const deletedMeanwhile = "Somebody else has deleted this job. Saving creates it again.";
+
 /** Reads the job, and finds what was left to be saved. */
 export async function openEditor(tab: string): Promise<void> {
     const { connection, job: id, copied } = stateOf(tab);
     put(tab, { is: "opening" });
     try {
         const [text, offers] = await Promise.all([readTabText(tab), agentRequests.offers(connection)]);
-        const before = id === undefined ? undefined : await agentRequests.read(connection, id);
         const kept = (text === "" ? {} : JSON.parse(text)) as { before?: JobDefinition; job?: JobDefinition };
+        let before: JobDefinition | undefined;
+        try {
+            before = id === undefined ? undefined : await agentRequests.read(connection, id);
+        } catch (error) {
+            if (!kept.job || (error as Failure).kind !== "JobGone") {
+                throw error;
+            }
+            if (useJobEditors.getState().tabs.get(tab)?.is === "opening") {
+                const job = madeAgain(kept.job);
+                setTabState(tab, { connection } satisfies JobState);
+                put(tab, { is: "open", editor: { job, offers, step: job.steps[0]?.key, news: deletedMeanwhile } });
+                keep(tab);
+            }
+            return;
+        }
         const begin = async (): Promise<JobDefinition> =>
             copied === undefined
                 ? newJob(connectionOf(connection)?.database ?? "master")
@@ -143,7 +161,7 @@ export async function saveJob(tab: string): Promise<boolean> {
                           step: (rebased.job.steps.find(({ name }) => name === chosen) ?? rebased.job.steps[0])?.key,
                           news: `Nothing was saved yet. ${changedMeanwhile(rebased)}`,
                       }
-                    : { isSaving: false, before: undefined, news: "Somebody else has deleted this job. Saving creates it again." },
+                    : { isSaving: false, before: undefined, job: madeAgain(job), news: deletedMeanwhile },
             );
             if (!saved.job) {
                 setTabState(tab, { connection } satisfies JobState);

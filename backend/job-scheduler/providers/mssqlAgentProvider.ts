@@ -134,9 +134,10 @@ async function callAll(
         await call(session, calls[0]!, signal);
         return true;
     }
-    await session.query("BEGIN TRANSACTION", { signal });
     let isDone = false;
     try {
+        // Its answer may be lost, and the transaction is open all the same.
+        await session.query("BEGIN TRANSACTION", { signal });
         if (!isCurrent || (await isCurrent())) {
             for (const one of calls) {
                 await call(session, one, signal);
@@ -166,6 +167,11 @@ const namesIn = (rows: AgentRow[] | undefined): string[] => (rows ?? []).map((ro
 /** What rows about proxies say of one of them. */
 const ofProxy = (rows: AgentRow[] | undefined, id: string | undefined, column: string): string[] =>
     (rows ?? []).filter((row) => row["proxy_id"] === id).map((row) => row[column]!);
+
+/** The window knows it by its name. */
+export class JobGone extends Error {
+    override readonly name = "JobGone";
+}
 
 export const mssqlAgentProvider = {
     async list(ask: AskAgent): Promise<JobList> {
@@ -225,7 +231,7 @@ export const mssqlAgentProvider = {
     async read(ask: AskAgent, id: string): Promise<JobDefinition> {
         const job = await readJob(ask, id);
         if (!job) {
-            throw new Error("This job is no longer there.");
+            throw new JobGone("This job is no longer there.");
         }
         return job;
     },

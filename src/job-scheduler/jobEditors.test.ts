@@ -1,0 +1,57 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { JobGone } from "../../backend/job-scheduler/providers/mssqlAgentProvider.ts";
+import { JOB_CRUD_CHANNELS, type JobCrudRequests } from "../../backend/job-scheduler/requests.ts";
+import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { registerWorkspaceIpcHandlers } from "../../backend/workspace/ipcHandlers.ts";
+import { openBackend } from "../../tools/backendTest.ts";
+import { backend } from "../backend/index.ts";
+import { loadWorkspace, openTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { addSchedule, newJob } from "./jobDraft.ts";
+import { callsOf, editJob, editorIn, openEditor } from "./jobEditors.ts";
+
+const userData = mkdtempSync(join(tmpdir(), "pelquin-"));
+const [step] = newJob("Shop").steps;
+const scheduled = addSchedule(
+    { ...newJob("Shop"), name: "Nightly", startStep: "1", steps: [{ ...step!, key: "1", name: "Load" }] },
+    20_270_101,
+);
+let onServer: JobDefinition | undefined = { ...scheduled, schedules: [{ ...scheduled.schedules[0]!, key: "12", jobs: 1 }] };
+let end: () => Promise<void>;
+
+beforeAll(async () => {
+    end = await openBackend(backend, (ipc) => {
+        registerWorkspaceIpcHandlers(ipc, userData);
+        ipc.handle<Pick<JobCrudRequests, "read" | "offers">>(JOB_CRUD_CHANNELS, {
+            async read() {
+                if (!onServer) {
+                    throw new JobGone("This job is no longer there.");
+                }
+                return onServer;
+            },
+            offers: async () => ({ operators: [], categories: [], proxies: [], schedules: [] }),
+        });
+    });
+    await loadWorkspace({ kind: "script", state: null });
+});
+afterAll(async () => {
+    await end();
+    rmSync(userData, { recursive: true });
+});
+
+test("what was changed survives a reading that follows at once, and the job's end", async () => {
+    const tab = openTab("job", "Job", { connection: "s", job: "A5" });
+    await openEditor(tab);
+    editJob(tab, (job) => ({ ...job, description: "Loads the prices" }));
+    await openEditor(tab);
+    expect(editorIn(tab)?.job.description).toBe("Loads the prices");
+
+    onServer = undefined;
+    await openEditor(tab);
+    expect(editorIn(tab)).toMatchObject({ job: { description: "Loads the prices" }, news: expect.stringContaining("deleted") });
+    expect(useWorkspaceStore.getState().getTab(tab)!.state).toEqual({ connection: "s" });
+    // Its old schedule went with it.
+    expect(callsOf(editorIn(tab)!).map(({ procedure }) => procedure)).toContain("sp_add_jobschedule");
+});
