@@ -64,11 +64,11 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
         setNews(undefined);
         setThingDraft(tab, { part, first: thing ?? kind.empty, now: thing ?? kind.empty, ...(thing && { before: thing }) });
     };
+    /** While the server works, the tab may turn to something else or be closed. */
+    const isStillShown = (): boolean => thingDraftIn(tab) === draft;
     const run = async (todo: AgentCall[], said: string): Promise<void> => {
         setSaving(true);
         setNews(undefined);
-        // Meanwhile the tab may have turned to something else, or be closed.
-        const isStillShown = (): boolean => thingDraftIn(tab) === draft;
         try {
             await agentRequests.change(id, todo);
             if (isStillShown()) {
