@@ -138,7 +138,8 @@ export class CellEditor {
         const whole = cell?.isCut
             ? await model.work("Reading the whole value", () => model.wholeValue(place.row, cell.column))
             : cell?.value;
-        const isStill = isWanted() && model.nameOf(place.row) === cell?.name;
+        // While the value was read, a save may have begun.
+        const isStill = cell !== undefined && isWanted() && model.nameOf(place.row) === cell.name && this.changeable(place) !== undefined;
         if (this.opening === opening) {
             this.opening = undefined;
         }
@@ -146,7 +147,7 @@ export class CellEditor {
             this.refuse(whole.length);
             return;
         }
-        if (cell === undefined || whole === undefined || !isStill) {
+        if (whole === undefined || !isStill) {
             return;
         }
         const { name, key, column } = cell;

@@ -13,6 +13,7 @@ import type { RowWindow } from "../../backend/sessions/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import type { PagedSource } from "../grid/pagedModel.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { rowName } from "../grid/rowChanges.ts";
 import { shapeValue } from "../grid/shapeText.ts";
 import { tableRequests, until } from "./tableRequests.ts";
@@ -25,6 +26,8 @@ const firstRowsWithoutKey = 1000;
 
 /** Of values that have to be asked for, in bytes; one more may come. */
 const mostAtOnce = 4_000_000;
+/** In bytes. More would fill the memory, and the window can't show them. */
+const mostBytes = 100_000_000;
 /** Servers take their time for longer conditions. */
 const keysAtOnce = 100;
 
@@ -130,6 +133,10 @@ export class TableRows implements PagedSource {
             return values[column]!;
         }
         this.checkKey();
+        const length = cut.get(column)!;
+        if (length > mostBytes) {
+            throw new Error(`This value has ${counted(length, "byte")}, too many to be shown. Save it in a file.`);
+        }
         return tableRequests.value(this.tab, this.place, this.keyOf(values), column);
     }
 
