@@ -62,6 +62,10 @@ export async function takingBack(engine: EngineId, session: EngineSession, work:
     const isInside = session.transaction() !== "none";
     const start = isInside ? mark : begin;
     if (start !== undefined && !(await session.run({ text: start }, silent))) {
+        if (!isInside && session.transaction() !== "none") {
+            // It was cancelled when the server had already begun.
+            await runSurely(session, rollBack);
+        }
         throw new NotTakenBack(
             isInside
                 ? "The open transaction takes no mark to go back to, so nothing was sent. Roll it back first."

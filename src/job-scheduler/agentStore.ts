@@ -15,6 +15,7 @@ import type { AgentThings } from "../../backend/job-scheduler/types/agentPropert
 import type { JobHistory } from "../../backend/job-scheduler/types/historyTypes.ts";
 import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { backend } from "../backend/index.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
 import { isTryDue, outageAfter, type Outage } from "../backend/outages.ts";
 
 export const agentRequests = {
@@ -37,6 +38,7 @@ interface Reading<Answer> {
 
 const unread: Reading<never> = { isReading: false, at: 0 };
 
+/** What is known by connection goes by what that leads to, too: after a change it may be another server, where the same name is another job. */
 interface Told {
     lists: ReadonlyMap<string, Reading<JobList>>;
     /** By connection and job. */
@@ -86,13 +88,17 @@ async function read<Part extends keyof Told>(
     }
 }
 
-export const useJobList = (connection: string): Reading<JobList> => useTold(({ lists }) => lists.get(connection) ?? unread);
-export const jobListOf = (connection: string): JobList | undefined => useTold.getState().lists.get(connection)?.answer;
+const keyOf = (connection: string, part = ""): string => JSON.stringify([connectionOf(connection) ?? connection, part]);
+
+const listOf = (connection: string): Reading<JobList> => useTold.getState().lists.get(keyOf(connection)) ?? unread;
+
+export const useJobList = (connection: string): Reading<JobList> => useTold(({ lists }) => lists.get(keyOf(connection)) ?? unread);
+export const jobListOf = (connection: string): JobList | undefined => listOf(connection).answer;
 
 /** `isAsked` says that the user wants it: what was refused may have been granted since, which only a new session knows. */
 export function readJobs(connection: string, isAsked: boolean): Promise<void> {
-    const { answer, failure } = useTold.getState().lists.get(connection) ?? unread;
-    return read("lists", connection, () =>
+    const { answer, failure } = listOf(connection);
+    return read("lists", keyOf(connection), () =>
         agentRequests.list(connection, isAsked && (failure !== undefined || answer?.grant !== undefined)),
     );
 }
@@ -104,7 +110,7 @@ export function useJobsRead(connection: string | undefined): void {
             return undefined;
         }
         const look = (): void => {
-            const { outage, isReading, at } = useTold.getState().lists.get(connection) ?? unread;
+            const { outage, isReading, at } = listOf(connection);
             if (!isReading && (outage ? isTryDue(outage) : Date.now() - at >= pace) && document.visibilityState === "visible") {
                 void readJobs(connection, false);
             }
@@ -114,8 +120,6 @@ export function useJobsRead(connection: string | undefined): void {
         return () => clearInterval(timer);
     }, [connection]);
 }
-
-const keyOf = (connection: string, job: string): string => JSON.stringify([connection, job]);
 
 /** What had happened to a job when its history was read last. */
 const readFor = new Map<string, string>();
@@ -127,7 +131,7 @@ export function useHistory(connection: string, job: ListedJob | undefined): Read
     const key = keyOf(connection, id);
     const reading = useTold(({ histories }) => histories.get(key) ?? unread);
     // What failed is read again with each list.
-    const list = useTold(({ lists }) => (reading.failure === undefined ? undefined : lists.get(connection)?.answer));
+    const list = useTold(({ lists }) => (reading.failure === undefined ? undefined : lists.get(keyOf(connection))?.answer));
     useEffect(() => {
         // The page and its panel often show the same job.
         if (id !== "" && !(readFor.get(key) === happened && useTold.getState().histories.get(key)?.isReading)) {
@@ -143,6 +147,7 @@ export const readThings = (connection: string, part: ThingPart): Promise<void> =
 
 /** Read once when they are shown, and when somebody asks for it. */
 export function useThings<Part extends ThingPart>(connection: string, part: Part): Reading<AgentThings[Part][]> {
-    useEffect(() => void readThings(connection, part), [connection, part]);
-    return useTold(({ things }) => things.get(keyOf(connection, part)) ?? unread) as Reading<AgentThings[Part][]>;
+    const key = keyOf(connection, part);
+    useEffect(() => void readThings(connection, part), [connection, part, key]);
+    return useTold(({ things }) => things.get(key) ?? unread) as Reading<AgentThings[Part][]>;
 }

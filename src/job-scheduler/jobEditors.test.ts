@@ -3,12 +3,19 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { JobGone } from "../../backend/job-scheduler/providers/mssqlAgentProvider.ts";
-import { JOB_CRUD_CHANNELS, type JobCrudRequests } from "../../backend/job-scheduler/requests.ts";
+import {
+    JOB_CRUD_CHANNELS,
+    JOB_SCHEDULER_CHANNELS,
+    type JobCrudRequests,
+    type JobSchedulerRequests,
+} from "../../backend/job-scheduler/requests.ts";
 import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { registerWorkspaceIpcHandlers } from "../../backend/workspace/ipcHandlers.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { backend } from "../backend/index.ts";
 import { loadWorkspace, openTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { useConnectionStore } from "../connections/connectionStore.ts";
+import { jobListOf, readJobs } from "./agentStore.ts";
 import { addSchedule, newJob } from "./jobDraft.ts";
 import { callsOf, editJob, editorIn, openEditor } from "./jobEditors.ts";
 
@@ -33,6 +40,9 @@ beforeAll(async () => {
             },
             offers: async () => ({ operators: [], categories: [], proxies: [], schedules: [] }),
         });
+        ipc.handle<Pick<JobSchedulerRequests, "list">>(JOB_SCHEDULER_CHANNELS, {
+            list: async () => ({ now: "2027-01-01T09:41:07", offset: "+01:00", jobs: [{ id: "A5", name: "Nightly", enabled: true }] }),
+        });
     });
     await loadWorkspace({ kind: "script", state: null });
 });
@@ -54,4 +64,14 @@ test("what was changed survives a reading that follows at once, and the job's en
     expect(useWorkspaceStore.getState().getTab(tab)!.state).toEqual({ connection: "s" });
     // Its old schedule went with it.
     expect(callsOf(editorIn(tab)!).map(({ procedure }) => procedure)).toContain("sp_add_jobschedule");
+});
+
+const leadTo = (host: string): void => useConnectionStore.setState({ connections: [{ id: "s", name: "Shop", engine: "mssql", host }] });
+
+test("jobs of the server that a connection led to before are not offered as those of the next", async () => {
+    leadTo("test");
+    await readJobs("s", false);
+    expect(jobListOf("s")?.jobs).toHaveLength(1);
+    leadTo("production");
+    expect(jobListOf("s")).toBeUndefined();
 });

@@ -96,16 +96,22 @@ export async function showEstimate(tabId: string, state: ScriptState, now: Scrip
 
 /** Asks for the plans of the same statements again, after an index was made or statistics were renewed. */
 export async function renewEstimate(id: string, state: PlanState): Promise<void> {
-    const statements = [...new Set((planOf(id)?.written ?? []).map(({ sql }) => sql ?? ""))].filter((sql) => sql !== "");
+    const before = planOf(id)?.written;
+    const statements = [...new Set((before ?? []).map(({ sql }) => sql ?? ""))].filter((sql) => sql !== "");
     try {
         const { plans, problems } = await estimate(
             state.script!,
             statements.map((text) => ({ text, offsetOf: (place) => place })),
         );
+        const tab = useWorkspaceStore.getState().getTab(id);
+        if (!tab || planOf(id)?.written !== before) {
+            // The tab was closed, or shows the plan of another statement by now.
+            return;
+        }
         if (plans.length > 0) {
             // The script may have another connection by now, and its session was asked.
             const connection = sessionOf(state.script!).state.connection ?? state.connection;
-            setPlans(id, { ...state, connection, at: Date.now(), operator: undefined }, plans);
+            setPlans(id, { ...(tab.state as PlanState), connection, at: Date.now(), operator: undefined }, plans);
         }
         if (problems[0]) {
             tell(problems[0].text, { failed: true });
