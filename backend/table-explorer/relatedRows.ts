@@ -9,8 +9,8 @@ import { explorerProviders } from "./explorerProviders.ts";
 import { filterSql } from "./filterSql.ts";
 import { MOST_COUNTED, type ExplorerColumn, type ExplorerRelation, type RelatedCount, type TableShape } from "./requests.ts";
 
-/** How long one table is searched (ms) for rows that name another. */
-const countingTime = 2000;
+/** How long one table is searched (ms) for rows that name others, or that others name. */
+const searchTime = 2000;
 /** Of a telling value; it stands beside another one. */
 const longestLabel = 60;
 
@@ -40,7 +40,8 @@ export async function labelsOf(
     const [key, label] = [targetColumns[0]!, telling].map((name) => nameInSql(engine, name));
     const wanted = given.map((value) => explorerProviders[engine].value(column, columnValue(column, value), values));
     const text = `SELECT ${key}, ${label} FROM ${pathInSql(engine, targetSchema, targetTable)} WHERE ${key} IN (${wanted.join(", ")})`;
-    const rows = await session.rows({ text, ...values }, { signal });
+    // A name only explains: nothing else of the tab waits long for one.
+    const rows = await session.rows({ text, ...values }, { signal: withTimeLimit(signal, searchTime) });
     return rows.flatMap(([value, label]) =>
         typeof label === "string" && label !== "" ? [[shownText(value!)!, label.slice(0, longestLabel)]] : [],
     );
@@ -112,7 +113,7 @@ export async function countRelated(
             continue;
         }
         try {
-            const [[rows] = []] = await session.rows(statement, { signal: withTimeLimit(signal, countingTime) });
+            const [[rows] = []] = await session.rows(statement, { signal: withTimeLimit(signal, searchTime) });
             told({ relation, rows: Number(rows) });
         } catch {
             // Nobody loses anything by a number that is missing, say for want of a right.
