@@ -12,6 +12,7 @@ import { followChanges } from "./changeRuns.tsx";
 import {
     changeDraft,
     chooseProperties,
+    dropDraft,
     readProperties,
     stopReadingProperties,
     useChosenProperties,
@@ -156,7 +157,7 @@ export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
     async function run(): Promise<void> {
         try {
             await propertyRequests.change(items, change!, summary?.files, summary?.etags);
-            changeDraft(tab, emptyDraft);
+            dropDraft(tab, chosen!);
         } catch (error) {
             tell(`Nothing was changed: ${(error as Error).message}`, { failed: true });
         }

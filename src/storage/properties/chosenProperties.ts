@@ -88,6 +88,16 @@ export const changeDraft = (tab: string, changes: Partial<ChangeDraft>): void =>
     }
 };
 
+/** Forgets a draft that has been applied. Other items may be chosen by now, or more typed: that stays. */
+export function dropDraft(tab: string, { items, draft }: Pick<ChosenProperties, "items" | "draft">): void {
+    if (draftsIn(tab).get(keyOf(items)) === draft) {
+        keepDraft(tab, items, emptyDraft);
+    }
+    if (chosenIn(tab)?.draft === draft) {
+        change(tab, { draft: emptyDraft });
+    }
+}
+
 /** Reads what the tab's chosen files have, with all that lies in chosen folders. What was typed stays. */
 export async function readProperties(tab: string): Promise<void> {
     const chosen = chosenIn(tab);

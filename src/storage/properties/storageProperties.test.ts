@@ -65,8 +65,19 @@ test("what was typed over and not applied outlives the window", async () => {
     await window.open();
     await window.page.getByRole("row", { name: "one.txt" }).click();
     await expect.poll(() => from().inputValue()).toBe("typed");
-    await window.page.getByRole("button", { name: "Change 1 file" }).click();
+    await window.page.getByRole("row", { name: "two.txt" }).click();
+    await from().fill("other");
+    await window.page.getByRole("row", { name: "one.txt" }).click();
+    await expect.poll(() => from().inputValue()).toBe("typed");
+    // Another file is chosen before the answer has come. What was typed there stays.
+    const next = await window.page.getByRole("row", { name: "two.txt" }).elementHandle();
+    await window.page.getByRole("button", { name: "Change 1 file" }).evaluate((button: HTMLElement, row) => {
+        button.click();
+        row!.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, button: 0 }));
+    }, next);
     await expect.poll(async () => (await container.getBlobClient("one.txt").getProperties()).metadata?.from).toBe("typed");
+    await expect.poll(() => from().inputValue()).toBe("other");
+    await window.page.getByRole("row", { name: "one.txt" }).click();
     await window.page.getByRole("button", { name: /^Change \d/ }).waitFor({ state: "detached" });
 }, 60_000);
 
