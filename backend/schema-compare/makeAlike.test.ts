@@ -4,7 +4,7 @@ import { exampleSchemas } from "../../tools/exampleSchemas.ts";
 import { openTestDatabases } from "../../tools/testDatabases.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
-import { runSteps } from "../table-designer/runSteps.ts";
+import { runSteps, structureNumber } from "../table-designer/runSteps.ts";
 import { planChanges } from "./changePlan.ts";
 import { normalizeCompareOptions } from "./compareOptions.ts";
 import { compareSchemas } from "./schemaComparison.ts";
@@ -42,7 +42,8 @@ async function makeAlike(engine: EngineId, target: string, source: string): Prom
             const rows = (statement: string | { text: string }) => ask(typeof statement === "string" ? { text: statement } : statement);
             const session = { rows, query: rows } as unknown as BackendSession;
             for (const part of [ahead, steps]) {
-                expect(await runSteps(session, engine, part, new AbortController().signal, () => {})).toBeUndefined();
+                const structure = await structureNumber(session, engine);
+                expect(await runSteps(session, engine, part, new AbortController().signal, () => {}, structure)).toBeUndefined();
             }
         }),
     );

@@ -13,7 +13,7 @@ import { createSavedItems } from "../savedItems.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { isTransactional } from "../table-designer/designerOffers.ts";
-import { runSteps } from "../table-designer/runSteps.ts";
+import { runSteps, structureNumber } from "../table-designer/runSteps.ts";
 import { normalizeCompareOptions, snapshotCoversOptions } from "./compareOptions.ts";
 import type { ChangesOrder } from "./changesTask.ts";
 import type { ComparedSides, SideOrder } from "./compareTask.ts";
@@ -198,17 +198,18 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 if (connection.readOnly) {
                     throw new Error(`${connection.name} is a connection that only reads.`);
                 }
-                const names = (await work(comparison, { file }, signal)) as string[];
-                if (names.length > 0) {
-                    return { is: "changed", names };
-                }
                 const session = await open(target.connection, target.database, signal);
                 try {
+                    let structure = await structureNumber(session, engine);
+                    const names = (await work(comparison, { file }, signal)) as string[];
+                    if (names.length > 0) {
+                        return { is: "changed", names };
+                    }
                     // Reading it again may have taken a while.
                     await targetNow(comparison);
                     let before = 0;
                     for (const steps of [plan.ahead, plan.steps].filter(({ length }) => length > 0)) {
-                        const refused = await runSteps(session, engine, steps, signal, (step) => void send(before + step));
+                        const refused = await runSteps(session, engine, steps, signal, (step) => void send(before + step), structure);
                         if (refused) {
                             const { error, step, done } = refused;
                             const { detail } = error as { detail?: string };
@@ -216,6 +217,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                             return { is: "refused", ...(step && { step: step as ChangeStep }), why, done: before + done };
                         }
                         before += steps.length;
+                        structure = await structureNumber(session, engine);
                     }
                     return { is: "done" };
                 } finally {

@@ -25,7 +25,7 @@ test("SQL Server takes all back when it refuses one", async () => {
     const session = await sessions.open("s");
     const steps = ["first", "second", "third"].map((sql): DesignStep => ({ sql, does: "change", about: sql }));
     const told: number[] = [];
-    const refused = await runSteps(session, "mssql", steps, new AbortController().signal, (step) => told.push(step));
+    const refused = await runSteps(session, "mssql", steps, new AbortController().signal, (step) => told.push(step), undefined);
     expect(refused).toMatchObject({ step: { sql: "second" }, done: 0, error: { message: "Phone is in use." } });
     expect(told).toEqual([0, 1]);
     expect(asked).toEqual(["BEGIN TRANSACTION", "first", "second", "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION"]);

@@ -11,15 +11,30 @@ export interface RefusedStep {
     error: Error;
     /** Steps that stay done. */
     done: number;
+    /** Whether nothing ran, since the structure is no longer the one that the steps were written for. */
+    isOutdated?: boolean;
 }
 
-/** Runs the statements, all or none where the engine can take them back. Answers what the server refused. */
+/**
+ * SQLite's number of the database's structure, which changes with it. A table that is rebuilt loses whatever others have added since
+ * it was read; other servers change a table piece by piece.
+ */
+export async function structureNumber(session: BackendSession, engine: EngineId): Promise<string | undefined> {
+    const [[number] = []] = engine === "sqlite" ? await session.rows("PRAGMA schema_version") : [];
+    return number === undefined ? undefined : String(number);
+}
+
+/**
+ * Runs the statements, all or none where the engine can take them back. Answers what the server refused. `structure` is the number
+ * that the structure had when the statements were last compared with it.
+ */
 export async function runSteps(
     session: BackendSession,
     engine: EngineId,
     steps: readonly DesignStep[],
     signal: AbortSignal,
     told: (step: number) => void,
+    structure: string | undefined,
 ): Promise<RefusedStep | undefined> {
     const { strictly, foreignKeys, begin, commit, rollback } = explorerProviders[engine];
     const isOne = isTransactional(engine);
@@ -38,6 +53,10 @@ export async function runSteps(
     const before = engine === "sqlite" ? await faults() : undefined;
     if (isOne && begin) {
         await session.query(begin);
+    }
+    if ((await structureNumber(session, engine)) !== structure) {
+        await session.query(rollback);
+        return { error: new Error("Somebody else has just changed the structure of the database."), done: 0, isOutdated: true };
     }
     for (const [at, step] of steps.entries()) {
         told(at);

@@ -14,7 +14,7 @@ import type { TableDesign } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
 import { designOf, readDesign } from "./readDesign.ts";
 import type { DesignSaved, TableDesignerRequests } from "./requests.ts";
-import { runSteps } from "./runSteps.ts";
+import { runSteps, structureNumber } from "./runSteps.ts";
 
 /** All counts of a plan together may take so long (ms). */
 const countingTime = 3000;
@@ -110,6 +110,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                 within(place, signal, async (session, engine): Promise<DesignSaved> => {
                     const ask = asker(session, signal);
                     const readAnew = (name: string) => readDesign(engine, asker(session, AbortSignal.timeout(60_000)), { ...place, name });
+                    const structure = await structureNumber(session, engine);
                     if (await isOther(engine, ask, place, before, after)) {
                         return { is: "changed", read: await readAnew(before ? place.name : after.name) };
                     }
@@ -123,11 +124,14 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     if (!isDeepStrictEqual(statements, shown)) {
                         return { is: "changed", read: await readAnew(place.name) };
                     }
-                    const refused = await runSteps(session, engine, steps, signal, (step) => void send(step)).finally(() =>
+                    const refused = await runSteps(session, engine, steps, signal, (step) => void send(step), structure).finally(() =>
                         metaInfo.restructured(place.connection, place.database),
                     );
                     if (!refused) {
                         return { is: "saved", read: await readAnew(after.name) };
+                    }
+                    if (refused.isOutdated) {
+                        return { is: "changed", read: await readAnew(place.name) };
                     }
                     const { error, done, step } = refused;
                     const { code, detail } = error as Partial<StatementError>;
