@@ -96,3 +96,24 @@ test.each<[EngineId, string, string[]]>([
 test("what is for a console is told before anybody is asked", async () => {
     expect((await intentOf("select 1 \\gset", "pgsql")).problem).toContain("is for a console");
 });
+
+test.each<[EngineId, string, string]>([
+    ["pgsql", "delete from only shop.orders", "shop.orders, deletes"],
+    ["pgsql", "with gone as (delete from a returning *) insert into b select * from gone", "a, deletes; b"],
+    ["pgsql", "insert into a select 1 on conflict do update set n = 1", "a"],
+    ["pgsql", "truncate a, b", "a; b"],
+    ["pgsql", "truncate a cascade", "a, deletes, empties"],
+    ["mssql", "delete top (5) orders where n = 1", "orders, deletes"],
+    ["mssql", "update o set n = 1 from orders as o join lines on lines.n = o.n", "orders"],
+    ["mysql", "delete o from orders o join lines l on l.n = o.n", "orders, deletes"],
+    ["mysql", "replace low_priority orders values (replace('a', 'b', 'c'))", "orders"],
+    ["oracle", "merge into a using b on (a.n = b.n) when matched then update set m = 1 delete where m = 2", "a"],
+    ["sqlite", "insert or replace into orders values (1)", "orders"],
+])("%s tells which tables change: %s", async (engine, text, tables) => {
+    const { changes = [] } = await intentOf(text, engine);
+    expect(
+        changes
+            .map(({ path, deletes, empties }) => [path.join("."), deletes && "deletes", empties && "empties"].filter(Boolean).join(", "))
+            .join("; "),
+    ).toBe(tables);
+});

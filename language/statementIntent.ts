@@ -10,6 +10,8 @@ export interface ChangedTable {
     /** Its schema, if it is given, and its name. */
     path: string[];
     deletes: boolean;
+    /** All tables that refer to it are emptied, too. */
+    empties?: boolean;
 }
 
 /** What a text will do, as far as it can be told without the server. */
@@ -210,15 +212,48 @@ async function countOf(text: string, engine: EngineId): Promise<StatementIntent[
 
 const destroying = /^(?:drop|delete|truncate)$/;
 
-/** The tables behind INSERT INTO, UPDATE, DELETE FROM, MERGE INTO and their like. */
+/** A word in front of these makes them a part of another statement: FOR UPDATE, ON DELETE, WHEN MATCHED THEN DELETE. */
+const withinOthers = /^(?:for|key|on|do|then|or|before|after)$/;
+/** What may stand between a statement's first word and its table. */
+const beforeTable =
+    /^(?:from|into|only|table|low_priority|high_priority|delayed|quick|ignore|top|percent|or|abort|fail|replace|rollback|\d.*)$/;
+
+/** The tables that INSERT, UPDATE, DELETE and their like change. */
 function changedTables(statement: string, engine: EngineId): ChangedTable[] {
     const { names } = namesIn(statement, engine) ?? { names: [] };
     const wordAt = (at: number): string => (names[at]?.isQuoted === false ? names[at].path.join(".").toLowerCase() : "");
-    return names.flatMap(({ path }, at) => {
-        const before = wordAt(at - 1);
-        const deletes = wordAt(at - 2) === "delete" && before === "from";
-        const isChanged = deletes || before === "update" || (before === "into" && /^(?:insert|merge|replace|ignore)$/.test(wordAt(at - 2)));
-        return isChanged && !/^(?:set|only|of|skip|nowait)$/.test(wordAt(at)) ? [{ path, deletes }] : [];
+    /** "delete o from orders o" names the table later. */
+    const behindAlias = (alias: number): string[] => {
+        const { path } = names[alias]!;
+        const isAlias = (at: number): boolean => names[at]!.path.length === 1 && names[at]!.path[0] === path[0];
+        for (let at = alias + 2; path.length === 1 && at < names.length; at++) {
+            const table = names[wordAt(at - 1) === "as" ? at - 2 : at - 1]!;
+            if (isAlias(at) && /^(?:from|join|,)$/.test(table.behind ?? "")) {
+                return table.path;
+            }
+        }
+        return path;
+    };
+    return names.flatMap(({ call, behind = "" }, at) => {
+        const verb = wordAt(at);
+        const isChange = /^(?:insert|update|delete|merge|replace)$/.test(verb) || (verb === "truncate" && engine === "pgsql");
+        if (!isChange || call || withinOthers.test(behind)) {
+            return [];
+        }
+        let first = at + 1;
+        while (beforeTable.test(wordAt(first))) {
+            first++;
+        }
+        const found: ChangedTable[] = [];
+        for (
+            let next = first;
+            names[next] && !/^(?:set|where)$/.test(wordAt(next)) && (next === first || names[next]!.behind === ",");
+            next++
+        ) {
+            const empties = verb === "truncate" && wordAt(names.length - 1) === "cascade";
+            found.push({ path: behindAlias(next), deletes: verb === "delete" || empties, ...(empties && { empties }) });
+        }
+        return found;
     });
 }
 

@@ -198,6 +198,20 @@ const withoutPasswords = ({ rows, ...answer }: AssistantRows, engine: EngineId):
 /** A session belongs to all that leads to it: with another login, say, the next question gets another one. A digest, since there are passwords. */
 const keyOf = (target: Target): string => createHash("sha256").update(JSON.stringify(target)).digest("hex");
 
+/** MySQL and Oracle commit what was done before such a statement, even if it fails itself. */
+const commitsFirst = /^\s*(?:create|alter|drop|truncate|rename|grant|revoke|comment|analyze)\b/i;
+
+/** A model that hears only of the failure would do it all again. */
+const withKept = (error: Error, kept: number, all: number): Error =>
+    kept === 0
+        ? error
+        : Object.assign(
+              new Error(
+                  `${error.message}\n${kept === 1 ? "Statement 1" : `Statements 1 to ${kept}`} of ${all} had run before that and can't be taken back. Don't run ${kept === 1 ? "it" : "them"} again.`,
+              ),
+              { name: error.name, code: (error as NodeJS.ErrnoException).code },
+          );
+
 const countedRows = (rows: number): string => `${rows.toLocaleString("en")} ${rows === 1 ? "row" : "rows"}`;
 
 export function createAssistantQueries({ processes, targetOf, gate, intents, restructured }: Surroundings): AssistantQueries {
@@ -286,28 +300,38 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
     async function change(
         target: Target,
         statements: readonly string[],
-        limit: number,
+        limits: QueryLimits,
         isQuery: boolean,
         signal: AbortSignal,
     ): Promise<AssistantRows> {
         const { engine } = target.connection;
         const { begin, commit, rollback } = explorerProviders[engine];
-        const session = await openBackendSession(processes, target, signal);
+        const session = await openBackendSession(processes, target, signal).catch((error: unknown) => {
+            throw inTime(error, limits);
+        });
+        /** How many statements the server has committed, and how many have succeeded. */
+        let kept = 0;
+        let done = 0;
         try {
             if (engine === "pgsql") {
                 // As the user has read the quotes.
                 await session.query("set standard_conforming_strings = on", { signal });
             }
-            if (statements.length > 1 && begin) {
-                await session.query(begin);
-            }
             let last: AssistantRows = { columns: [], rows: [], isCutOff: false, changed: 0 };
             let changed = 0;
             for (const text of statements) {
+                // Some statements end a transaction.
+                if (statements.length > 1 && begin && session.transaction() === "none") {
+                    await session.query(begin);
+                }
                 // With parameters, even none, PostgreSQL takes a single statement only.
                 const statement = engine === "pgsql" ? { text, parameters: [] } : text;
-                last = await readSome(session, statement, limit, signal, isQuery);
+                last = await readSome(session, statement, limits.rows, signal, isQuery);
                 changed += last.changed;
+                done++;
+                if (session.transaction() === "none" && !/^\s*rollback\b/i.test(text)) {
+                    kept = done;
+                }
             }
             if (session.transaction() !== "none") {
                 await session.query(commit);
@@ -316,8 +340,10 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         } catch (error) {
             if (session.transaction() !== "none") {
                 await session.query(rollback).catch(() => {});
+            } else if ((engine === "mysql" || engine === "oracle") && commitsFirst.test(statements[done] ?? "")) {
+                kept = done;
             }
-            throw error;
+            throw withKept(inTime(error, limits), kept, statements.length);
         } finally {
             await session.close();
         }
@@ -383,10 +409,8 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
                 try {
                     // Where functions may change something, they all have to run.
                     const isMereQuery = query !== undefined && !refusesChanges[engine];
-                    const answer = await change(target, statements, limits.rows, isMereQuery, limit);
+                    const answer = await change(target, statements, limits, isMereQuery, limit);
                     return { answer, rows: query ? answer.rows.length : answer.changed };
-                } catch (error) {
-                    throw inTime(error, limits);
                 } finally {
                     restructured(at.connection, at.database);
                 }

@@ -536,6 +536,14 @@ describe.each(Object.keys(connections))("%s", (id) => {
                     await expect.poll(() => owners.get(engine)!.rows(others)).toEqual([["0"]]);
                     expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
                 }
+                if (engine === "mysql") {
+                    // What was committed on the way isn't done twice.
+                    const steps = "insert into kept values (1); create table kept (n int)";
+                    await expect(queries.run({ connection: id }, steps, limits, call)).rejects.toThrow("Statement 1 of 2 had run");
+                    const more = "create table steps (n int); insert into steps values (1); insert into nowhere values (1)";
+                    await expect(queries.run({ connection: id }, more, limits, call)).rejects.toThrow("Statement 1 of 3 had run");
+                    expect(await owners.get(engine)!.rows("select n from steps")).toEqual([]);
+                }
                 stop();
                 const lines = readFileSync(join(folder, "ai-changes.jsonl"), "utf8").trim().split("\n").slice(-2);
                 expect(lines.map((line) => JSON.parse(line) as object)).toMatchObject([

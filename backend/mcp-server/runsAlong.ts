@@ -15,9 +15,12 @@ const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
             union select r.rulename from pg_catalog.pg_rewrite r join pg_catalog.pg_class c on c.oid = r.ev_class
             join pg_catalog.pg_namespace n on n.oid = c.relnamespace
             where $1::text in ('', n.nspname::text) and c.relname::text = $2::text and r.ev_type <> '1' and r.ev_enabled in ('O', 'A')`,
-        dependents: `select distinct k.conrelid::pg_catalog.regclass::text from pg_catalog.pg_constraint k
-            join pg_catalog.pg_class c on c.oid = k.confrelid join pg_catalog.pg_namespace n on n.oid = c.relnamespace
-            where $1::text in ('', n.nspname::text) and c.relname::text = $2::text and k.confdeltype = 'c'`,
+        dependents: `with recursive gone(id, is_own) as (
+                select c.oid, true from pg_catalog.pg_class c join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+                    where $1::text in ('', n.nspname::text) and c.relname::text = $2::text
+                union select k.conrelid, false from gone g join pg_catalog.pg_constraint k on k.confrelid = g.id
+                    where k.contype = 'f' and (k.confdeltype = 'c' or $3::text = 'all')
+            ) select g.id::pg_catalog.regclass::text from gone g where not g.is_own`,
     },
     mysql: {
         triggers: `select trigger_name from information_schema.triggers
@@ -51,19 +54,21 @@ export async function runsAlong(
 ): Promise<string[]> {
     const { triggers, dependents } = questions[engine];
     const sentences: string[] = [];
-    for (const { path, deletes } of tables) {
+    for (const { path, deletes, empties } of tables) {
         const name = path.at(-1)!;
         const schema = path.at(-2) ?? "";
         const parameters = engine === "mysql" ? [schema, schema, name] : engine === "sqlite" ? [name] : [schema, name];
-        const ask = async (text: string | undefined): Promise<string> =>
+        const ask = async (text: string | undefined, ...more: string[]): Promise<string> =>
             text === undefined
                 ? ""
-                : (await session.rows({ text, parameters }, { signal })).map(([found]) => asName(String(found))).join(", ");
+                : (await session.rows({ text, parameters: [...parameters, ...more] }, { signal }))
+                      .map(([found]) => asName(String(found)))
+                      .join(", ");
         const own = await ask(triggers);
-        const others = deletes ? await ask(dependents) : "";
+        const others = deletes ? await ask(dependents, ...(engine === "pgsql" ? [empties ? "all" : ""] : [])) : "";
         sentences.push(
             ...(own ? [`Triggers of ${asName(name)} may run, too: ${own}.`] : []),
-            ...(others ? [`Rows of ${others} that belong to deleted ones go, too.`] : []),
+            ...(others ? [empties ? `All rows of ${others} go, too.` : `Rows of ${others} that belong to deleted ones go, too.`] : []),
         );
     }
     return [...new Set(sentences)];
