@@ -1,7 +1,7 @@
 import { ParserRuleContext, type ParseTree } from "antlr4ng";
 import { dialects, type DialectId } from "../grammars/dialects.ts";
 import type { EngineId } from "./engines.ts";
-import { namesIn, type NamesInCode } from "./namesInCode.ts";
+import { namesIn, type NameInCode, type NamesInCode } from "./namesInCode.ts";
 import { plainCode, tokensOf } from "./plainCode.ts";
 import { piecesOf, statementStarts, wordsIn, type Word } from "./reader/index.ts";
 
@@ -220,7 +220,7 @@ const beforeTable =
 
 /** The tables that INSERT, UPDATE, DELETE and their like change. */
 function changedTables(statement: string, engine: EngineId): ChangedTable[] {
-    const { names } = namesIn(statement, engine) ?? { names: [] };
+    const names: readonly NameInCode[] = namesIn(statement, engine)?.names ?? [];
     const wordAt = (at: number): string => (names[at]?.isQuoted === false ? names[at].path.join(".").toLowerCase() : "");
     /** "delete o from orders o" names the table later. */
     const behindAlias = (alias: number): string[] => {

@@ -137,6 +137,7 @@ const tricks = {
         "select distinct k from rankings",
         "select distinct r from rankings r",
         "select oddly(1, 2)",
+        "select * from sorted_oddly where n = 5",
         "select to_json(m) from moods",
         "select json_agg(o) from moods o",
         "select * from passwd",
@@ -335,6 +336,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create table rankings (k ranked)",
         "create operator class odd for type int using btree as function 1 touching(int, int)",
         "create type oddly as range (subtype = int, subtype_opclass = odd)",
+        "create table sorted_oddly (n int) partition by range (n odd)",
         // Whatever makes JSON of a value looks for such a cast.
         "create type mood as enum ('fine')",
         "create function mood_json(mood) returns json language sql as $$ select to_json(touching()) $$",

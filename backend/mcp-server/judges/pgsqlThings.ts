@@ -85,6 +85,12 @@ with recursive used(class, id) as (
         union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
             where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
             or u.class in ('t', 'v') and f.amproclefttype = u.id
+        union all select 'p', p.oid from (
+                select unnest(i.indclass::oid[]) from pg_catalog.pg_index i where i.indrelid = u.id
+                union select unnest(t.partclass::oid[]) from pg_catalog.pg_partitioned_table t where t.partrelid = u.id
+            ) sorted(by) join pg_catalog.pg_opclass o on o.oid = sorted.by join pg_catalog.pg_amproc f on f.amprocfamily = o.opcfamily
+            join pg_catalog.pg_proc p on p.oid = f.amproc join pg_catalog.pg_language l on l.oid = p.prolang
+            where u.class = 'c' and sorted.by >= ${firstOwn} and l.lanname not in ('c', 'internal')
         union all select 'p', part.id from pg_catalog.pg_aggregate a
             cross join lateral unnest(array[a.aggtransfn, a.aggfinalfn, a.aggcombinefn, a.aggserialfn, a.aggdeserialfn, a.aggmtransfn,
                 a.aggminvtransfn, a.aggmfinalfn]::oid[]) part(id)
