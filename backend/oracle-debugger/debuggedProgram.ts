@@ -116,7 +116,15 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
     }
 
     async function place(): Promise<void> {
-        placed.clear();
+        // A breakpoint that was reached just now is told by its former request.
+        for (const [request, breakpoint] of placed) {
+            const kept = breakpoints.find(({ id, enabled }) => enabled && id === breakpoint?.id);
+            if (kept) {
+                placed.set(request, kept);
+            } else if (breakpoint || !passing) {
+                placed.delete(request);
+            }
+        }
         await jdwp.ask(eventRequests.clearAllBreakpoints, {});
         const found: Record<number, number | null> = {};
         for (const breakpoint of breakpoints) {

@@ -10,7 +10,7 @@ import { Ring } from "../pieces/Signs.tsx";
 import { keepFree, tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { ListTable } from "../pieces/ListTable.tsx";
-import { agentRequests, jobListOf, readThings, useThings, type ThingPart } from "./agentStore.ts";
+import { agentRequests, jobListOf, readJobs, readThings, useJobList, useThings, type ThingPart } from "./agentStore.ts";
 import { setThingDraft, thingDraftIn, useThingDraft } from "./thingDrafts.ts";
 import { thingKinds, type ThingKind } from "./thingKinds.tsx";
 import { WaitingCalls } from "./WaitingCalls.tsx";
@@ -27,12 +27,17 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
     const kind = thingKinds[part] as unknown as ThingKind<Thing>;
     const { answer: things, failure } = useThings(id, part);
     const draft = useThingDraft(tab);
+    const { answer: jobList } = useJobList(id);
     const [news, setNews] = useState<string>();
     const [isSaving, setSaving] = useState(false);
     const list = useMetaInfoStore(({ lists }) => lists.get(id));
     const [operators, setOperators] = useState<string[]>([]);
     useEffect(() => {
         void listDatabases(id);
+        if (!jobListOf(id)) {
+            // The tab may have been opened with this part.
+            void readJobs(id, false);
+        }
         agentRequests.operators(id).then(
             (all) => setOperators(all.map(({ name }) => name)),
             // Whoever may not see them can't choose one.
@@ -126,7 +131,7 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
                     <ListTable
                         isFirst
                         label={kind.title}
-                        columns={kind.columns(jobListOf(id)?.now ?? new Date().toISOString())}
+                        columns={kind.columns(jobList?.now ?? new Date().toISOString())}
                         rows={things}
                         chosen={things.findIndex(({ name }) => name === before?.name)}
                         choose={(thing) => thing.name !== before?.name && show(thing)}
@@ -144,7 +149,7 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
                             change={(changes) => !isSaving && setThingDraft(tab, { ...draft!, now: { ...now, ...changes } })}
                             offers={{
                                 operators,
-                                jobs: (jobListOf(id)?.jobs ?? []).map(({ name }) => name),
+                                jobs: (jobList?.jobs ?? []).map(({ name }) => name),
                                 databases: Array.isArray(list) ? (list as string[]) : [],
                             }}
                         />

@@ -36,7 +36,12 @@ type Open = { is: "opening" } | { is: "failed"; why: string } | { is: "open"; ed
 
 export const useJobEditors = create<{ tabs: ReadonlyMap<string, Open> }>(() => ({ tabs: new Map() }));
 
-const put = (tab: string, open: Open): void => useJobEditors.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, open) }));
+function put(tab: string, open: Open): void {
+    // An answer may come after the tab was closed.
+    if (useWorkspaceStore.getState().getTab(tab)) {
+        useJobEditors.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, open) }));
+    }
+}
 
 export function editorIn(tab: string): JobEditor | undefined {
     const open = useJobEditors.getState().tabs.get(tab);

@@ -15,6 +15,9 @@ interface Props {
 /** In UTF-16 units; nobody reads more in a line. */
 const longestShown = 2000;
 
+/** A field has plain ends of lines only. */
+const inField = (text: string): string => text.replaceAll(/\r\n?/g, "\n");
+
 /** The variables of a routine, with the parts of records and collections below them. Enter changes a value. */
 export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
     const region = useRef<HTMLDivElement>(null);
@@ -50,8 +53,9 @@ export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
         const row = rows.find(({ path }) => path === edited);
         setEdited(undefined);
         region.current!.focus();
-        if (row && value !== undefined && value !== (row.variable.value ?? "")) {
-            void changeVariable(id, row, value);
+        const before = row?.variable.value ?? "";
+        if (row && value !== undefined && value !== inField(before)) {
+            void changeVariable(id, row, before.includes("\r\n") ? value.replaceAll("\n", "\r\n") : value);
         }
     }
 
@@ -123,7 +127,8 @@ export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
                                 </td>
                                 <td>
                                     {path === edited ? (
-                                        <input
+                                        <textarea
+                                            rows={Math.min(6, inField(value ?? "").split("\n").length)}
                                             aria-label={`New value of ${name}`}
                                             defaultValue={value ?? ""}
                                             placeholder="NULL"
@@ -133,6 +138,7 @@ export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
                                             onBlur={() => setEdited(undefined)}
                                             onKeyDown={(event) => {
                                                 if (event.key === "Enter" && !event.nativeEvent.isComposing) {
+                                                    event.preventDefault();
                                                     leave(event.currentTarget.value);
                                                 } else if (event.key === "Escape") {
                                                     leave();

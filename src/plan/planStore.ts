@@ -25,7 +25,12 @@ const { getState, setState } = usePlanStore;
 
 export const planOf = (tabId: string): ShownPlans | undefined => getState().plans.get(tabId);
 
-const put = (tabId: string, shown: ShownPlans): void => setState(({ plans }) => ({ plans: new Map(plans).set(tabId, shown) }));
+function put(tabId: string, shown: ShownPlans): void {
+    // What comes for a closed tab would be held for ever.
+    if (useWorkspaceStore.getState().getTab(tabId)) {
+        setState(({ plans }) => ({ plans: new Map(plans).set(tabId, shown) }));
+    }
+}
 
 async function show(tabId: string, written: WrittenPlan[]): Promise<void> {
     put(tabId, { written });

@@ -4,7 +4,7 @@ import type { IncidentGroup } from "../../deadlock/incidentList.ts";
 import type { DeadlockPicture } from "../../deadlock/picture.ts";
 import { counted } from "../../pieces/shownTimes.ts";
 import { tell } from "../../pieces/toasts.tsx";
-import { onTabClosed, openTab, readTabText, setTabState, writeTabText } from "../../stores/workspaceStore.ts";
+import { onTabClosed, openTab, readTabText, setTabState, useWorkspaceStore, writeTabText } from "../../stores/workspaceStore.ts";
 import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, type DeadlockState } from "./deadlockTab.tsx";
 import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
 
@@ -45,6 +45,10 @@ const ask = (tabId: string, request: AnalyzerRequest): void => workers.get(tabId
 
 function analyze(tabId: string, report: string | File): void {
     endWorker(tabId);
+    if (!useWorkspaceStore.getState().getTab(tabId)) {
+        // It was closed while the report was being read, and nobody would end the worker.
+        return;
+    }
     const worker = new Worker(new URL("./analyzerWorker.ts", import.meta.url), { type: "module", name: "deadlock" });
     workers.set(tabId, { worker });
     setAnalysis(tabId, { status: { step: "reading" } });
