@@ -5,7 +5,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { isText, isTime, type PlannedColumn, type TableColumn } from "./importPlan.ts";
+import { choiceOf, isText, isTime, type PlannedColumn, type TableColumn } from "./importPlan.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
 
 /** More would make each change slow to show. */
@@ -161,8 +161,11 @@ function Cell({ value, isRight }: { value: PreviewCell; isRight: boolean }): Rea
 /** The file's first rows as they will be written, with what each column becomes. */
 export function FilePreview({ state, setState, engine, seen, columns, table, preview }: PreviewProps): ReactNode {
     const { form } = seen;
-    const choose = (from: number, choice: ColumnChoice): void =>
-        setState({ ...state, columns: { ...state.columns, [from]: { ...state.columns[from], ...choice } } });
+    const choices = seen.columns.map((_, from) => choiceOf(state.columns, seen.columns, from));
+    const choose = (from: number, choice: ColumnChoice): void => {
+        const all = choices.map((before, at) => (at === from ? { ...before, ...choice, of: seen.columns[at]!.name } : before));
+        setState({ ...state, columns: Object.fromEntries(all.flatMap((said, at) => (Object.keys(said).length > 0 ? [[at, said]] : []))) });
+    };
     const width = form.kind === "delimited" ? form.width : undefined;
     const rows = previewRows(seen);
     const imported = columns.filter(({ column }) => column);
@@ -186,7 +189,7 @@ export function FilePreview({ state, setState, engine, seen, columns, table, pre
                                             aria-label={`Name of column ${from + 1}`}
                                             spellCheck={false}
                                             // The columns follow a moment later, when the next letter may be there already.
-                                            value={state.columns[from]?.into ?? column.name}
+                                            value={choices[from]?.into ?? column.name}
                                             onChange={({ target }) => choose(from, { into: target.value })}
                                         />
                                     )}

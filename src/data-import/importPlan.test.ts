@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { GuessedColumn } from "../../backend/data-import/requests.ts";
 import { plannedColumns, proposedName } from "./importPlan.ts";
+import type { ImportState } from "./importState.ts";
 
 const column = (name: string, more: Partial<GuessedColumn>): GuessedColumn => ({
     name,
@@ -21,4 +22,14 @@ test("a proposed name is one that the server keeps whole", () => {
     const name = proposedName("pgsql", "Продажи по регионам за первый квартал 2026 года", "new_table");
     expect(Buffer.byteLength(name)).toBeLessThan(63);
     expect("продажи_по_регионам_за_первый_квартал_2026_года").toContain(name);
+});
+
+test("what was said of a column goes with it when the file is read again and has other columns", () => {
+    const [shelf, amount, price] = [column("shelf", {}), column("amount", {}), column("price", {})];
+    const form = { kind: "xlsx", sheet: "One", hasNames: true, from: 1 } as const;
+    const state: ImportState = { file: "", known: {}, columns: { 1: { of: "amount", into: "pieces" }, 2: { of: "price", into: null } } };
+    const planned = (columns: GuessedColumn[]) =>
+        plannedColumns(state, { columns, form }, "sqlite", [], undefined).map(({ column }) => column?.name);
+    expect(planned([shelf, amount, price])).toEqual(["shelf", "pieces", undefined]);
+    expect(planned([amount, price, shelf])).toEqual(["pieces", undefined, "shelf"]);
 });

@@ -106,6 +106,20 @@ function plannedColumn(
     };
 }
 
+/**
+ * What the user has said of one of the file's columns. It goes with the column's name: a file that was corrected may have its columns
+ * at other places.
+ */
+export function choiceOf(choices: ImportState["columns"], columns: readonly Pick<GuessedColumn, "name">[], from: number): ColumnChoice {
+    const { name } = columns[from]!;
+    const own = choices[from];
+    if (own && (name === "" || !own.of || own.of === name)) {
+        return own;
+    }
+    const moved = Object.entries(choices).find(([at, { of }]) => of && of === name && columns[Number(at)]?.name !== name);
+    return moved?.[1] ?? {};
+}
+
 /** What becomes of the file's columns by the guesses and by what the user has changed. */
 export function plannedColumns(
     { columns: choices, dayFirst }: ImportState,
@@ -117,7 +131,7 @@ export function plannedColumns(
     const hasNames = form.kind === "json" || form.hasNames;
     const names = table ? matchedNames(columns, table, hasNames) : proposedNames(engine, columns);
     return columns.map((guess, from) => {
-        const choice = choices[from] ?? {};
+        const choice = choiceOf(choices, columns, from);
         const into = choice.into === undefined ? names[from] : (choice.into ?? undefined);
         const own = offered[from] ?? [];
         const target = table?.find(({ name }) => name === into);

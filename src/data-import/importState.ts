@@ -4,6 +4,8 @@ import type { FileKnown } from "../../backend/data-import/requests.ts";
 
 /** What the user has said of one of the file's columns. */
 export interface ColumnChoice {
+    /** The column's name in the file; "" where it has none. */
+    of?: string;
     /** The column of the table; null leaves it out. */
     into?: string | null;
     type?: CanonicalType;
