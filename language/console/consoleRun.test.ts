@@ -144,6 +144,15 @@ test("variables are asked for once, and one that is defined further up or in a r
     expect(await planRun({ text: "select &y from t;", engine: "oracle" }, { ...given, ask: async () => undefined })).toBeUndefined();
 });
 
+test("a password that ACCEPT hides is asked for as one", async () => {
+    const given = surroundings();
+    await planRun({ text: "accept x hide prompt 'Password'\naccept name prompt 'hide'", engine: "oracle" }, given);
+    expect(given.asked.map(({ name, isSecret }) => [name, isSecret ?? false])).toEqual([
+        ["x", true],
+        ["name", false],
+    ]);
+});
+
 test("an error's place leads back into the script", async () => {
     const text = "define t = a_longer_name\nselect 1 from &t where oops = 1;\nexec q(oops);";
     const steps = await planRun({ text, engine: "oracle", pieces: piecesOf(text, "oracle") }, surroundings());

@@ -19,6 +19,8 @@ export interface AskedVariable {
     prompt?: string;
     /** What looks like a variable there may belong to the SQL, and then stays without a value. */
     mayBeText: boolean;
+    /** For a password: nobody sees what is typed. */
+    isSecret?: boolean;
 }
 
 /** One step of a run: a statement for the server, or a message in its place. */
@@ -272,7 +274,9 @@ class Walk {
                 // ACCEPT x [type] [DEFAULT value] PROMPT 'text'; \prompt 'text' x
                 const quoted = (this.#engine === "pgsql" ? /(['"])(.*?)\1/ : /\bprompt\s+(['"])(.*?)\1/i).exec(command.arguments)?.[2];
                 const name = (this.#engine === "pgsql" ? /([\w]+)\s*$/ : /^([\w#$]+)/).exec(command.arguments)?.[1];
-                const value = name && this.#need({ name, mayBeText: false, ...(quoted && { prompt: quoted }) });
+                const isSecret = this.#engine === "oracle" && /\bhide\b/i.test(command.arguments.replaceAll(/(['"]).*?\1/g, ""));
+                const value =
+                    name && this.#need({ name, mayBeText: false, ...(quoted && { prompt: quoted }), ...(isSecret && { isSecret }) });
                 const [, usual = ""] = (this.#engine === "oracle" && /\bdefault\s+('[^']*'|"[^"]*"|\S+)/i.exec(command.arguments)) || [];
                 if (name && value !== undefined) {
                     this.#variables.set(this.#key(name), value || unquoted(usual));

@@ -68,11 +68,11 @@ test("the columns of the tables in the query are offered first, and behind an al
 test("variables are offered with their types, in the batch that declares them", async () => {
     const { keyboard } = window.page;
     await keyboard.type("CREATE PROC p @tax int AS DECLARE @total DECIMAL(9, 2) = 1;\nSELECT '🐘', @t");
-    await expect.poll(suggestions).toEqual(["@total DECIMAL(9, 2)", "@tax int"]);
+    await expect.poll(suggestions).toEqual(["@total DECIMAL(9, 2)", "@tax int", "@@trancount"]);
     await keyboard.type("o");
     await expect.poll(suggestions).toEqual(["@total DECIMAL(9, 2)"]);
     await keyboard.press("Tab");
-    await keyboard.type(";\nGO\nDECLARE @other INT;\nSELECT @o");
+    await keyboard.type(";\nGO\nDECLARE @other INT;\nSELECT @ot");
     await expect.poll(suggestions).toEqual(["@other INT"]);
     await expect.poll(window.scriptText).toContain("SELECT '🐘', @total;");
 });
@@ -90,15 +90,15 @@ test("a long value on the line doesn't hold up the keys", async () => {
 
 test("Enter ends a line unless a suggestion was chosen", async () => {
     const { keyboard } = window.page;
-    await keyboard.type("DECLARE @total INT;\nSELECT @t");
+    await keyboard.type("DECLARE @total INT;\nSELECT @to");
     await expect.poll(suggestions).toEqual(["@total INT"]);
     await keyboard.press("Enter");
     await expect.poll(suggestions).toEqual([]);
-    await keyboard.type("+ @t");
+    await keyboard.type("+ @to");
     await expect.poll(suggestions).toEqual(["@total INT"]);
     await keyboard.press("ArrowDown");
     await keyboard.press("Enter");
-    await expect.poll(window.scriptText).toBe("DECLARE @total INT;\nSELECT @t\n+ @total");
+    await expect.poll(window.scriptText).toBe("DECLARE @total INT;\nSELECT @to\n+ @total");
 });
 
 test("the mouse on a name tells its type", async () => {

@@ -24,14 +24,16 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
         title: asked.length === 1 ? `Which value has ${asked[0]!.name}?` : "Which values have these variables?",
         stay: "Don't run",
         next: "Run",
-        fields: asked.map(({ name, prompt, mayBeText }) => ({
+        fields: asked.map(({ name, prompt, mayBeText, isSecret }) => ({
             name,
             label: prompt ?? name,
-            value: lastAnswers.get(name),
+            value: isSecret ? undefined : lastAnswers.get(name),
             placeholder: mayBeText ? "It is mere text" : undefined,
+            isSecret,
         })),
     });
-    answers?.forEach((value, name) => lastAnswers.set(name, value));
+    const secrets = new Set(asked.filter(({ isSecret }) => isSecret).map(({ name }) => name));
+    answers?.forEach((value, name) => secrets.has(name) || lastAnswers.set(name, value));
     const isText = new Set(asked.filter(({ mayBeText }) => mayBeText).map(({ name }) => name));
     return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
 }
