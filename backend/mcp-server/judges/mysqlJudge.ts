@@ -5,9 +5,10 @@ import { computing, grammar, reserved } from "./mysqlWords.ts";
 
 /** What a stored function may do although its transaction can't change a table. */
 const doing =
-    /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|sql_mode|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog)$/;
+    /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|sql_mode|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog|(?:tx|transaction)_read_only)$/;
 /** So do these, whose first words may be columns. */
-const doingByTwo = /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into)$/;
+const doingByTwo =
+    /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction)$/;
 
 /** With these the server reads quotes, or calls, in another way than Pelquin. A routine keeps the ones that it was made with. */
 const ownReading = /ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/;
