@@ -11,7 +11,7 @@ import {
 import { THEN } from "../../backend/job-scheduler/mssql/constants.ts";
 import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
-import { addStep, copyOf, dropStep, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
+import { addSchedule, addStep, copyOf, dropStep, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
 import { rebaseJob } from "./jobRebase.ts";
 import { countForm, dateForm, endDateForm, paceChanges, paceOf, timeForm, type FieldForm } from "./fieldTexts.ts";
 import { scheduleWords, whenWords } from "./scheduleWords.ts";
@@ -233,6 +233,11 @@ test("when two people change a job, what both have added stays, and what was cha
         const before = anyJob(seed);
         const mine = editedSteps(before, createDice(seed * 3), "Mine");
         expect(rebaseJob(before, mine, before), `seed ${seed}`).toEqual({ job: mine, lost: [] });
+        // It was saved, but the answer was lost.
+        const withTime = addSchedule(mine, 20_270_102);
+        const [added] = withTime.schedules.slice(-1);
+        const saved = numbered({ ...withTime, schedules: [...mine.schedules, { ...added!, key: "99", jobs: 1 }] });
+        expect(planJob(saved, rebaseJob(before, withTime, saved).job), `seed ${seed}`).toEqual([]);
 
         const theirs = numbered(editedSteps(before, createDice(seed * 5), "Theirs"));
         const { job, lost } = rebaseJob(before, mine, theirs);

@@ -122,7 +122,7 @@ export async function openEditor(tab: string): Promise<void> {
                 : copyOf(await agentRequests.read(connection, copied));
         const rebased = kept.job && kept.before && before && rebaseJob(kept.before, kept.job, before);
         const job = rebased?.job ?? kept.job ?? before ?? (await begin());
-        const isOther = rebased && planJob(kept.before, before!).length > 0;
+        const isOther = rebased && planJob(kept.before, before!).length > 0 && planJob(before, job).length > 0;
         if (useJobEditors.getState().tabs.get(tab)?.is === "opening") {
             const editor: JobEditor = { job, offers, ...(before && { before }), ...(isOther && { news: changedMeanwhile(rebased) }) };
             put(tab, { is: "open", editor: { ...editor, ...(job.steps[0] && { step: job.steps[0].key }) } });

@@ -1,5 +1,6 @@
 // Two people change the same job: what was changed here is done once more to the job as it is now.
 import { jobFields, scheduleFields, stepFields } from "../../backend/job-scheduler/mssql/agentFields.ts";
+import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/jobTypes.ts";
 import type { Schedule } from "../../backend/job-scheduler/types/scheduleTypes.ts";
 import { dropStep, insertStep, newStep } from "./jobDraft.ts";
@@ -92,7 +93,33 @@ export interface RebasedJob {
     lost: string[];
 }
 
+/** Whether the server has all of it already, as when the answer to a save was lost. */
+function isSavedAs(mine: JobDefinition, theirs: JobDefinition): boolean {
+    const numberOf = (key: string): string => {
+        const at = mine.steps.findIndex((step) => step.key === key);
+        return at < 0 ? key : String(at + 1);
+    };
+    const saved: JobDefinition = {
+        ...mine,
+        startStep: numberOf(mine.startStep),
+        steps: mine.steps.map((step) => ({
+            ...step,
+            key: numberOf(step.key),
+            onSuccessStep: numberOf(step.onSuccessStep),
+            onFailureStep: numberOf(step.onFailureStep),
+        })),
+        schedules: mine.schedules.map((schedule) => {
+            const same = theirs.schedules.find((other) => isSame(changesIn(scheduleGroups, other, schedule)));
+            return { ...schedule, key: (byKey(theirs.schedules, schedule.key) ?? same ?? schedule).key };
+        }),
+    };
+    return planJob(theirs, saved).length === 0;
+}
+
 export function rebaseJob(before: JobDefinition, mine: JobDefinition, theirs: JobDefinition): RebasedJob {
+    if (isSavedAs(mine, theirs)) {
+        return { job: theirs, lost: [] };
+    }
     const lost: string[] = [];
     const keyOf = keysNow(before, theirs);
     // Steps that come and go change where others lead to. What differs beyond that was changed by hand.
