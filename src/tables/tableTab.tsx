@@ -23,6 +23,10 @@ function useTableSigns(id: string, { connection }: TableState): TabSigns {
 async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
     const model = modelInFront(id, state);
     model?.finishEditing();
+    if (model && isSaving(model)) {
+        // Until that has ended nobody knows what isn't saved.
+        await saveChanges(id, model);
+    }
     const count = waitingRows(id);
     if (count === 0) {
         return true;

@@ -128,6 +128,15 @@ test("a long value stays whole when others' changes are taken, and nothing that 
         { total: null, note: `${long}!` },
         { total: 8, note: "paid" },
     ]);
+
+    // A tab that is closed meanwhile waits for that, and has nothing to ask then.
+    await cell(3, 3).click();
+    await page.keyboard.type("last");
+    await press("Enter");
+    await page.locator(".statements").getByText("DELETE FROM orders WHERE id = 3;").waitFor();
+    await press("Control+S", "Control+W");
+    await page.locator(".table-page").waitFor({ state: "detached" });
+    expect(sql("select id, note from orders where id in (3, 4)")).toEqual([{ id: 4, note: "last" }]);
 });
 
 test("from a value to its row, from there to the rows that name it, and back", async () => {

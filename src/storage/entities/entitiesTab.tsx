@@ -13,6 +13,10 @@ import { isSaving, saveEntities, undoAll } from "./pendingEntities.ts";
 async function mayCloseEntities(id: string, { table }: EntityState): Promise<boolean> {
     const model = entitiesOf(id);
     model?.finishEditing();
+    if (model && isSaving(model)) {
+        // Until that has ended nobody knows what isn't saved.
+        await saveEntities(model);
+    }
     const count = model?.changes.rows.size ?? 0;
     if (count === 0) {
         return true;
