@@ -399,6 +399,19 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await isThere("lost")).toBe(false);
     });
 
+    test.runIf(engine === "sqlite")("no rule of the table takes other rows away unnoticed", async () => {
+        const rows = [["1"], ["2"], ["2"], ["3"]];
+        for (const rule of ["replace", "rollback"]) {
+            await run(`create table ruled_by_${rule} (id int unique on conflict ${rule})`);
+            expect(await load(`ruled_by_${rule}`, [id], sourceOf(rows))).toMatchObject({ written: 3, rows: [{ line: 4 }] });
+        }
+        await run(
+            "create table guarded (id int)",
+            "create trigger guard before insert on guarded when new.id = 2 begin select raise(rollback, 'No twos'); end",
+        );
+        await expect(load("guarded", [id], sourceOf(rows))).rejects.toThrow(/No twos/);
+    });
+
     test.runIf(engine === "sqlite")("who else writes to the file is told", async () => {
         const other = new DatabaseSync(file);
         other.exec("begin immediate");

@@ -251,6 +251,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
         runForRows(text, rows) {
             const statement = prepare(text);
             const refused: { row: number; why: string }[] = [];
+            const { isTransaction } = database;
             let row = 0;
             for (const values of rows) {
                 try {
@@ -258,7 +259,9 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
                         refused.push({ row, why: "The table's own rules pass over such a row" });
                     }
                 } catch (error) {
-                    if (![codes.constraint, codes.mismatch, codes.tooBig].some((code) => isCode(error, code))) {
+                    // A trigger may end the whole transaction, and each further row would stay.
+                    const isEnded = isTransaction && !database.isTransaction;
+                    if (isEnded || ![codes.constraint, codes.mismatch, codes.tooBig].some((code) => isCode(error, code))) {
                         throw error;
                     }
                     refused.push({ row, why: (error as Error).message });

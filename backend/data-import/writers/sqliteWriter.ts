@@ -116,7 +116,8 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             return isComputed ? [] : { name: column.name, at, valueOf: valueFor(column, affinityOf(type)) };
         });
         const names = given.map(({ name }) => nameInSql("sqlite", name)).join(", ");
-        const insert = `insert into ${transaction.path} (${names}) values (${given.map(() => "?").join(", ")})`;
+        // No row takes the place of another one, whatever the table's keys say of conflicts.
+        const insert = `insert or abort into ${transaction.path} (${names}) values (${given.map(() => "?").join(", ")})`;
 
         function valuesOf(texts: Row): Value[] | { column: string; why: string } {
             const made: Value[] = [];
