@@ -148,7 +148,7 @@ function isLocked(model: GridModel): boolean {
     return whyLocked !== undefined;
 }
 
-/** Takes back the latest step. One that is being saved would be saved twice. */
+/** Takes back the latest step. During a save, what it leaves would be saved a second time. */
 export function undo(model: GridModel): void {
     if (!isLocked(model)) {
         model.changes.undo();

@@ -24,7 +24,8 @@ const subscribe = (listener: () => void): (() => void) => {
     return () => listeners.delete(listener);
 };
 
-const modelsOf = (tab: string): TableModel[] =>
+/** The tables of all steps that are open. */
+export const modelsOf = (tab: string): TableModel[] =>
     [...(tables.get(tab)?.values() ?? [])].flatMap((table) => (table.is === "open" ? table.model : []));
 
 /** The table in front of a tab, if it is there. */

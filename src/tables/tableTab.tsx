@@ -7,7 +7,7 @@ import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { openDesigner } from "../table-designer/openDesigner.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { navigationOf } from "./navigation.ts";
-import { modelInFront, refreshTable, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
+import { modelInFront, modelsOf, refreshTable, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
 import { isSaving, saveChanges, undoAll } from "./pendingChanges.ts";
 import { useReferenceChoice } from "./referenceChoice.ts";
 import { choosableReference, followReference, mayFollow } from "./references.ts";
@@ -23,10 +23,8 @@ function useTableSigns(id: string, { connection }: TableState): TabSigns {
 async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
     const model = modelInFront(id, state);
     model?.finishEditing();
-    if (model && isSaving(model)) {
-        // Until that has ended nobody knows what isn't saved.
-        await saveChanges(id, model);
-    }
+    // Until a running save has ended nobody knows what isn't saved.
+    await Promise.all(modelsOf(id).map((other) => isSaving(other) && saveChanges(id, other)));
     const count = waitingRows(id);
     if (count === 0) {
         return true;
