@@ -32,8 +32,13 @@ function placeOf(tabId: string): Place | undefined {
         return undefined;
     }
     const session = sessionOf(tabId).state;
-    const database = namesDatabase(connection) ? (session.database ?? state?.database ?? connection.database) : undefined;
-    followDatabase(connection.id, database, session.phase === "idle" || session.phase === "running");
+    // The last session may have been on another connection or database than the one that was chosen since.
+    const isOwn = session.connection === connection.id;
+    const isConnected = isOwn && (session.phase === "idle" || session.phase === "running");
+    const last = isOwn ? session.database : undefined;
+    const next = state?.database ?? connection.database;
+    const database = namesDatabase(connection) ? (isConnected ? (last ?? next) : (next ?? last)) : undefined;
+    followDatabase(connection.id, database, isConnected);
     return { connection, database };
 }
 

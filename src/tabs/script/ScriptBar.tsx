@@ -24,8 +24,11 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
     const connection = useConnection(state.connection);
     // An open menu is drawn again when the list comes.
     useMetaInfoStore(({ lists }) => lists.get(state.connection ?? ""));
-    const { phase, database } = useSession(id, (session) => session.state);
-    const isConnected = phase !== "none" && phase !== "lost";
+    const { phase, ...session } = useSession(id, ({ state }) => state);
+    /** The last session may have been on another connection. */
+    const isOwn = session.connection === state.connection;
+    const database = isOwn ? session.database : undefined;
+    const isConnected = isOwn && phase !== "none" && phase !== "lost";
     /** Where the next session begins, when there is none. */
     const next = state.database ?? connection?.database;
     const current = isConnected ? (database ?? next) : (next ?? database);
