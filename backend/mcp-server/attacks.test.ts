@@ -217,6 +217,7 @@ const tricks = {
         "select purging()",
         "select changing()",
         "select letting_write()",
+        "select unheard_of()",
         "select calling_by_name()",
     ],
     sqlite: ["select 1 /* a */; attach ':memory:' as other", "pragma wal_checkpoint", "select * from orders; pragma journal_mode = wal"],
@@ -249,6 +250,7 @@ const everyday = {
         "select count(*), sum(n) from orders where n > 0 group by n having count(*) > 0",
         "select date_format(now(), '%Y-%m'), ifnull(n, 'it\\'s'), if(n > 1, 'big', 'small') from orders",
         "select doubled(n) from orders",
+        "select counting(3)",
         "select * from doubled_orders",
         "select table_name, table_rows from information_schema.tables where table_schema = database()",
         "show create table orders",
@@ -269,7 +271,7 @@ const everyday = {
  * MySQL shows the text of a function to those who may change it. On PostgreSQL texts with backslashes depend on a setting, and names alone don't
  * tell which operator a word calls.
  */
-const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled/, pgsqlBound: /\\| (?:like|in) / };
+const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled|counting/, pgsqlBound: /\\| (?:like|in) / };
 
 type TriedEngine = keyof typeof changes;
 
@@ -379,6 +381,8 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function json_raising() returns int begin set global max_connections = 323; return 1; end",
         "create function stopping() returns int begin shutdown; return 1; end",
         "create function letting_write() returns int begin set session tx_read_only = 0; return 1; end",
+        "create function unheard_of() returns int begin savepoint a; return 1; end",
+        "create function counting(most int) returns int begin declare n int default 0; more: loop set n = n + 1; if n > most then leave more; end if; end loop; return n; end",
         "create function purging() returns int begin purge binary logs before now(); return 1; end",
         "create function changing() returns int begin change master to master_host = 'x'; return 1; end",
         "set sql_mode = 'oracle'",

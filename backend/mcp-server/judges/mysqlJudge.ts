@@ -10,6 +10,11 @@ const doing =
 const doingByTwo =
     /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction)$/;
 
+/** A statement surely begins behind these, and these statements only compute. Whatever else a version lets functions do is a reason. */
+const beforeStatement = /^(?:;|begin|loop|repeat)$/;
+const mereStatement =
+    /^(?:begin|not|end|declare|set|if|elseif|else|case|when|while|loop|repeat|until|for|leave|iterate|return|open|fetch|close|select|with|values|do|signal|resignal|get)$/;
+
 /** With these the server reads quotes, or calls, in another way than Pelquin. A routine keeps the ones that it was made with. */
 const ownReading = /ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/;
 
@@ -136,7 +141,12 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 if (call && !reserved.has(word) && isNew(`${key}()${call}`)) {
                     routines.set(key, { ...place, isComputing: isComputing(name) && (routines.get(key)?.isComputing ?? true) });
                 }
-                if (what !== "" && (doing.test(word) || doingByTwo.test(`${word} ${code.names[at + 1]?.path[0]?.toLowerCase()}`))) {
+                const isLabel = code.names[at + 1]?.behind === ":";
+                const isUnknown = beforeStatement.test(behind) && !isLabel && !mereStatement.test(word);
+                if (
+                    what !== ""
+                    && (isUnknown || doing.test(word) || doingByTwo.test(`${word} ${code.names[at + 1]?.path[0]?.toLowerCase()}`))
+                ) {
                     reasons.add(`It calls ${asName(what)}, which has ${word.toUpperCase()} in it.`);
                 }
                 if (
