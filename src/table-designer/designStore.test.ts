@@ -2,13 +2,14 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { registerTableDesignerIpcHandlers } from "../../backend/table-designer/ipcHandlers.ts";
 import { createTableDesigner } from "../../backend/table-designer/tableDesigner.ts";
 import { registerWorkspaceIpcHandlers } from "../../backend/workspace/ipcHandlers.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import { backend } from "../backend/index.ts";
+import * as toasts from "../pieces/toasts.tsx";
 import { closeTab, loadWorkspace, openTab, reopenTab } from "../stores/workspaceStore.ts";
 import { dropPart, setPart } from "./designDraft.ts";
 import { designIn, edit, isChanged, openDesign, planDesign, refreshDesign, step } from "./designStore.ts";
@@ -76,4 +77,15 @@ test("what was designed outlives its tab, and starts from the table as others ha
     await refreshDesign(tab);
     expect(designIn(tab)!.news).toContain("Somebody else has dropped orders");
     expect((await statements(tab))[0]).toMatch(/^CREATE TABLE orders \(\s+id INTEGER PRIMARY KEY,\s+telephone TEXT,\s+total REAL\s+\)$/i);
+});
+
+test("nothing is told of a table whose tab was closed while it was read again", async () => {
+    sql("create table left_behind(id integer primary key)");
+    const tab = openTab("design", "Table", { connection: "shop", schema: "", name: "left_behind", section: "columns" });
+    await openDesign(tab);
+    const told = vi.spyOn(toasts, "tell");
+    const reading = refreshDesign(tab);
+    await closeTab(tab);
+    await reading;
+    expect(told).not.toHaveBeenCalled();
 });

@@ -209,14 +209,26 @@ export async function openDesign(tab: string): Promise<void> {
 
 /** Reads the table again; unsaved changes stay. */
 export async function refreshDesign(tab: string): Promise<void> {
+    const asked = designIn(tab);
     try {
-        const before = designIn(tab)!.draft.before;
         const read = await designerRequests.read(placeOf(stateOf(tab)));
+        const design = designIn(tab);
+        if (!design) {
+            return;
+        }
+        if (design.read !== asked?.read) {
+            // A save has told more meanwhile.
+            await refreshDesign(tab);
+            return;
+        }
+        const { before } = design.draft;
         const isOther = before !== undefined && !isEqual(before, read.design);
-        const news = isOther && isChanged(designIn(tab)!) ? changedMeanwhile(before.name, read.design !== undefined) : undefined;
+        const news = isOther && isChanged(design) ? changedMeanwhile(before.name, read.design !== undefined) : undefined;
         takeRead(tab, read, false, { news });
     } catch (error) {
-        tell((error as Error).message, { failed: true });
+        if (designIn(tab)) {
+            tell((error as Error).message, { failed: true });
+        }
     }
 }
 

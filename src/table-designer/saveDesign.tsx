@@ -160,7 +160,11 @@ export async function saveDesign(tab: string): Promise<boolean> {
         changeDesign(tab, { plan: undefined });
     }
     await planDesign(tab);
-    const { draft, plan } = designIn(tab)!;
+    const design = designIn(tab);
+    if (!design) {
+        return false;
+    }
+    const { draft, plan } = design;
     const why = foretold(tab);
     if (why !== undefined) {
         told.set(tab, tell(why, { failed: true }));
