@@ -89,6 +89,11 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
     const oldest = Math.min(to - shortest, ...Object.values(points).map((line) => line[0]?.[0] ?? to));
     const shown = { from: Math.max(oldest, to - state.minutes * 60_000), to };
     const statement = dearest?.[state.period]?.statements.find(({ id }) => id === chosen);
+    const connectAgain = (): void => {
+        // A page that is paused would never try.
+        setState({ ...state, isPaused: false });
+        readServerNow(connection.id);
+    };
     return (
         <>
             <div className="scroll performance-content" data-region="content" tabIndex={0} data-focus>
@@ -97,7 +102,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                         <p className="failed">
                             <Icon name="failed" /> {failure}
                         </p>
-                        <button type="button" className="push-button" disabled={isTrying} onClick={() => readServerNow(connection.id)}>
+                        <button type="button" className="push-button" disabled={isTrying} onClick={connectAgain}>
                             Connect again
                         </button>
                     </div>
