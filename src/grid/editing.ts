@@ -86,7 +86,8 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
     for (const piece of pieces(read)) {
         const { first, firstColumn } = piece;
         const values = await wholeRows(shownRows, piece, read.columns, reading);
-        if (edition !== model.edition) {
+        // Rows in another order are another object. The same one has other rows once they were read anew.
+        if (shownRows === model.shownRows && edition !== model.edition) {
             throw new Error("Nothing was changed: other rows have come while these were read. Choose them again.");
         }
         length += values.reduce(
