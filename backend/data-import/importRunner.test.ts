@@ -249,13 +249,19 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         await runImport(
             { target: here, schema, table: "moments", isNew: false },
             [{ name: "made", type: { kind: "timestamp", hasZone: true, ...(engine === "mysql" && { endsIn2038: true }) } }],
-            sourceOf([["2026-04-03 07:58:00"], ["2026-04-03 07:58:00+02:00"], ["2026-04-03 07:58:00.5 -08:00"]]),
+            sourceOf([
+                ["2026-04-03 07:58:00"],
+                ["2026-04-03 07:58:00+02:00"],
+                ["2026-04-03 07:58:00.5 -08:00"],
+                ["2026-04-03 07:58:00+14:00"],
+            ]),
             { stopsAtBadRow: true },
             async () => {},
             new AbortController().signal,
         );
         const shown = engine === "pgsql" ? "made at time zone 'utc'" : "convert_tz(made, @@session.time_zone, '+00:00')";
         expect(await run(`select ${shown} from ${path("moments")} order by made`)).toEqual([
+            ["2026-04-02 17:58:00"],
             ["2026-04-03 02:28:00"],
             ["2026-04-03 05:58:00"],
             [engine === "pgsql" ? "2026-04-03 15:58:00.5" : "2026-04-03 15:58:00"],

@@ -54,8 +54,14 @@ function literalOf({ type }: ImportColumn): (value: string) => string {
             // Only the newest servers read an offset, and none stores it.
             return type.hasZone && type.endsIn2038
                 ? (value) => {
-                      const [, time, offset] = /^(.*:\d\d(?:\.\d+)?) ?([-+]\d\d:\d\d)$/.exec(value) ?? [];
-                      return time && offset ? `convert_tz(${quoted(time)}, '${offset}', @@session.time_zone)` : quoted(value);
+                      const [, day, clock, fraction = "", offset] = /^(\S+) (\d\d:\d\d:\d\d)(\.\d+)? ?([-+]\d\d:\d\d)$/.exec(value) ?? [];
+                      const moment = new Date(`${day}T${clock}${offset}`);
+                      if (offset === undefined || Number.isNaN(moment.getTime())) {
+                          return quoted(value);
+                      }
+                      // Many servers make a NULL of the time where they don't know an offset, such as +14:00.
+                      const utc = moment.toISOString().slice(0, 19).replace("T", " ") + fraction;
+                      return `convert_tz(${quoted(utc)}, '+00:00', @@session.time_zone)`;
                   }
                 : quoted;
         default:
