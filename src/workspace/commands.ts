@@ -82,8 +82,16 @@ export function placeInFront(): Parameters<typeof openNewTable>[0] | undefined {
     return connection && { connection, database };
 }
 
-/** Closes a tab unless it says that something would be lost and the user stays. */
-export async function closeWithQuestion(id: string): Promise<boolean> {
+const closing = new Map<string, Promise<boolean>>();
+
+/** Closes a tab unless it says that something would be lost and the user stays. A double click asks once. */
+export function closeWithQuestion(id: string): Promise<boolean> {
+    const own = closing.get(id) ?? askAndClose(id).finally(() => closing.delete(id));
+    closing.set(id, own);
+    return own;
+}
+
+async function askAndClose(id: string): Promise<boolean> {
     const tab = useWorkspaceStore.getState().getTab(id);
     const restored = tab && restoredTab(tab);
     if (restored?.kind?.mayClose && !(await restored.kind.mayClose(id, restored.state))) {
