@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { counted } from "../counted.ts";
 import type { Column, ForeignKey, Index, Table, View } from "../metaInfo/schemaModel.ts";
 
 /** What has rows, and so can be shown to the assistant. */
@@ -19,8 +20,7 @@ export const pathOf = (engine: EngineId, { schema, name }: Pick<RowsObject, "sch
 export const keyColumnsOf = ({ indexes }: RowsObject): string[] =>
     indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
 
-export const rowsText = (rows: number | undefined): string | undefined =>
-    rows === undefined ? undefined : `about ${rows.toLocaleString("en")} ${rows === 1 ? "row" : "rows"}`;
+export const rowsText = (rows: number | undefined): string | undefined => (rows === undefined ? undefined : `about ${counted(rows)}`);
 
 function valueText({ value }: Column): string | undefined {
     switch (value.from) {

@@ -5,6 +5,7 @@ import { createTurns } from "../../desktop/turns.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 import type { ChangedTable, QueryCode } from "../../language/statementIntent.ts";
 import { tunnelServers, type SavedConnection, type Target } from "../connections/savedConnection.ts";
+import { counted } from "../counted.ts";
 import { withoutValues } from "../mcp-audit/withoutValues.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openBackendSession, type BackendSession } from "../sessions/backendSession.ts";
@@ -212,8 +213,6 @@ const withKept = (error: Error, kept: number, all: number): Error =>
               { name: error.name, code: (error as NodeJS.ErrnoException).code },
           );
 
-const countedRows = (rows: number): string => `${rows.toLocaleString("en")} ${rows === 1 ? "row" : "rows"}`;
-
 export function createAssistantQueries({ processes, targetOf, gate, intents, restructured }: Surroundings): AssistantQueries {
     const kept = createKeptSessions(idleTime);
     const turns = createTurns();
@@ -394,7 +393,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
                 ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
                 : rows === undefined
                   ? { title: `Let the assistant change ${name}?`, button: "Run it" }
-                  : { title: `Let the assistant change ${countedRows(rows)} of ${name}?`, button: `Change ${countedRows(rows)}` };
+                  : { title: `Let the assistant change ${counted(rows)} of ${name}?`, button: `Change ${counted(rows)}` };
             const asked = {
                 ...recorded,
                 ...what,

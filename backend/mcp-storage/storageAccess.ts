@@ -109,6 +109,3 @@ export const skipInput = { skip: z.number().int().min(0).default(0).describe("Ho
 
 export const moreText = ({ items, hasMore }: Page<unknown>, skip: number): string[] =>
     hasMore ? [`There are more: ask again with skip ${skip + items.length}.`] : items.length === 0 ? ["None."] : [];
-
-/** "3 files" */
-export const counted = (count: number, noun: string): string => `${count.toLocaleString("en")} ${noun}${count === 1 ? "" : "s"}`;

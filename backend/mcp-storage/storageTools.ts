@@ -5,6 +5,7 @@ import { contentsOf } from "../azure-storage/accounts/storageAccount.ts";
 
 import { S4_CHANNELS, type TableRequests } from "../azure-storage/tables/requests.ts";
 import type { StorageItem } from "../azure-storage/storageItems.ts";
+import { counted } from "../counted.ts";
 import { asLine, asName } from "../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../mcp-server/toolTable.ts";
 import { COPY_USER_GUIDE_SECTION } from "./copy/copyKnowledge.ts";
@@ -14,7 +15,6 @@ import {
     accountInput,
     accountPlace,
     changeStorage,
-    counted,
     foldersOf,
     holderInput,
     holderOf,
@@ -226,10 +226,7 @@ Gives their values, and where the next page begins. ${dataNotice}`,
                     ...Object.fromEntries(Object.entries(values).map(([name, { text }]) => [name, text.slice(0, 2000)])),
                 }));
                 const lines = rows.map((row) => JSON.stringify(row));
-                const note =
-                    next === undefined
-                        ? `${counted(rows.length, "entity").replace("entitys", "entities")}, the last ones.`
-                        : `More from: ${next}`;
+                const note = next === undefined ? `${counted(rows.length, "entity", "entities")}, the last ones.` : `More from: ${next}`;
                 return { text: [...lines, note].join("\n"), data: { rows, next } };
             }),
     });

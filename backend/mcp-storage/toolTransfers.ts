@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { createAreaClient, type Areas } from "../areaClient.ts";
 import { TRANSFER_CHANNELS, type TransferRequests } from "../azure-storage/transfers/requests.ts";
 import type { Transfer, TransferOrder } from "../azure-storage/transfers/transferManagerTypes.ts";
+import { counted } from "../counted.ts";
 import type { ToolAnswer, ToolCall } from "../mcp-server/toolTable.ts";
 
 /** Transfers that the user has allowed. They are the user's own from then on: who asked for them may go, and they go on. */
@@ -17,8 +18,6 @@ const patience = 20_000;
 
 const isUnderWay = ({ state }: Transfer): boolean => state === "counting" || state === "running" || state === "paused";
 
-const counted = (count: number): string => `${count.toLocaleString("en")} ${count === 1 ? "item" : "items"}`;
-
 export function createToolTransfers(areas: Areas): ToolTransfers {
     const transfers = createAreaClient<TransferRequests>(areas, TRANSFER_CHANNELS);
     const begun = new Set<string>();
@@ -33,7 +32,7 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
                 const now = all.find((one) => one.id === id);
                 last = now ?? last;
                 if (now) {
-                    progress(now.files.done, now.files.all, `${counted(now.files.done)} done`);
+                    progress(now.files.done, now.files.all, `${counted(now.files.done, "item")} done`);
                 }
                 // One that the user has taken from the list is over, too.
                 if (last && !(now && isUnderWay(now))) {
@@ -62,11 +61,14 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
         const data = { transfer: id, state, all, done, failed, skipped };
         if (isUnderWay(last)) {
             const how = state === "paused" ? "The user has paused it" : "It goes on in Pelquin";
-            return { text: `${how}: ${counted(done)} of ${all.toLocaleString("en")} done. look_at_transfer with ${id} tells more.`, data };
+            return {
+                text: `${how}: ${counted(done, "item")} of ${all.toLocaleString("en")} done. look_at_transfer with ${id} tells more.`,
+                data,
+            };
         }
         const failures = failed > 0 ? await transfers.failures(call, id) : [];
         const text = [
-            `${counted(done)} done${skipped > 0 ? `, ${skipped} skipped since they were there already` : ""}${failed > 0 ? `, ${failed} failed` : ""}.`,
+            `${counted(done, "item")} done${skipped > 0 ? `, ${skipped} skipped since they were there already` : ""}${failed > 0 ? `, ${failed} failed` : ""}.`,
             ...(why ? [why] : []),
             ...failures.slice(0, 10).map((failure) => `${failure.path}: ${failure.why}`),
         ].join("\n");

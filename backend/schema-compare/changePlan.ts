@@ -1,11 +1,12 @@
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
+import { counted } from "../counted.ts";
 import { isInCircle, orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { describe, objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
-import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
+import type { PlanServer } from "../table-designer/planServer.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { rowsAgainst } from "../table-designer/rowsAgainst.ts";
 import { tableChanges } from "../table-designer/tableChanges.ts";
@@ -119,7 +120,7 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
     const isElsewhere = "foreign" in options || "definition" in options;
     const rows = isElsewhere ? 0 : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
     const isVersioned = engine === "mssql" && "system_versioning history_table" in options;
-    const loses = rows === undefined ? "All its rows go with it." : `${rowsText(rows)} ${rows === 1 ? "goes" : "go"} with it.`;
+    const loses = rows === undefined ? "All its rows go with it." : `${counted(rows)} ${rows === 1 ? "goes" : "go"} with it.`;
     return [
         [...(isVersioned ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`],
         rows === 0 ? {} : { loses },

@@ -2,9 +2,10 @@
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { counted } from "../counted.ts";
 import type { ForeignKey, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
-import { inEnglish, rowsText, type PlanServer } from "../table-designer/planServer.ts";
+import type { PlanServer } from "../table-designer/planServer.ts";
 import { isOfType, isTable, type ChangeScope } from "./changeScope.ts";
 import { goneValues } from "./loosenedTables.ts";
 
@@ -23,7 +24,7 @@ export async function tooManyLocks({ altered, created, gone, have }: ChangeScope
     const [[most] = []] = await server.ask({ text });
     return locks <= Number(most)
         ? undefined
-        : `The server has room for ${inEnglish(Number(most))} locks, and this script takes about ${inEnglish(locks)}. Tick fewer tables at a time, clone the whole database instead, or raise max_locks_per_transaction.`;
+        : `The server has room for ${Number(most).toLocaleString("en")} locks, and this script takes about ${locks.toLocaleString("en")}. Tick fewer tables at a time, clone the whole database instead, or raise max_locks_per_transaction.`;
 }
 
 /** Rows that refer to a table, or to columns, which are made anew and have no values then. */
@@ -46,7 +47,7 @@ export async function rowsWithoutTarget(
         return rows === 0
             ? undefined
             : {
-                  fails: `${rowsText(rows)} ${rows === 1 ? "gets" : "get"} an empty value or 0 for ${given.name}, which no row of ${targetTable} has.`,
+                  fails: `${counted(rows)} ${rows === 1 ? "gets" : "get"} an empty value or 0 for ${given.name}, which no row of ${targetTable} has.`,
               };
     }
     const target = keyOf({ ...table, schema: targetSchema, name: targetTable });
@@ -59,7 +60,7 @@ export async function rowsWithoutTarget(
     const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${filled.join(" AND ")}`).catch(() => 0)) ?? 0;
     return count === 0
         ? undefined
-        : { fails: `${rowsText(count)} ${count === 1 ? "refers" : "refer"} to rows of ${targetTable}, whose values are gone by then.` };
+        : { fails: `${counted(count)} ${count === 1 ? "refers" : "refer"} to rows of ${targetTable}, whose values are gone by then.` };
 }
 
 /** Rows with values that a list of PostgreSQL loses. */
@@ -78,7 +79,7 @@ export async function rowsWithGoneValues(
             const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${where}`).catch(() => 0)) ?? 0;
             if (count > 0) {
                 const has = count === 1 ? "has" : "have";
-                return { fails: `${rowsText(count)} of ${name} ${has} ${values.join(" or ")} for ${column.name}, which the type loses.` };
+                return { fails: `${counted(count)} of ${name} ${has} ${values.join(" or ")} for ${column.name}, which the type loses.` };
             }
         }
     }

@@ -1,8 +1,9 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
+import { counted } from "../counted.ts";
 import type { Column, Options } from "../metaInfo/schemaModel.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { rowsText, type PlanServer } from "./planServer.ts";
+import type { PlanServer } from "./planServer.ts";
 
 type Told = Pick<DesignStep, "loses" | "fails">;
 
@@ -26,7 +27,7 @@ export async function droppedColumnLoss(
     if (filled === 0) {
         return {};
     }
-    return { loses: filled === undefined ? `${name} is dropped with all its values.` : `${name} has values in ${rowsText(filled)}.` };
+    return { loses: filled === undefined ? `${name} is dropped with all its values.` : `${name} has values in ${counted(filled)}.` };
 }
 
 /** Rows that lack a value which they must have from now on; all of them for a new column. */
@@ -41,7 +42,7 @@ export async function missingValues(
     if (missing === 0) {
         return {};
     }
-    const who = missing === undefined ? "" : `${rowsText(missing)} ${missing === 1 ? "has" : "have"} no value for ${called}. `;
+    const who = missing === undefined ? "" : `${counted(missing)} ${missing === 1 ? "has" : "have"} no value for ${called}. `;
     return who
         ? { fails: `${who}${column === undefined ? "Give it a default, or allow NULL." : "Give them one first, or allow NULL."}` }
         : {};

@@ -8,8 +8,3 @@ export interface PlanServer {
     /** Whether the caller takes care of everything around the table: views that use it have been dropped, and sequences get their types. */
     isOnlyTable?: boolean;
 }
-
-export const inEnglish = (count: number): string => count.toLocaleString("en");
-
-/** "1 row", "318 rows". */
-export const rowsText = (count: number): string => `${inEnglish(count)} ${count === 1 ? "row" : "rows"}`;

@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from "node:util";
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { counted } from "../counted.ts";
 import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
 import { mentions, renamedIn } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { inEnglish, rowsText, type PlanServer } from "./planServer.ts";
+import type { PlanServer } from "./planServer.ts";
 import type { TableChanges } from "./tableChanges.ts";
 
 /** By their names before the save; none where a column is new. */
@@ -52,7 +53,7 @@ export async function rowsAgainst(
         return twice === 0
             ? {}
             : {
-                  fails: `${inEnglish(twice)} ${twice === 1 ? "value of" : "values of"} ${what} ${twice === 1 ? "occurs" : "occur"} in several rows.`,
+                  fails: `${counted(twice, "value")} of ${what} ${twice === 1 ? "occurs" : "occur"} in several rows.`,
               };
     }
     if ("not valid" in part.options || "disable" in part.options) {
@@ -68,7 +69,7 @@ export async function rowsAgainst(
             count,
             `SELECT COUNT(*) FROM ${path} WHERE NOT (${renamedIn(engine, part.expression, before)})`,
         );
-        return against === 0 ? {} : { fails: `${rowsText(against)} ${against === 1 ? "doesn't" : "don't"} satisfy ${part.expression}.` };
+        return against === 0 ? {} : { fails: `${counted(against)} ${against === 1 ? "doesn't" : "don't"} satisfy ${part.expression}.` };
     }
     const isSame = (other: ForeignKey): boolean =>
         other.targetTable === part.targetTable
@@ -89,5 +90,5 @@ export async function rowsAgainst(
         count,
         `SELECT COUNT(*) FROM ${path} o WHERE ${filled} AND NOT EXISTS (SELECT 1 FROM ${target} t WHERE ${same})`,
     );
-    return orphans === 0 ? {} : { fails: `${rowsText(orphans)} ${orphans === 1 ? "refers" : "refer"} to no row of ${part.targetTable}.` };
+    return orphans === 0 ? {} : { fails: `${counted(orphans)} ${orphans === 1 ? "refers" : "refer"} to no row of ${part.targetTable}.` };
 }

@@ -1,7 +1,7 @@
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
+import { counted } from "../counted.ts";
 import type { Cell } from "../sessions/engineSession.ts";
-import { rowsText } from "./planServer.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
 
@@ -58,5 +58,5 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
 export function newFault(before: SqliteFaults, now: SqliteFaults): string | undefined {
     const sum = ({ orphans }: SqliteFaults): number => [...orphans.values()].reduce((one, other) => one + other, 0);
     const grown = sum(now) > sum(before) ? [...now.orphans].find(([whose, count]) => count > (before.orphans.get(whose) ?? 0)) : undefined;
-    return [...now.broken].find((fault) => !before.broken.has(fault)) ?? (grown && `${rowsText(grown[1])} ${grown[0]}.`);
+    return [...now.broken].find((fault) => !before.broken.has(fault)) ?? (grown && `${counted(grown[1])} ${grown[0]}.`);
 }

@@ -1,12 +1,13 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { counted } from "../counted.ts";
 import { sqliteTableDdl, sqliteTableText } from "../ddl/sqliteTableDdl.ts";
 import { isKey } from "../ddl/tableDdl.ts";
 import type { Column, Index } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep, TableDesign } from "./designTypes.ts";
 import { changedOptions, droppedColumnLoss, missingValues } from "./planSentences.ts";
-import { inEnglish, type PlanServer } from "./planServer.ts";
+import type { PlanServer } from "./planServer.ts";
 import { rowsAgainst } from "./rowsAgainst.ts";
 import type { ColumnChange, PartChanges, TableChanges } from "./tableChanges.ts";
 import { notesOf, withKeyNames } from "./sqliteNotes.ts";
@@ -71,9 +72,7 @@ async function doubledByTypes(
     const filled = old.map((column) => `${column} IS NOT NULL`).join(" AND ");
     const groups = `SELECT 1 FROM ${name(before.name)} WHERE ${filled} GROUP BY ${values.join(", ")} HAVING COUNT(*) > 1`;
     const twice = await count(`SELECT COUNT(*) FROM (${groups})`);
-    return twice
-        ? { fails: `${inEnglish(twice)} ${twice === 1 ? "value" : "values"} of ${old.join(" and ")} would occur in several rows.` }
-        : {};
+    return twice ? { fails: `${counted(twice, "value")} of ${old.join(" and ")} would occur in several rows.` } : {};
 }
 
 /** What is copied into the new table. Rows keep their own numbers, by which others may know them, such as a full-text search. */

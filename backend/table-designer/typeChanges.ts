@@ -1,7 +1,8 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
+import { counted } from "../counted.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { inEnglish, type PlanServer } from "./planServer.ts";
+import type { PlanServer } from "./planServer.ts";
 
 interface Size {
     base: string;
@@ -155,7 +156,7 @@ export async function typeChangeLoss(
     // Some types have no way back, or can't be compared.
     const found = misfit && (await countWhere(misfit.condition).catch(() => undefined));
     if (misfit && found !== undefined) {
-        const values = `${inEnglish(found)} ${found === 1 ? "value" : "values"} of ${column}`;
+        const values = `${counted(found, "value")} of ${column}`;
         if (found === 0) {
             return {};
         }

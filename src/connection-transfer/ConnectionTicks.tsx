@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { serverText } from "../connections/connectionDraft.ts";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
+import { counted } from "../pieces/shownTimes.ts";
 
 interface Props {
     connections: readonly SavedConnection[];
@@ -11,8 +12,6 @@ interface Props {
     ticked: ReadonlySet<number>;
     setTicked: (ticked: ReadonlySet<number>) => void;
 }
-
-export const counted = (count: number): string => `${count.toLocaleString("en")} ${count === 1 ? "connection" : "connections"}`;
 
 /** Connections to choose from. */
 export function ConnectionTicks({ connections, notes, ticked, setTicked }: Props): ReactNode {
@@ -33,7 +32,7 @@ export function ConnectionTicks({ connections, notes, ticked, setTicked }: Props
                         }}
                         onChange={() => setTicked(new Set(all ? [] : connections.keys()))}
                     />
-                    All {counted(connections.length)}
+                    All {counted(connections.length, "connection")}
                 </label>
             )}
             {connections.map((connection, at) => (

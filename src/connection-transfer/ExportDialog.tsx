@@ -5,8 +5,9 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { backend } from "../backend/index.ts";
 import { TextRow } from "../pieces/formRows.tsx";
 import { chooseFile } from "../files/chooseFile.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { ConnectionTicks, counted } from "./ConnectionTicks.tsx";
+import { ConnectionTicks } from "./ConnectionTicks.tsx";
 import { closeTransfer, exportable } from "./transferDialogs.ts";
 import { TransferFrame, Waiting } from "./TransferFrame.tsx";
 
@@ -40,7 +41,7 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
                 throw new Error(`${file.path} was changed meanwhile. Choose a file once more.`);
             }
             closeTransfer();
-            tell(`${counted(ticked.size)} exported to ${file.path}.`);
+            tell(`${counted(ticked.size, "connection")} exported to ${file.path}.`);
             if (withoutSecret.length > 0) {
                 tell(`Without their passwords, which the keyring doesn't have: ${withoutSecret.join(", ")}.`, { failed: true });
             }
@@ -84,7 +85,7 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
                     disabled={ticked.size === 0 || isWriting || (withPasswords && !isTypedTwice)}
                     onClick={() => void write()}
                 >
-                    Export {counted(ticked.size)}…
+                    Export {counted(ticked.size, "connection")}…
                 </button>
             </footer>
         </TransferFrame>

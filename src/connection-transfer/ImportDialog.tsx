@@ -7,8 +7,9 @@ import { chooseFile } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { askValues } from "../pieces/questions.tsx";
+import { counted } from "../pieces/shownTimes.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { ConnectionTicks, counted } from "./ConnectionTicks.tsx";
+import { ConnectionTicks } from "./ConnectionTicks.tsx";
 import { planOf, takenOf } from "./importPlan.ts";
 import { closeTransfer } from "./transferDialogs.ts";
 import { TransferFrame, Waiting } from "./TransferFrame.tsx";
@@ -149,7 +150,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
         try {
             await requests.take(offer.id, takenOf(offer, plan, ticked, twins, saved));
             closeTransfer();
-            tell(`${counted(ticked.size)} imported.`);
+            tell(`${counted(ticked.size, "connection")} imported.`);
         } catch (error) {
             tell(`Nothing was imported: ${(error as Error).message}`, { failed: true });
             setTaking(false);
@@ -213,7 +214,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                 <span className="push" />
                 <Dialog.Close className="plain-button">Don't import</Dialog.Close>
                 <button type="button" className="push-button" disabled={ticked.size === 0 || isTaking} onClick={() => void take()}>
-                    Import {counted(ticked.size)}
+                    Import {counted(ticked.size, "connection")}
                 </button>
             </footer>
         </>

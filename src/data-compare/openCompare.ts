@@ -1,8 +1,8 @@
 import { create } from "zustand";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ComparePlace, RowSet } from "../../backend/data-compare/compareTypes.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { openTab, setTabSubject, type Tab } from "../stores/workspaceStore.ts";
@@ -11,20 +11,15 @@ import { compare } from "./compareStore.ts";
 
 type Named = Pick<ObjectName, "schema" | "name">;
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
-const placeOf = ({ connection: { id }, database }: Place): ComparePlace => ({
+const placeOf = ({ connection: { id }, database }: DatabasePlace): ComparePlace => ({
     connection: id,
     ...(database !== undefined && { database }),
 });
 
 /** The table that waits for another to be compared with. */
-const useMarked = create<{ marked: { place: Place; table: Named } | undefined }>(() => ({ marked: undefined }));
+const useMarked = create<{ marked: { place: DatabasePlace; table: Named } | undefined }>(() => ({ marked: undefined }));
 
-function mark(place: Place, table: Named): void {
+function mark(place: DatabasePlace, table: Named): void {
     useMarked.setState({ marked: { place, table } });
     tell(`Now choose the other table: its menu compares the two.`, {
         action: { label: "Compare nothing", run: () => useMarked.setState({ marked: undefined }) },
@@ -38,12 +33,12 @@ function open(state: DataCompareState, subject: string): string {
 }
 
 /** Asks what a table shall be compared with. */
-function compareRowsOf(place: Place, { schema, name }: Named): void {
+function compareRowsOf(place: DatabasePlace, { schema, name }: Named): void {
     open({ target: placeOf(place), pairs: [{ target: { schema, name }, source: NO_ROWS }], options: usualOptions }, name);
 }
 
 /** Asks with which database the rows of all tables shall be compared. */
-export function compareAllRows(place: Place): void {
+export function compareAllRows(place: DatabasePlace): void {
     open({ target: placeOf(place), tables: ALL_TABLES, pairs: [], options: usualOptions }, place.database ?? place.connection.name);
 }
 
@@ -54,14 +49,14 @@ export function compareTables(target: ComparePlace, table: Named, source: Compar
     void compare(open(state, table.name), state);
 }
 
-function compareWithMarked(place: Place, other: Named): void {
+function compareWithMarked(place: DatabasePlace, other: Named): void {
     const { place: first, table } = useMarked.getState().marked!;
     useMarked.setState({ marked: undefined });
     compareTables(placeOf(first), table, placeOf(place), other);
 }
 
 /** What the menu of a table or view offers. */
-export function compareEntries(place: Place, table: Named): MenuEntries {
+export function compareEntries(place: DatabasePlace, table: Named): MenuEntries {
     const { marked } = useMarked.getState();
     return [
         { label: "Compare its rows", icon: "comparison", run: () => compareRowsOf(place, table) },

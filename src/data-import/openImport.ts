@@ -1,6 +1,7 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
 import { askForFile } from "./chooseImportFile.ts";
@@ -26,22 +27,17 @@ async function openImport(target: Target): Promise<void> {
 export const importInto = (connection: SavedConnection, database: string | undefined, table?: Pick<ObjectName, "schema" | "name">): void =>
     void openImport({ connection: connection.id, database, ...(table && { schema: table.schema, table: table.name }) });
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
-function targetAt(place: Place | undefined): Target {
+function targetAt(place: DatabasePlace | undefined): Target {
     const { connections } = useConnectionStore.getState();
     const only = connections.length === 1 ? connections[0] : undefined;
     return place ? { connection: place.connection.id, database: place.database } : { connection: only?.id };
 }
 
 /** Into the given database, or into one that the user chooses where there are several. */
-export const importFile = (place?: Place): void => void openImport(targetAt(place));
+export const importFile = (place?: DatabasePlace): void => void openImport(targetAt(place));
 
 /** Answers those that have no rows for a table. */
-export async function importDropped(files: readonly File[], place?: Place): Promise<File[]> {
+export async function importDropped(files: readonly File[], place?: DatabasePlace): Promise<File[]> {
     const others: File[] = [];
     for (const file of files) {
         if (await hasRows(file)) {

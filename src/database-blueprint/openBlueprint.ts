@@ -1,16 +1,12 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import type { MenuItem } from "../pieces/menus.tsx";
 import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
 import { blueprintName, type BlueprintState, type BuildState } from "./blueprintState.ts";
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
 /** Shows what a blueprint of a database would have. */
-export function newBlueprint(place: Place | undefined): void {
+export function newBlueprint(place: DatabasePlace | undefined): void {
     const { connection, database } = place ?? {};
     const state: BlueprintState = {
         ...(connection && { source: { connection: connection.id, ...(database !== undefined && { database }) } }),

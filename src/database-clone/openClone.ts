@@ -1,17 +1,13 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import type { MenuItem } from "../pieces/menus.tsx";
 import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
 import { copyName } from "./clonePlan.ts";
 import { clonedEngines, type CloneState } from "./cloneState.ts";
 import { nameOfPath } from "../files/paths.ts";
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
 /** Shows what there is to copy and where to. */
-export function newClone(place: Place | undefined): void {
+export function newClone(place: DatabasePlace | undefined): void {
     const { connection, database } = place ?? {};
     const state: CloneState = {
         ...(connection

@@ -4,6 +4,7 @@ import type { Completion, Offer } from "../../language/parseClient.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { sessionOf } from "../sessions/sessionStore.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { databaseOf, followDatabase, loadObjects, metaInfoRequests } from "./metaInfoStore.ts";
@@ -14,18 +15,13 @@ const patience = 50;
 const mostNames = 200;
 
 /** The database that a script works on. */
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
 type WithColumns = Table | View;
 
 /** Engines whose sessions can begin in any of several databases name theirs; the others have one. */
 export const namesDatabase = ({ engine }: SavedConnection): boolean => engine === "mssql" || engine === "mysql" || engine === "pgsql";
 
 /** Nothing for a script without a connection. What is known of the database is followed from then on; only a connected tab has it read. */
-function placeOf(tabId: string): Place | undefined {
+function placeOf(tabId: string): DatabasePlace | undefined {
     const state = useWorkspaceStore.getState().getTab(tabId)?.state as { connection?: string; database?: string } | undefined;
     const connection = connectionOf(state?.connection);
     if (!connection) {
@@ -66,7 +62,7 @@ const soon = <Value>(promise: Promise<Value>): Promise<Value | undefined> =>
 const hasColumns = (object: SchemaObject): object is WithColumns => "columns" in object;
 
 /** Tables and views as a statement names them: a bare name, or one behind its schema. */
-async function tablesNamed({ connection, database }: Place, paths: readonly (readonly string[])[]): Promise<WithColumns[]> {
+async function tablesNamed({ connection, database }: DatabasePlace, paths: readonly (readonly string[])[]): Promise<WithColumns[]> {
     const { names } = databaseOf(connection.id, database);
     const named = names.filter(
         ({ kind, schema, name }) =>
@@ -88,7 +84,7 @@ const kindOffered: Partial<Record<ObjectName["kind"], "table" | "function" | "pr
 };
 
 function objectOffers(
-    { connection, database }: Place,
+    { connection, database }: DatabasePlace,
     typed: string,
     score: number,
     fits: (object: ObjectName) => boolean,
@@ -117,7 +113,7 @@ function objectOffers(
 const behindComparison = /([\w$#\u0080-\uFFFF]+)["`\]]?\s*(?:=|<>|!=|\bin\s*\()\s*(?:'[^']*'\s*,\s*)*$/i;
 
 /** The values that a column may hold, behind a comparison with it. */
-async function valueOffers({ connection, database }: Place, before: string, tables: readonly WithColumns[]): Promise<Offer[]> {
+async function valueOffers({ connection, database }: DatabasePlace, before: string, tables: readonly WithColumns[]): Promise<Offer[]> {
     const [, column] = behindComparison.exec(before) ?? [];
     const table = column === undefined ? undefined : tables.find(({ columns }) => columns.some(({ name }) => isSame(name, column)));
     if (!table) {

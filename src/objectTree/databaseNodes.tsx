@@ -10,6 +10,7 @@ import {
 } from "../../backend/metaInfo/schemaModel.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { prepareParser } from "../../language/parseClient.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
@@ -41,11 +42,6 @@ export interface DatabaseNode extends TreeNode {
     load?: (mayConnect: boolean) => void;
 }
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
 /** In the order in which they are shown. */
 const groups: { label: string; icon: IconName; kinds: ObjectKind[] }[] = [
     { label: "Tables", icon: "table", kinds: ["table"] },
@@ -64,7 +60,7 @@ const count = (number: number): string => number.toLocaleString("en");
 /** Lists of names are long, and the same one is asked for at each key of a filter. */
 const groupNodes = new WeakMap<readonly ObjectName[], { connection: SavedConnection; nodes: DatabaseNode[] }>();
 
-const columnNodes = (place: Place, id: string, object: Table | View): DatabaseNode[] => {
+const columnNodes = (place: DatabasePlace, id: string, object: Table | View): DatabaseNode[] => {
     const keys = new Set(
         object.indexes.filter(({ role }) => role === "primary key").flatMap(({ parts }) => parts.map(({ column }) => column)),
     );
@@ -99,7 +95,7 @@ const leaves = (id: string, label: string, icon: IconName, items: { name: string
           ];
 
 /** The server is asked for their sizes and the like when the user opens them. */
-function indexNodes(place: Place, id: string, object: Table | View): DatabaseNode[] {
+function indexNodes(place: DatabasePlace, id: string, object: Table | View): DatabaseNode[] {
     const { connection, database } = place;
     const states = useServerLists.getState().lists.get(nodeIdOf(id, "Indexes"));
     const told = new Map(Array.isArray(states) ? (states as [name: string, note: string][]) : []);
@@ -113,7 +109,7 @@ function indexNodes(place: Place, id: string, object: Table | View): DatabaseNod
     }));
 }
 
-function partsOf(place: Place, id: string, object: SchemaObject, names: readonly ObjectName[]): DatabaseNode[] {
+function partsOf(place: DatabasePlace, id: string, object: SchemaObject, names: readonly ObjectName[]): DatabaseNode[] {
     if (!("columns" in object)) {
         return [];
     }
@@ -141,7 +137,7 @@ function partsOf(place: Place, id: string, object: SchemaObject, names: readonly
 
 const hasParts = (kind: ObjectKind): boolean => kind === "table" || kind === "view" || kind === "materialized view";
 
-function objectNode(place: Place, id: string, icon: IconName, object: ObjectName, label: string): DatabaseNode {
+function objectNode(place: DatabasePlace, id: string, icon: IconName, object: ObjectName, label: string): DatabaseNode {
     const { connection, database } = place;
     const own = nodeIdOf(id, object.schema, object.name, object.signature);
     return {
@@ -160,7 +156,7 @@ function objectNode(place: Place, id: string, icon: IconName, object: ObjectName
     };
 }
 
-function groupsOf(place: Place, id: string, { names }: KnownDatabase): DatabaseNode[] {
+function groupsOf(place: DatabasePlace, id: string, { names }: KnownDatabase): DatabaseNode[] {
     const known = groupNodes.get(names);
     // A connection that was edited may allow less, or more.
     if (known?.connection === place.connection) {
@@ -210,7 +206,7 @@ interface ServerItem {
     name: string;
 }
 
-function meaningOf(place: Place, list: ServerList, { schema, name }: ServerItem): Meant {
+function meaningOf(place: DatabasePlace, list: ServerList, { schema, name }: ServerItem): Meant {
     switch (list) {
         case "users":
             return rightsQueries[place.connection.engine] ? { is: "login", ...place, name } : { is: "group" };
@@ -222,7 +218,7 @@ function meaningOf(place: Place, list: ServerList, { schema, name }: ServerItem)
     }
 }
 
-const serverItemNode = (place: Place, id: string, list: ServerList, item: ServerItem): DatabaseNode => ({
+const serverItemNode = (place: DatabasePlace, id: string, list: ServerList, item: ServerItem): DatabaseNode => ({
     id: nodeIdOf(id, item.schema, item.name),
     label: item.schema === "" ? item.name : `${item.schema}.${item.name}`,
     sign: <Icon name={item.kind === "table" ? "table" : listIcons[list]} />,
@@ -252,7 +248,7 @@ const listNode = (
 };
 
 /** What stands behind a database's own objects, or behind the databases of a server. */
-const serverListNodes = (place: Place, id: string, isServer: boolean): DatabaseNode[] =>
+const serverListNodes = (place: DatabasePlace, id: string, isServer: boolean): DatabaseNode[] =>
     (Object.keys(listLabels) as ServerList[]).flatMap((list) => {
         const query = serverQueries[list][place.connection.engine];
         return query !== undefined && isOfServer(place.connection.engine, list) === isServer
@@ -264,7 +260,7 @@ const serverListNodes = (place: Place, id: string, isServer: boolean): DatabaseN
             : [];
     });
 
-const stateListNodes = ({ connection }: Place, id: string): DatabaseNode[] =>
+const stateListNodes = ({ connection }: DatabasePlace, id: string): DatabaseNode[] =>
     (stateLists[connection.engine] ?? []).map(({ label, icon, queries, show }) =>
         listNode(id, label, queries, (row, own) => {
             const { label: name, note } = show(row);
@@ -273,7 +269,7 @@ const stateListNodes = ({ connection }: Place, id: string): DatabaseNode[] =>
         }),
     );
 
-function contentsOf(place: Place, id: string): Children | undefined {
+function contentsOf(place: DatabasePlace, id: string): Children | undefined {
     const known = databaseOf(place.connection.id, place.database);
     if (known.provenance) {
         return [...groupsOf(place, id, known), ...serverListNodes(place, id, false), ...stateListNodes(place, id)];

@@ -1,17 +1,12 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { engines } from "../../language/engines.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { loadObjects } from "../metaInfo/metaInfoStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
 import { opensLater } from "../workspace/openLater.ts";
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
-export function openScript({ connection, database }: Place, text: string, name = ""): string {
+export function openScript({ connection, database }: DatabasePlace, text: string, name = ""): string {
     const id = openTab("script", "Script", { language: engines[connection.engine].language, connection: connection.id, database });
     writeTabText(id, () => text);
     renameTab(id, name);
@@ -19,7 +14,7 @@ export function openScript({ connection, database }: Place, text: string, name =
 }
 
 /** Shows the text that an object was made by. */
-export async function openDefinition(place: Place, object: ObjectName): Promise<void> {
+export async function openDefinition(place: DatabasePlace, object: ObjectName): Promise<void> {
     const openNow = opensLater();
     let whole: Awaited<ReturnType<typeof loadObjects>>[number] | undefined;
     try {

@@ -1,3 +1,5 @@
+export { counted } from "../../backend/counted.ts";
+
 /** How long something took, as short as it can be read. */
 export function shownDuration(ms: number): string {
     if (ms < 1000) {
@@ -10,8 +12,6 @@ export function shownDuration(ms: number): string {
     const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor((seconds % 3600) / 60)];
     return hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min ${seconds % 60} s`;
 }
-
-export const counted = (count: number, what = "row"): string => `${count.toLocaleString("en")} ${what}${count === 1 ? "" : "s"}`;
 
 /** The hour and minute of a moment (in milliseconds since 1970), in the user's own zone. */
 export const shownClock = (at: number): string => new Date(at).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });

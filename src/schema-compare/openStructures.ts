@@ -1,17 +1,12 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { normalizeCompareOptions } from "../../backend/schema-compare/compareOptions.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { openTab } from "../stores/workspaceStore.ts";
 import { saveStructure } from "./snapshotStore.ts";
 import type { StructureState } from "./structureState.ts";
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
 /** Asks with what the database's structure shall be compared. */
-export function compareStructureOf(place: Place | undefined): void {
+export function compareStructureOf(place: DatabasePlace | undefined): void {
     const state: StructureState = {
         ...(place && { target: { connection: place.connection.id, ...(place.database !== undefined && { database: place.database }) } }),
         options: normalizeCompareOptions(),
@@ -20,7 +15,7 @@ export function compareStructureOf(place: Place | undefined): void {
 }
 
 /** What the menu of a database offers. */
-export const structureEntries = (place: Place): MenuEntries => [
+export const structureEntries = (place: DatabasePlace): MenuEntries => [
     { label: "Compare its structure", icon: "structures", run: () => compareStructureOf(place) },
     { label: "Save its structure", icon: "save", run: () => void saveStructure(place.connection, place.database) },
 ];

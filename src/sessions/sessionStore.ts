@@ -8,6 +8,7 @@ import {
 } from "../../backend/sessions/requests.ts";
 import { backend } from "../backend/index.ts";
 import { ask } from "../pieces/questions.tsx";
+import { counted } from "../pieces/shownTimes.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { onTabClosed } from "../stores/workspaceStore.ts";
 
@@ -142,9 +143,7 @@ export async function maySessionEnd(owner: string, title: string, connection: st
         return choice === "cancel";
     }
     if (state.transaction !== "none") {
-        const rows = state.pendingRows
-            ? `${state.pendingRows.toLocaleString("en")} changed ${state.pendingRows === 1 ? "row" : "rows"}`
-            : "its changes";
+        const rows = state.pendingRows ? counted(state.pendingRows, "changed row") : "its changes";
         const isFailed = state.transaction === "failed";
         const text = isFailed
             ? `Its transaction on ${connection} has failed and can only be rolled back.`

@@ -1,16 +1,11 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { DesignerState } from "./designerState.ts";
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
-function open({ connection, database }: Place, schema: string, name: string): void {
+function open({ connection, database }: DatabasePlace, schema: string, name: string): void {
     const state: DesignerState = {
         connection: connection.id,
         ...(database !== undefined && { database }),
@@ -22,7 +17,7 @@ function open({ connection, database }: Place, schema: string, name: string): vo
 }
 
 /** Shows how a table is made, in the tab that has it already if there is one. */
-export function openDesigner(place: Place, { schema, name }: Pick<ObjectName, "schema" | "name">): void {
+export function openDesigner(place: DatabasePlace, { schema, name }: Pick<ObjectName, "schema" | "name">): void {
     const known = useWorkspaceStore.getState().tabs.find(({ kind, state }) => {
         const other = (state ?? {}) as Partial<DesignerState>;
         const isThere = other.connection === place.connection.id && other.database === place.database;
@@ -38,7 +33,7 @@ export function openDesigner(place: Place, { schema, name }: Pick<ObjectName, "s
 const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
 
 /** Begins a new table. Unless told otherwise it goes where most tables are. */
-export function openNewTable(place: Place): void {
+export function openNewTable(place: DatabasePlace): void {
     const { names } = databaseOf(place.connection.id, place.database);
     const counts = new Map<string, number>();
     names.filter(({ kind }) => kind === "table").forEach(({ schema }) => counts.set(schema, (counts.get(schema) ?? 0) + 1));

@@ -1,7 +1,7 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import type { ScriptKind, TablePlace } from "../../backend/table-explorer/requests.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
@@ -9,13 +9,12 @@ import { opensLater } from "../workspace/openLater.ts";
 import { tableRequests } from "./tableRequests.ts";
 import type { TableState } from "./tableState.ts";
 
-interface Place {
-    connection: SavedConnection;
-    database: string | undefined;
-}
-
 /** Shows the rows of a table or view, in the tab that has them already if there is one. With `waits` none is read before the user has said which. */
-export function openTableTab({ connection, database }: Place, { schema, name }: Pick<ObjectName, "schema" | "name">, waits = false): void {
+export function openTableTab(
+    { connection, database }: DatabasePlace,
+    { schema, name }: Pick<ObjectName, "schema" | "name">,
+    waits = false,
+): void {
     const open = useWorkspaceStore.getState().tabs.find(({ kind, state }) => {
         const other = (state ?? {}) as Partial<TableState>;
         const isSame = other.connection === connection.id && other.database === database && other.schema === schema && other.name === name;

@@ -3,12 +3,13 @@ import { createAreaClient } from "../../areaClient.ts";
 import type { Disk, Subscription } from "../../azure-disks/diskPort.ts";
 import { DISK_CHANNELS, type DiskRequests } from "../../azure-disks/requests.ts";
 import type { AzureSettingsStore } from "../../azure-environments/settingsStore.ts";
+import { counted } from "../../counted.ts";
 import { wholePath } from "../../files/folders.ts";
 import { createAllowances } from "../../mcp-server/allowances.ts";
 import { asLine, asName, type AssistantPlace } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolAnswer, type ToolCall, type ToolTable } from "../../mcp-server/toolTable.ts";
 import type { TransferOrder } from "../../azure-storage/transfers/transferManagerTypes.ts";
-import { counted, moreText, skipInput, takePage, type StorageToolSurroundings } from "../storageAccess.ts";
+import { moreText, skipInput, takePage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 interface DiskSurroundings extends Pick<StorageToolSurroundings, "gate" | "areas" | "transfers"> {
     azure: Pick<AzureSettingsStore, "read">;

@@ -1,9 +1,10 @@
 import { isAbsolute } from "node:path";
 import type { StorageHolder, StorageItem } from "../../azure-storage/storageItems.ts";
 import { isFolder } from "../../azure-storage/storageItems.ts";
+import { counted } from "../../counted.ts";
 import { asLine, asName } from "../../mcp-server/assistantGate.ts";
 import type { ToolAnswer, ToolCall } from "../../mcp-server/toolTable.ts";
-import { changeStorage, counted, foldersOf, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
+import { changeStorage, foldersOf, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 interface Upload extends StorageHolder {
     /** Whole paths on this computer. */

@@ -4,9 +4,10 @@ import { entryKey, type AclEntry } from "../../azure-storage/hns/accessList.ts";
 import type { AclStep } from "../../azure-storage/hns/dataLakePort.ts";
 import { S8_CHANNELS, type LakeRequests } from "../../azure-storage/hns/requests.ts";
 import { isFolder } from "../../azure-storage/storageItems.ts";
+import { counted } from "../../counted.ts";
 import { asLine, asName } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
-import { accountInput, changeStorage, counted, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
+import { accountInput, changeStorage, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 const subjectInput = {
     isDefault: z.boolean().default(false).describe("For what new things in a folder begin with"),

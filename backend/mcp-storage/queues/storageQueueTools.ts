@@ -1,9 +1,10 @@
 import { z } from "zod";
 import { createAreaClient } from "../../areaClient.ts";
 import { S5_CHANNELS, type QueueRequests } from "../../azure-storage/queues/requests.ts";
+import { counted } from "../../counted.ts";
 import { asName } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
-import { accountInput, changeStorage, counted, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
+import { accountInput, changeStorage, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 const queueInput = { ...accountInput, queue: z.string().min(1) };
 /** Of each message, in characters. */

@@ -2,13 +2,13 @@ import { z } from "zod";
 import { createAreaClient } from "../../areaClient.ts";
 import type { FileContent } from "../../azure-storage/history/historyPort.ts";
 import { AP_HISTORY_CHANNELS, type HistoryRequests } from "../../azure-storage/history/requests.ts";
+import { counted } from "../../counted.ts";
 import { asName } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
 import { runPromoteTool } from "../history/storagePromoteTool.ts";
 import {
     accountInput,
     changeStorage,
-    counted,
     foldersOf,
     moreText,
     readStorage,

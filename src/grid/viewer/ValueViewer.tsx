@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState, type ReactNode } from "react";
 import { IconButton } from "../../pieces/buttons.tsx";
+import { counted } from "../../pieces/shownTimes.ts";
 import { looksLikePlan } from "../../plan/looksLikePlan.ts";
 import { openPlanValue } from "../../plan/openPlanValue.ts";
 import type { GridModel } from "../gridModel.ts";
@@ -21,7 +22,7 @@ function charactersIn(text: string): number {
 
 function sizeOf(value: Value): string {
     const [count, unit] = typeof value === "string" ? [charactersIn(value), "character"] : [value.length, "byte"];
-    return `${count.toLocaleString("en")} ${unit}${count === 1 ? "" : "s"}`;
+    return counted(count, unit);
 }
 
 /** The whole value of the active cell, in the form that suits it. It follows the cell. */

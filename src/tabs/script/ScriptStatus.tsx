@@ -8,6 +8,7 @@ import { nameOfPath } from "../../files/paths.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
+import { counted } from "../../pieces/shownTimes.ts";
 import type { TabProps } from "../tabKind.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
@@ -26,8 +27,6 @@ function resultOf(id: string): CheckResult | undefined {
     const model = openModelOf(id);
     return model && checkResult(model);
 }
-
-const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? "" : "s"}`;
 
 function Problems({ id, language }: { id: string; language: LanguageId }): ReactNode {
     const result = useSyncExternalStore(onChecked, () => resultOf(id));
