@@ -25,11 +25,15 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
 
 const quoted = (text: string): string => quotedText("pgsql", text);
 
-/** Otherwise the next row that gets its number from the database would meet one of the new ones. */
+/**
+ * Otherwise the next row that gets its number from the database would meet one of the new ones. Others may add rows while the highest
+ * number is looked for, so the sequence is asked last and never goes back.
+ */
 const countOn = ({ path, columns }: ChangedTable): string[] =>
     columns.flatMap(({ isNumbered, name, target }) => {
         const sequence = `pg_get_serial_sequence(${quoted(path)}, ${quoted(target.name)})`;
-        return isNumbered ? `SELECT setval(${sequence}, greatest(nextval(${sequence}), (SELECT max(${name}) FROM ${path})))` : [];
+        const highest = `(SELECT max(${name}) AS highest FROM ${path}) AS numbers`;
+        return isNumbered ? `SELECT setval(${sequence}, highest) FROM ${highest} WHERE highest > nextval(${sequence})` : [];
     });
 
 /** `all` are the tables that change, `filled` those that get new rows. */
