@@ -122,7 +122,11 @@ export async function toggleRows(tab: string): Promise<void> {
     const model = comparison?.pairs[comparison.shown]?.model;
     if (comparison && model) {
         try {
-            setTaken(tab, comparison.taken.with(comparison.shown, await model.ticked()));
+            const toggled = await model.toggling();
+            const { comparison: now } = compareTabOf(tab);
+            if (now?.of === comparison.of) {
+                setTaken(tab, now.taken.with(comparison.shown, toggled(now.taken[comparison.shown]!)));
+            }
         } catch (error) {
             tell((error as Error).message, { failed: true });
         }

@@ -7,6 +7,11 @@ import { DifferenceRows, differenceSource, TICK_COLUMN } from "./differenceRows.
 /** Rows that are ticked one by one, at most. */
 const mostSingly = 10_000;
 
+function isTicked(taken: TakenRows, { kind, number }: { kind: DifferenceKind; number: number }): boolean {
+    const { all, except } = taken[kind];
+    return all !== except.includes(number);
+}
+
 /** The rows that differ, in a grid. Each has a box that says whether the target shall be changed there. */
 export class DifferencesModel extends GridModel {
     /** Which kind is shown; nothing for all. */
@@ -42,11 +47,7 @@ export class DifferencesModel extends GridModel {
 
     public override tickOf(row: number, column: number): boolean | undefined {
         const known = column === TICK_COLUMN ? this.differences.at(row) : undefined;
-        if (!known) {
-            return undefined;
-        }
-        const { all, except } = this.takenRows()[known.kind];
-        return all !== except.includes(known.number);
+        return known && isTicked(this.takenRows(), known);
     }
 
     public async showKind(kind: DifferenceKind | undefined): Promise<void> {
@@ -54,32 +55,41 @@ export class DifferencesModel extends GridModel {
         await this.filterBy(TICK_COLUMN, kind === undefined ? "" : `= "${kind}"`);
     }
 
-    /** The choice when the boxes of all chosen rows become what that of the active one isn't. */
-    public async ticked(): Promise<TakenRows> {
+    /**
+     * Reads the chosen rows, and answers what turns a choice into the one where their boxes are what that of the active row wasn't. The
+     * choice may change while they are read.
+     */
+    public async toggling(): Promise<(taken: TakenRows) => TakenRows> {
         const { active, meant } = this.selection;
-        const wanted = !this.tickOf(active.row, TICK_COLUMN);
-        const taken = this.takenRows();
-        const except = {
-            changed: new Set(taken.changed.except),
-            missing: new Set(taken.missing.except),
-            extra: new Set(taken.extra.except),
-        };
+        const { shownRows, differences, rowCount } = this;
+        const chosen: { kind: DifferenceKind; number: number }[] = [];
         for (const { top, bottom } of meant) {
-            const end = Math.min(bottom + 1, this.rowCount);
+            const end = Math.min(bottom + 1, rowCount);
             if (end - top > mostSingly) {
                 throw new Error(`Up to ${mostSingly.toLocaleString("en")} rows can be ticked one by one. For more, tick their kind below.`);
             }
-            await this.shownRows.rows(top, end - top, 0, 1);
+            await shownRows.rows(top, end - top, 0, 1);
             for (let row = top; row < end; row++) {
-                const { kind, number } = this.differences.at(row)!;
+                chosen.push(differences.at(row)!);
+            }
+        }
+        const first = differences.at(active.row);
+        return (taken) => {
+            const wanted = !first || !isTicked(taken, first);
+            const except = {
+                changed: new Set(taken.changed.except),
+                missing: new Set(taken.missing.except),
+                extra: new Set(taken.extra.except),
+            };
+            for (const { kind, number } of chosen) {
                 if (taken[kind].all === wanted) {
                     except[kind].delete(number);
                 } else {
                     except[kind].add(number);
                 }
             }
-        }
-        const now = (kind: DifferenceKind): TakenRows[DifferenceKind] => ({ all: taken[kind].all, except: [...except[kind]] });
-        return { changed: now("changed"), missing: now("missing"), extra: now("extra") };
+            const now = (kind: DifferenceKind): TakenRows[DifferenceKind] => ({ all: taken[kind].all, except: [...except[kind]] });
+            return { changed: now("changed"), missing: now("missing"), extra: now("extra") };
+        };
     }
 }
