@@ -1,5 +1,5 @@
 import { readAddress } from "../connections/readAddress.ts";
-import type { ConnectionImporter, ImportedConnections } from "./importerContract.ts";
+import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 
 /** In characters. */
 const longestAddress = 10_000;
@@ -19,11 +19,7 @@ export const importAddresses: ConnectionImporter = (text) => {
         const [, name] = variable.exec(written) ?? [];
         const address = written.length > longestAddress ? undefined : readAddress(written.replace(variable, ""), "pgsql");
         if (address) {
-            imported.found.push({
-                connection: name ? { ...address.connection, name } : address.connection,
-                secrets: address.secrets,
-                line,
-            });
+            addFound(imported, address, line, name);
         } else {
             imported.leftOut.push({ line, what: name ?? "This line", why: "It is no connection string that Pelquin knows." });
         }

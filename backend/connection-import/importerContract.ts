@@ -29,5 +29,12 @@ export interface ImportedConnections {
     leftOut: LeftOut[];
 }
 
+/** Adds a connection, and what of its address is left out. */
+export function addFound({ found, leftOut }: ImportedConnections, address: Address, line: number, name?: string): void {
+    const { connection, secrets } = address;
+    found.push({ connection: name ? { ...connection, name } : connection, secrets, line });
+    leftOut.push(...(address.leftOut ?? []).map(({ what, why }) => ({ line, what: name ? `${what} of ${name}` : what, why })));
+}
+
 /** Reads the whole text of one kind of file. It fails for none: what it can't read is left out, with the reason. */
 export type ConnectionImporter = (text: string) => ImportedConnections;

@@ -45,9 +45,9 @@ db.example:5432 secret`,
     ],
     [
         "pgService",
-        "[shop]\n# the live one\nhost=db.example\nport=5433\ndbname=shop\nuser=anna\npassword=a=b#c\nsslmode=disable\nconnect_timeout=3\npassword secret\n\n[empty]",
+        "[shop]\n# the live one\nhost=db.example,db2.example,db3.example\nport=5433\ndbname=shop\nuser=anna\npassword=a=b#c\nsslmode=disable\nconnect_timeout=3\npassword secret\n\n[empty]",
         ["1 pgsql host=db.example port=5433 user=anna database=shop tls=off name=shop (a=b#c)"],
-        ["9 connect_timeout of shop", "10 password of shop", "12 empty"],
+        ["1 2 more addresses of shop", "9 connect_timeout of shop", "10 password of shop", "12 empty"],
     ],
     [
         "mysqlOptions",
@@ -92,7 +92,15 @@ IFILE = /opt/more.ora`,
             "2 oracle host=db1.example port=1522 database=shop tls=off name=SHOP.WORLD",
             "13 oracle host=old.example port=2484 database=OLD name=OLD",
         ],
-        ["2 SHOP", "2 LOAD_BALANCE of SHOP.WORLD", "2 1 more address of SHOP.WORLD", "11 LOCAL", "12 OPEN", "15 IFILE"],
+        [
+            "2 1 more address of SHOP.WORLD",
+            "2 SHOP",
+            "2 LOAD_BALANCE of SHOP.WORLD",
+            "11 LOCAL",
+            "12 OPEN",
+            "13 The SID of OLD",
+            "15 IFILE",
+        ],
     ],
     [
         "addresses",
@@ -100,13 +108,17 @@ IFILE = /opt/more.ora`,
 DATABASE_URL="postgres://anna:x@db.example/shop"
 Server=db.example;Initial Catalog=shop;User ID=anna;Password=y
 my password is z
-jdbc:oracle:thin:@db.example:1521:shop`,
+jdbc:oracle:thin:@db.example:1521:shop
+jdbc:oracle:thin:@//db.example:1521/shop
+postgres://db.example:5433,db2.example:5434/shop`,
         [
             "2 pgsql host=db.example user=anna database=shop name=DATABASE_URL (x)",
             "3 mssql host=db.example user=anna database=shop (y)",
             "5 oracle host=db.example database=shop tls=off",
+            "6 oracle host=db.example database=shop tls=off",
+            "7 pgsql host=db.example port=5433 database=shop",
         ],
-        ["4 This line"],
+        ["4 This line", "5 The SID", "7 1 more address"],
     ],
 ])("%s", async (format, text, found, leftOut) => {
     expect(await importText(text)).toEqual({ format, found, leftOut });

@@ -1,5 +1,5 @@
 import { readSettings } from "../connections/readAddress.ts";
-import type { ConnectionImporter, ImportedConnections } from "./importerContract.ts";
+import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 import { partSettings, readSections, type Section, type Setting } from "./shared/sections.ts";
 
 /** Read by every client program. */
@@ -58,11 +58,11 @@ export const importMysqlOptions: ConnectionImporter = (text) => {
     for (const { name, line, settings } of [common, ...own.values()]) {
         if (settings.length > 0) {
             const all = name === "" ? settings : [...common.settings, ...settings];
-            const { connection, secrets } = readSettings(
+            const address = readSettings(
                 "mysql",
                 all.map((setting) => [setting.name, setting.value ?? ""]),
             );
-            imported.found.push({ connection: name === "" ? connection : { ...connection, name }, secrets, line });
+            addFound(imported, address, line, name);
         }
     }
     return imported;

@@ -1,5 +1,5 @@
 import { readSettings } from "../connections/readAddress.ts";
-import type { ConnectionImporter, ImportedConnections } from "./importerContract.ts";
+import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 import { partSettings, readSections } from "./shared/sections.ts";
 
 /** PostgreSQL's named services: a section for each, with the settings that its programs take. */
@@ -9,8 +9,7 @@ export const importPgService: ConnectionImporter = (text) => {
         const { known, unknown } = partSettings(section);
         imported.leftOut.push(...unknown);
         if (section.name !== "" && known.length > 0) {
-            const { connection, secrets } = readSettings("pgsql", known);
-            imported.found.push({ connection: { ...connection, name: section.name }, secrets, line: section.line });
+            addFound(imported, readSettings("pgsql", known), section.line, section.name);
         } else if (section.name !== "") {
             imported.leftOut.push({ line: section.line, what: section.name, why: "It names no server." });
         }

@@ -1,5 +1,5 @@
 import { readSettings } from "../connections/readAddress.ts";
-import type { ConnectionImporter, ImportedConnections } from "./importerContract.ts";
+import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 
 /** A backslash keeps the sign behind it from parting fields. */
 const field = String.raw`((?:\\.|[^\\:])*)`;
@@ -30,7 +30,7 @@ export const importPgpass: ConnectionImporter = (text) => {
                 ["user", given(user!)],
                 ["password", plainText(password)],
             ]);
-            imported.found.push({ ...settings, line });
+            addFound(imported, settings, line);
         }
     }
     return imported;

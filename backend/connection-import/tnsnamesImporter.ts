@@ -1,5 +1,5 @@
 import { readAddress } from "../connections/readAddress.ts";
-import type { ConnectionImporter, ImportedConnections } from "./importerContract.ts";
+import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 
 /** In characters. A net service with hundreds of addresses has some ten thousand. */
 const longestEntry = 100_000;
@@ -54,7 +54,7 @@ export const importTnsnames: ConnectionImporter = (text) => {
             leaveOut(name, "It names no host: it is reached in another way than over the network.");
             continue;
         }
-        imported.found.push({ connection: { ...address.connection, name }, secrets: address.secrets, line });
+        addFound(imported, address, line, name);
         if (others.length > 0) {
             leaveOut(others.join(", "), `Other names of ${name}.`);
         }
@@ -62,13 +62,6 @@ export const importTnsnames: ConnectionImporter = (text) => {
         const unknown = new Set(parts.filter((part) => !knownParts.has(part)));
         if (unknown.size > 0) {
             leaveOut(`${[...unknown].join(", ")} of ${name}`, "Pelquin's connections have no such setting.");
-        }
-        const addresses = parts.filter((part) => part === "HOST").length;
-        if (addresses > 1) {
-            leaveOut(
-                `${addresses - 1} more ${addresses === 2 ? "address" : "addresses"} of ${name}`,
-                "A connection goes to one server: the first.",
-            );
         }
     }
     return imported;

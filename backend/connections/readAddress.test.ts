@@ -46,10 +46,8 @@ test.each<[string, Partial<SavedConnection>, password?: string]>([
     ["sqlite:////home/anna/shop.db", { engine: "sqlite", file: "/home/anna/shop.db" }],
     ["Data Source=shop.db;Version=3", { engine: "sqlite", file: "shop.db" }],
 ])("%s", (text, connection, password) => {
-    expect(readAddress(text, connection.engine === "oracle" && !text.includes("1522/") ? "oracle" : "pgsql")).toEqual({
-        connection,
-        secrets: password ? { password } : {},
-    });
+    const address = readAddress(text, connection.engine === "oracle" && !text.includes("1522/") ? "oracle" : "pgsql");
+    expect([address?.connection, address?.secrets]).toEqual([connection, password ? { password } : {}]);
 });
 
 test("a server's name alone is no address, and may bring its port", () => {

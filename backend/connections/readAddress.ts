@@ -5,6 +5,8 @@ import type { ConnectionSecrets, SavedConnection } from "./savedConnection.ts";
 export interface Address {
     connection: Partial<SavedConnection> & { engine: EngineId };
     secrets: ConnectionSecrets;
+    /** What a connection has no place for, or takes as something else. */
+    leftOut?: { what: string; why: string }[];
 }
 
 /** Names and values, the names in lower case without blanks and underscores: programs write them in every way. */
@@ -58,12 +60,25 @@ export function readServer(text: string, engine: EngineId): Pick<SavedConnection
 
 function addressOf(engine: EngineId, settings: Settings): Address {
     // Of several servers that stand in for each other, the first is taken. SQL Server has its port behind a comma.
-    const first = (text = ""): string => (engine === "mssql" ? text : text.split(",")[0]!);
-    const server = readServer(first(valueOf(settings, "host")), engine);
+    const partsOf = (text = ""): string[] => (engine === "mssql" ? [text] : text.split(","));
+    const [host = "", ...otherHosts] = partsOf(valueOf(settings, "host"));
+    const server = readServer(host, engine);
     const instance = valueOf(settings, "instance");
-    const port = Number(first(valueOf(settings, "port"))) || server.port;
+    const port = Number(partsOf(valueOf(settings, "port"))[0]) || server.port;
     const password = valueOf(settings, "password");
-    const database = valueOf(settings, "database");
+    const service = valueOf(settings, "database");
+    const sid = engine === "oracle" && !service ? settings.get("sid") : undefined;
+    const database = service ?? sid;
+    const leftOut: Address["leftOut"] = [];
+    if (otherHosts.length > 0) {
+        leftOut.push({
+            what: `${otherHosts.length} more ${otherHosts.length === 1 ? "address" : "addresses"}`,
+            why: "A connection goes to one server: the first.",
+        });
+    }
+    if (sid) {
+        leftOut.push({ what: "The SID", why: "It is taken as the service's name. Change that if the service has another one." });
+    }
     return {
         connection: withoutGaps({
             engine,
@@ -78,6 +93,7 @@ function addressOf(engine: EngineId, settings: Settings): Address {
             readOnly: isOn(valueOf(settings, "readOnly")) || undefined,
         }),
         secrets: password ? { password } : {},
+        ...(leftOut.length > 0 && { leftOut }),
     };
 }
 
@@ -157,15 +173,17 @@ function readUrl(text: string): Address | undefined {
 
 /** "(DESCRIPTION=(ADDRESS=(HOST=db)(PORT=1521))(CONNECT_DATA=(SERVICE_NAME=shop)))", and no more of it than is needed. */
 function readDescriptor(text: string): Settings | undefined {
-    const part = (name: string): string | undefined => new RegExp(`\\(\\s*${name}\\s*=\\s*([^()]*?)\\s*\\)`, "i").exec(text)?.[1];
+    const parts = (name: string): string[] =>
+        [...text.matchAll(new RegExp(`\\(\\s*${name}\\s*=\\s*([^()]*?)\\s*\\)`, "gi"))].map(([, value]) => value!);
     if (!/^\s*(?:\w[\w.]*\s*=\s*)?\(\s*DESCRIPTION/i.test(text)) {
         return undefined;
     }
     return new Map([
-        ["host", part("HOST") ?? ""],
-        ["port", part("PORT") ?? ""],
-        ["database", part("SERVICE_NAME") ?? part("SID") ?? ""],
-        ["tls", part("PROTOCOL")?.toLowerCase() === "tcps" ? "" : "off"],
+        ["host", parts("HOST").join(",")],
+        ["port", parts("PORT").join(",")],
+        ["database", parts("SERVICE_NAME")[0] ?? ""],
+        ["sid", parts("SID")[0] ?? ""],
+        ["tls", parts("PROTOCOL")[0]?.toLowerCase() === "tcps" ? "" : "off"],
     ]);
 }
 
@@ -176,14 +194,14 @@ function readEasyConnect(text: string): Settings | undefined {
     const settings =
         readDescriptor(place)
         ?? (() => {
-            const [, protocol, host, port, service] =
-                /^(?:(tcps?):)?(?:\/\/)?(\[[^\]]+\]|[^/:\s]+)(?::(\d+))?[/:]([a-z_][\w.$#-]*)(?::\w+)?(?:\/\w+)?(?:\?.*)?$/i.exec(place)
+            const [, protocol, host, port, sign, name] =
+                /^(?:(tcps?):)?(?:\/\/)?(\[[^\]]+\]|[^/:\s]+)(?::(\d+))?([/:])([a-z_][\w.$#-]*)(?::\w+)?(?:\/\w+)?(?:\?.*)?$/i.exec(place)
                 ?? [];
             return host
                 ? new Map([
                       ["host", host],
                       ["port", port ?? ""],
-                      ["database", service ?? ""],
+                      [sign === ":" ? "sid" : "database", name ?? ""],
                       ["tls", protocol?.toLowerCase() === "tcps" ? "" : "off"],
                   ])
                 : undefined;
