@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { CONNECTION_CHANNELS, type ConnectionRequests, type ConnectionsState } from "../../backend/connections/requests.ts";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { placeOf, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
 
@@ -26,6 +26,21 @@ export function followConnections(): void {
 
 export const connectionOf = (id: string | null | undefined): SavedConnection | undefined =>
     useConnectionStore.getState().connections.find((connection) => connection.id === id);
+
+/** Tells the server and the login of a connection. What a server has told holds as long as this stays the same. */
+export function serverBehind(id: string): string | undefined {
+    const connection = connectionOf(id);
+    return connection && serverAndLogin(connection);
+}
+
+const serverAndLogin = (connection: SavedConnection): string => JSON.stringify([placeOf(connection), connection.user]);
+
+/** Calls back for each connection that is removed, or leads to another server or login than before. */
+export function onRedirected(forget: (id: string) => void): void {
+    useConnectionStore.subscribe((_, { connections }) =>
+        connections.filter((before) => serverBehind(before.id) !== serverAndLogin(before)).forEach(({ id }) => forget(id)),
+    );
+}
 
 /** Nothing when none is chosen, or when it has been removed. */
 export const useConnection = (id: string | null | undefined): SavedConnection | undefined =>

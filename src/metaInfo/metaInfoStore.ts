@@ -3,6 +3,7 @@ import { META_INFO_CHANNELS, type MetaInfoRequests, type Provenance } from "../.
 import { objectKey, type ObjectName, type SchemaObject } from "../../backend/metaInfo/schemaModel.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { backend } from "../backend/index.ts";
+import { onRedirected, serverBehind } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 
 export const metaInfoRequests = backend.client<MetaInfoRequests>(META_INFO_CHANNELS);
@@ -56,10 +57,18 @@ export function followDatabase(connection: string, database: string | undefined,
     }
     metaInfoRequests
         .watch(connection, database, mayConnect)
-        .onPart(({ names, ...state }) => {
+        .onPart(({ names: told, ...state }) => {
+            // A connection that leads elsewhere now begins again with nothing.
+            const names = state.provenance ? told : [];
             const { provenance } = databaseOf(connection, database);
             const isOther = provenance?.stamp !== state.provenance?.stamp;
-            change(key, { failure: undefined, ...state, ...(names && { names }), ...(isOther && { objects: new Map() }) });
+            change(key, {
+                failure: undefined,
+                provenance: undefined,
+                ...state,
+                ...(names && { names }),
+                ...(isOther && { objects: new Map() }),
+            });
         })
         .catch(() => followed.delete(key));
 }
@@ -68,13 +77,21 @@ export function followDatabase(connection: string, database: string | undefined,
 export async function listDatabases(connection: string): Promise<void> {
     const put = (list: DatabaseList): void => setState(({ lists }) => ({ lists: new Map(lists).set(connection, list) }));
     const isKnown = Array.isArray(getState().lists.get(connection));
+    const server = serverBehind(connection);
+    const isLate = (): boolean => serverBehind(connection) !== server;
     if (!isKnown) {
         put("loading");
     }
     try {
-        put(await metaInfoRequests.databases(connection));
+        const list = await metaInfoRequests.databases(connection);
+        if (!isLate()) {
+            put(list);
+        }
     } catch (error) {
         const { message } = error as Error;
+        if (isLate()) {
+            return;
+        }
         if (isKnown) {
             tell(`The databases stand as they were read before: ${message}`, { failed: true });
         } else {
@@ -82,6 +99,16 @@ export async function listDatabases(connection: string): Promise<void> {
         }
     }
 }
+
+onRedirected((connection) => {
+    const lists = new Map(getState().lists);
+    if (lists.delete(connection)) {
+        setState({ lists });
+        if (serverBehind(connection) !== undefined) {
+            void listDatabases(connection);
+        }
+    }
+});
 
 /** Fetches objects whole; those that are known already aren't asked for again. */
 export async function loadObjects(

@@ -8,7 +8,11 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
 // What other tests make on their servers would stand between the rows that are looked for.
-const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql", "objectTree"), databaseServer("mariadb", "objectTree")]);
+const [postgresql, other, mariadb] = await Promise.all([
+    databaseServer("postgresql", "objectTree"),
+    databaseServer("postgresql", "objectTreeLater"),
+    databaseServer("mariadb", "objectTree"),
+]);
 const window = windowForEachTest((userData) => {
     const file = join(userData, "shop.db");
     const database = new DatabaseSync(file);
@@ -66,4 +70,42 @@ test.runIf(postgresql)("an index shows its size when its table's indexes are ope
     await client.end();
     await open("Ledger", "postgres", "Tables", "sized", "Indexes");
     await row("by_code").filter({ hasText: "code, 8.0 KB" }).waitFor();
+});
+
+test.runIf(postgresql)("a connection that leads to another server shows nothing of the former one", async () => {
+    for (const [server, name] of [
+        [postgresql, "former"],
+        [other, "later"],
+    ] as const) {
+        const client = new Client({ host: "127.0.0.1", port: server!.port, user: "postgres", database: "postgres" });
+        await client.connect();
+        await client.query(`drop database if exists ${name}`);
+        await client.query(`create database ${name}`);
+        await client.query(`drop table if exists ${name}_table; create table ${name}_table (id int)`);
+        await client.query(`drop role if exists ${name}_user; create role ${name}_user`);
+        await client.end();
+    }
+    const leadTo = async (port: number): Promise<void> => {
+        await row("Ledger").click();
+        await window.page.keyboard.press("F2");
+        await window.page.getByRole("textbox", { name: "Server" }).fill(`127.0.0.1:${port}`);
+        await window.page.getByRole("textbox", { name: "Database" }).fill("postgres");
+        await window.page.getByRole("button", { name: "Save", exact: true }).click();
+    };
+    await open("Ledger", "postgres", "Tables");
+    await row("former_table").waitFor();
+    await open("Users");
+    await row("former_user").waitFor();
+
+    await leadTo(other!.port);
+    await row("later").waitFor();
+    await row("later_table").waitFor();
+    await open("Users");
+    await row("later_user").waitFor();
+    expect((await rows()).filter((label) => label.startsWith("former"))).toEqual([]);
+
+    // Nobody answers there.
+    await leadTo(1);
+    await row("postgres").locator(".failed").waitFor();
+    expect((await rows()).filter((label) => label.startsWith("later"))).toEqual([]);
 });

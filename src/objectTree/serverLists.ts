@@ -3,7 +3,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import type { IndexState } from "../../backend/metaInfo/tableIndexes.ts";
 import type { Statement } from "../../backend/sessions/engineSession.ts";
-import { connectionOf } from "../connections/connectionStore.ts";
+import { connectionOf, onRedirected, serverBehind } from "../connections/connectionStore.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { counted } from "../pieces/shownTimes.ts";
@@ -40,37 +40,48 @@ export async function rowsOf({ id: connection }: SavedConnection, database: stri
 const noteOf = ({ bytes, values, whyUnused }: IndexState): string =>
     whyUnused ?? (bytes === undefined ? (values === undefined ? "" : counted(values, "value")) : sizeText(bytes));
 
-/** Learns what the server tells of a table's indexes just now: their names, each with a note. */
-export async function readIndexStates(nodeId: string, connection: string, database: string | undefined, table: ObjectName): Promise<void> {
-    if (useServerLists.getState().lists.get(nodeId) !== "loading") {
-        put(nodeId, "loading");
-        try {
-            const states = await metaInfoRequests.indexes(connection, database, table);
-            put(
-                nodeId,
-                states.map((state) => [state.name, noteOf(state)]),
-            );
-        } catch (error) {
-            put(nodeId, { failure: (error as Error).message });
-        }
+/** An answer that comes after its connection was led elsewhere is dropped. */
+async function learn(nodeId: string, read: () => Promise<Rows>): Promise<void> {
+    if (useServerLists.getState().lists.get(nodeId) === "loading") {
+        return;
+    }
+    const connection = getConnectionFromNodeId(nodeId);
+    const server = serverBehind(connection);
+    put(nodeId, "loading");
+    const known = await read().catch((error: Error) => ({ failure: error.message }));
+    if (serverBehind(connection) === server) {
+        put(nodeId, known);
     }
 }
+
+onRedirected((connection) =>
+    useServerLists.setState(({ lists }) => ({
+        lists: new Map([...lists].filter(([nodeId]) => getConnectionFromNodeId(nodeId) !== connection)),
+    })),
+);
+
+/** Learns what the server tells of a table's indexes just now: their names, each with a note. */
+export const readIndexStates = (nodeId: string, connection: string, database: string | undefined, table: ObjectName): Promise<void> =>
+    learn(nodeId, async () => {
+        const states = await metaInfoRequests.indexes(connection, database, table);
+        return states.map((state) => [state.name, noteOf(state)]);
+    });
 
 /** Of several queries the first that the server answers counts. */
 export async function readServerList(nodeId: string, queries: readonly string[]): Promise<void> {
     const connection = connectionOf(getConnectionFromNodeId(nodeId));
-    if (!connection || useServerLists.getState().lists.get(nodeId) === "loading") {
+    if (!connection) {
         return;
     }
-    put(nodeId, "loading");
-    let failure = "";
-    for (const query of queries) {
-        try {
-            put(nodeId, await rowsOf(connection, getDatabaseFromNodeId(nodeId), query));
-            return;
-        } catch (error) {
-            failure ||= (error as Error).message;
+    await learn(nodeId, async () => {
+        let failure = "";
+        for (const query of queries) {
+            try {
+                return await rowsOf(connection, getDatabaseFromNodeId(nodeId), query);
+            } catch (error) {
+                failure ||= (error as Error).message;
+            }
         }
-    }
-    put(nodeId, { failure: missingRight(failure) });
+        throw new Error(missingRight(failure));
+    });
 }
