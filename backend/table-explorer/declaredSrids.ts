@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
-import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
-import type { TablePlace } from "./requests.ts";
+import { StatementError } from "../sessions/backendSession.ts";
+import type { OpenedTable } from "./openedTable.ts";
 
 /**
  * Where a catalog tells the reference systems of a table's columns, one question for each form that it may have; `name` is the
@@ -23,13 +23,8 @@ const questions: Partial<Record<EngineId, (name: string) => string[]>> = {
 /** Whether there is anything to ask. */
 export const hasDeclaredSrids = (engine: EngineId): boolean => questions[engine] !== undefined;
 
-export async function declaredSrids(
-    session: BackendSession,
-    engine: EngineId,
-    { name }: Pick<TablePlace, "name">,
-    signal: AbortSignal,
-): Promise<[column: string, srid: number][]> {
-    for (const question of questions[engine]?.(textInSql(engine, name)) ?? []) {
+export async function declaredSrids({ session, engine, place, signal }: OpenedTable): Promise<[column: string, srid: number][]> {
+    for (const question of questions[engine]?.(textInSql(engine, place.name)) ?? []) {
         try {
             const rows = await session.rows(question, { signal });
             return rows.flatMap(([column, srid]): [string, number][] => (Number(srid) > 0 ? [[String(column), Number(srid)]] : []));

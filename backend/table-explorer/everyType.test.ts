@@ -9,7 +9,6 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import { changedTable } from "./changeGenerator/changeUtils.ts";
-import { TableQueries } from "./pageQuery.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 import { readPage } from "./readPage.ts";
 import { begunValue, type PageEnd, type RowEdit } from "./requests.ts";
@@ -147,11 +146,11 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
     const { signal } = new AbortController();
     const place = { connection: "", schema: engine === "pgsql" ? "public" : "", name: "every_type" };
     const read = async (key: number[], query: Partial<TableQuery>, count: number): Promise<(string | null)[][]> => {
-        const queries = new TableQueries(engine, place, { ...shape, key });
+        const table = { session, engine, place, shape: { ...shape, key }, signal };
         const found: (string | null)[][] = [];
         let after: PageEnd | undefined;
         do {
-            const page = await readPage(session, queries, { filters: [], order: [], ...query }, after, count, signal);
+            const page = await readPage(table, { filters: [], order: [], ...query }, after, count);
             found.push(...page.rows);
             after = page.end;
         } while (after && found.length <= rowCount);
@@ -193,7 +192,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
             const keys = known.map((row) => [row[at + 1]!, row[0]!]);
             check(
                 `${what}: rows by their keys`,
-                await wholeValues(session, engine, place, { ...shape, key: [at + 1, 0] }, keys, 0, signal),
+                await wholeValues({ session, engine, place, shape: { ...shape, key: [at + 1, 0] }, signal }, keys, 0),
                 idsOf(known),
             );
             for (const value of new Set(all.map((row) => row[at + 1]!))) {
@@ -237,7 +236,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
         const values = Object.fromEntries(named(whole[(at + 1) % whole.length]!));
         return { name: row[0]!, does: "update", key: [row[0]!], values, before: Object.fromEntries(before) };
     });
-    const table = changedTable(engine, place, { ...shape, key: [0] });
+    const table = changedTable({ engine, place, shape: { ...shape, key: [0] } });
     const files = { ask: () => Promise.reject(new Error("No files here.")) };
     const saved = await new ChangeRun(session, table, files, signal).save(edits, () => {});
     check("saved", [saved.conflicts, saved.refused], [[], undefined]);

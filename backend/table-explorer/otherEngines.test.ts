@@ -57,7 +57,7 @@ test.each(["mssql", "oracle"] as const)(
     async (engine) => {
         const shape = shapes[engine];
         const [id, state, time, data, more] = shape.columns.map(({ name }) => name) as [string, string, string, string, string];
-        const queries = new TableQueries(engine, place, shape);
+        const queries = new TableQueries({ engine, place, shape });
         const evil = "'); drop table x; --";
         const filters = [
             { column: state, is: "contained", value: evil },
@@ -74,7 +74,7 @@ test.each(["mssql", "oracle"] as const)(
             { values: [null, "a", "b", "7"] },
             { values: [made, null, "b", "7"] },
         ].flatMap((after) => queries.page(query, after).statements.map((statementFor) => statementFor(200).text));
-        const table = changedTable(engine, place, shape);
+        const table = changedTable({ engine, place, shape });
         const edits: RowEdit[] = [
             { name: "", does: "update", key: ["7"], values: { [state]: evil, [time]: made, [data]: "00ff" }, before: {} },
             { name: "", does: "delete", key: ["7"], values: {}, before: {} },
@@ -112,7 +112,7 @@ test("SQL Server's triggers may count rows of their own; one row is still one ro
     const session = await sessions.open("s");
     const run = new ChangeRun(
         session,
-        changedTable("mssql", place, shapes.mssql),
+        changedTable({ engine: "mssql", place, shape: shapes.mssql }),
         { ask: () => Promise.reject(new Error("No files here.")) },
         new AbortController().signal,
     );

@@ -6,8 +6,9 @@ import type { Statement } from "../sessions/engineSession.ts";
 import { columnValue } from "./columnValue.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { filterSql } from "./filterSql.ts";
+import type { KnownTable } from "./openedTable.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
-import type { ExplorerColumn, PageEnd, TablePlace, TableShape } from "./requests.ts";
+import type { ExplorerColumn, PageEnd, TableShape } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
 import type { Placing, QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
@@ -34,11 +35,11 @@ export class TableQueries {
     private readonly shape: TableShape;
     private readonly path: string;
 
-    public constructor(engine: EngineId, { schema, name }: TablePlace, shape: TableShape) {
+    public constructor({ engine, place, shape }: KnownTable) {
         this.engine = engine;
         this.provider = explorerProviders[engine];
         this.shape = shape;
-        this.path = pathInSql(engine, schema, name);
+        this.path = pathInSql(engine, place.schema, place.name);
     }
 
     public page(query: TableQuery, after: PageEnd | undefined): PageQueries {

@@ -1,25 +1,18 @@
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
-import type { BackendSession } from "../sessions/backendSession.ts";
 import type { Cell } from "../sessions/engineSession.ts";
-import type { TableQueries } from "./pageQuery.ts";
+import type { OpenedTable } from "./openedTable.ts";
+import { TableQueries } from "./pageQuery.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 import type { PageEnd, TablePage } from "./requests.ts";
 
-export async function readPage(
-    session: BackendSession,
-    queries: TableQueries,
-    query: TableQuery,
-    after: PageEnd | undefined,
-    count: number,
-    signal: AbortSignal,
-): Promise<TablePage> {
-    const { columns, places, statements } = queries.page(query, after);
+export async function readPage(table: OpenedTable, query: TableQuery, after: PageEnd | undefined, count: number): Promise<TablePage> {
+    const { columns, places, statements } = new TableQueries(table).page(query, after);
     const page: TablePage = { rows: [], cut: [] };
     let last: Cell[] | undefined;
     for (const statementFor of statements) {
         const missing = count - page.rows.length;
         if (missing > 0) {
-            await session.stream(
+            await table.session.stream(
                 statementFor(missing),
                 (rows) => {
                     for (const row of rows) {
@@ -29,7 +22,7 @@ export async function readPage(
                         last = row;
                     }
                 },
-                signal,
+                table.signal,
             );
         }
     }

@@ -1,12 +1,11 @@
 import { withTimeLimit } from "../../desktop/timeLimit.ts";
-import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import type { BackendSession } from "../sessions/backendSession.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import { columnValue } from "./columnValue.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { filterSql } from "./filterSql.ts";
+import type { KnownTable, OpenedTable } from "./openedTable.ts";
 import { MOST_COUNTED, type ExplorerColumn, type ExplorerRelation, type RelatedCount, type TableShape } from "./requests.ts";
 
 /** How long one table is searched (ms) for rows that name others, or that others name. */
@@ -25,12 +24,9 @@ const columnsNamed = ({ columns }: TableShape, names: readonly string[]): Explor
 
 /** The telling values of the rows that these values of a column name. */
 export async function labelsOf(
-    session: BackendSession,
-    engine: EngineId,
-    shape: TableShape,
+    { session, engine, shape, signal }: OpenedTable,
     { columns, targetSchema, targetTable, targetColumns, telling }: ExplorerRelation,
     given: readonly string[],
-    signal: AbortSignal,
 ): Promise<[string, string][]> {
     const [column] = columnsNamed(shape, columns);
     if (!column || !telling || targetColumns.length !== 1 || given.length === 0) {
@@ -52,12 +48,9 @@ const mostChoices = 50;
 
 /** Rows that a value of this column could name, in the order of what tells them apart. */
 export async function choicesOf(
-    session: BackendSession,
-    engine: EngineId,
-    shape: TableShape,
+    { session, engine, shape, signal }: OpenedTable,
     { columns, targetSchema, targetTable, targetColumns, telling }: ExplorerRelation,
     typed: string,
-    signal: AbortSignal,
 ): Promise<[string, string][]> {
     const [column] = columnsNamed(shape, columns);
     if (!column || targetColumns.length !== 1) {
@@ -79,7 +72,7 @@ export async function choicesOf(
     });
 }
 
-function countOf(engine: EngineId, shape: TableShape, row: readonly (string | null)[], relation: ExplorerRelation): Statement | undefined {
+function countOf({ engine, shape }: KnownTable, row: readonly (string | null)[], relation: ExplorerRelation): Statement | undefined {
     const provider = explorerProviders[engine];
     const targets = columnsNamed(shape, relation.targetColumns);
     const values = { parameters: [] };
@@ -99,15 +92,13 @@ function countOf(engine: EngineId, shape: TableShape, row: readonly (string | nu
 
 /** Counts the rows that name this one, table by table; one that takes too long is told without a number. */
 export async function countRelated(
-    session: BackendSession,
-    engine: EngineId,
-    shape: TableShape,
+    table: OpenedTable,
     row: readonly (string | null)[],
     told: (count: RelatedCount) => void,
-    signal: AbortSignal,
 ): Promise<void> {
+    const { session, shape, signal } = table;
     for (const [relation, by] of shape.referencedBy.entries()) {
-        const statement = countOf(engine, shape, row, by);
+        const statement = countOf(table, row, by);
         if (!statement) {
             told({ relation, rows: 0 });
             continue;

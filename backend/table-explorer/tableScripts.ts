@@ -3,9 +3,9 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { scriptText } from "../ddl/scriptText.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
-import type { BackendSession } from "../sessions/backendSession.ts";
 import type { Statement } from "../sessions/engineSession.ts";
-import type { ScriptKind, TablePlace, TableShape } from "./requests.ts";
+import type { OpenedTable } from "./openedTable.ts";
+import type { ScriptKind, TablePlace } from "./requests.ts";
 import { deleteScriptTemplate, updateScriptTemplate } from "./scriptTemplates.ts";
 
 const list = (lines: readonly string[]): string => lines.map((line) => `    ${line}`).join(",\n");
@@ -29,11 +29,9 @@ function belongsTo(table: SchemaObject, { kind, schema, signature, options }: Sc
 }
 
 async function createScript(
-    engine: EngineId,
-    place: TablePlace,
+    { session, engine, place }: OpenedTable,
     object: SchemaObject | undefined,
     objects: readonly SchemaObject[],
-    session: BackendSession,
 ): Promise<string> {
     const statement = askedStatements[engine]?.(place);
     if (statement && object?.kind === "table") {
@@ -51,15 +49,10 @@ async function createScript(
 }
 
 /** Text for a script on the table, to be completed and run by the user. */
-export async function tableScript(
-    kind: ScriptKind,
-    engine: EngineId,
-    place: TablePlace,
-    { columns, key }: TableShape,
-    objects: readonly SchemaObject[],
-    session: BackendSession,
-): Promise<string> {
+export async function tableScript(kind: ScriptKind, table: OpenedTable, objects: readonly SchemaObject[]): Promise<string> {
+    const { engine, place, shape } = table;
     const { schema, name } = place;
+    const { columns, key } = shape;
     const object = objects.find((other) => other.schema === schema && other.name === name && "columns" in other);
     const known = new Map((object && "columns" in object ? object.columns : []).map((column) => [column.name, column]));
     const path = pathInSql(engine, schema, name);
@@ -83,6 +76,6 @@ export async function tableScript(
         case "delete":
             return deleteScriptTemplate({ engine, schema, tableName: name, metadata });
         case "create":
-            return createScript(engine, place, object, objects, session);
+            return createScript(table, object, objects);
     }
 }

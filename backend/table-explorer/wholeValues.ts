@@ -1,23 +1,14 @@
-import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
-import type { BackendSession } from "../sessions/backendSession.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
 import { explorerProviders } from "./explorerProviders.ts";
-import type { TablePlace, TableShape } from "./requests.ts";
+import type { OpenedTable } from "./openedTable.ts";
 
 /** What a column has in the rows with these keys, in their order; undefined for a row that isn't there any more. */
-export async function wholeValues(
-    session: BackendSession,
-    engine: EngineId,
-    place: TablePlace,
-    shape: TableShape,
-    keys: readonly (string | null)[][],
-    column: number,
-    signal: AbortSignal,
-): Promise<(Cell | undefined)[]> {
-    const table = changedTable(engine, place, shape);
+export async function wholeValues(opened: OpenedTable, keys: readonly (string | null)[][], column: number): Promise<(Cell | undefined)[]> {
+    const { session, engine, shape, signal } = opened;
+    const table = changedTable(opened);
     const values = { parameters: [] };
     const conditions = keys.map((key) => keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values)));
     const select = [...table.key, shape.columns[column]!].map(({ name }) => nameInSql(engine, name)).join(", ");

@@ -2,7 +2,8 @@ import type { EngineId } from "../../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { columnValue } from "../columnValue.ts";
 import { explorerProviders } from "../explorerProviders.ts";
-import { FILE_VALUE, fixedColumns, type ExplorerColumn, type RowEdit, type TablePlace, type TableShape } from "../requests.ts";
+import type { KnownTable } from "../openedTable.ts";
+import { FILE_VALUE, fixedColumns, type ExplorerColumn, type RowEdit } from "../requests.ts";
 import type { ValueColumn } from "../tableExplorerProvider.ts";
 
 /** Writes a value into a statement: for the server as a parameter, for people as a literal. */
@@ -24,12 +25,12 @@ export interface ChangeGenerator {
     lastKey?: string;
 }
 
-export const changedTable = (engine: EngineId, { schema, name }: TablePlace, { columns, key }: TableShape): ChangedTable => ({
+export const changedTable = ({ engine, place, shape }: KnownTable): ChangedTable => ({
     engine,
-    name,
-    path: pathInSql(engine, schema, name),
-    columns,
-    key: key.map((column) => columns[column]!),
+    name: place.name,
+    path: pathInSql(engine, place.schema, place.name),
+    columns: shape.columns,
+    key: shape.key.map((column) => shape.columns[column]!),
 });
 
 const columnOf = ({ columns }: ChangedTable, name: string): ExplorerColumn => {

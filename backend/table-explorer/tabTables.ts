@@ -1,0 +1,188 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { placeOf, type Target } from "../connections/savedConnection.ts";
+import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+import { readTable } from "../metaInfo/tableReader.ts";
+import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
+import { createKeptSessions } from "../sessions/keptSessions.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { explorerProviders } from "./explorerProviders.ts";
+import { knownObjects } from "./knownObjects.ts";
+import type { KnownTable, OpenedTable } from "./openedTable.ts";
+import type { TablePlace } from "./requests.ts";
+import { hiddenKey, tableShape } from "./tableShape.ts";
+
+/** A session without questions for this long (ms) is closed. */
+const idleTime = 5 * 60_000;
+
+export interface TabTablesSurroundings {
+    open: Sessions["open"];
+    targetOf: (connection: string) => Promise<Target>;
+    metaInfo: Pick<MetaInfoStore, "watch" | "objects" | "renew">;
+    annotations: SchemaAnnotationStore;
+}
+
+/** A tab has one session for reading rows and one for counting, since neither should wait for the other. */
+type Way = "rows" | "counts";
+
+interface ShownTable extends KnownTable {
+    /** Where the connection led when the table was looked at. */
+    from: string;
+}
+
+const keyOf = (...parts: unknown[]): string => JSON.stringify(parts);
+
+/** The tables that tabs show, and the tabs' sessions. */
+export class TabTables {
+    private readonly surroundings: TabTablesSurroundings;
+    /** By tab, way, connection and database. */
+    private readonly sessions = createKeptSessions(idleTime);
+    /** By tab and place. */
+    private readonly tables = new Map<string, Promise<ShownTable>>();
+
+    public constructor(surroundings: TabTablesSurroundings) {
+        this.surroundings = surroundings;
+    }
+
+    /** The table as the tab has it. With `isNew` the database is asked again. */
+    public async find(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<KnownTable> {
+        const { tables } = this;
+        const key = keyOf(tab, place.connection, place.database, place.schema, place.name);
+        const known = isNew ? undefined : await tables.get(key);
+        if (known) {
+            const { connection } = await this.surroundings.targetOf(place.connection);
+            if (placeOf(connection) !== known.from) {
+                // What was read and changed in the tab belongs to another database.
+                throw new Error(
+                    `${connection.name} has been changed and leads to another database now. Read the rows anew to see its own.`,
+                );
+            }
+            return known;
+        }
+        const before = tables.get(key);
+        const looking = this.look(tab, place, isNew, signal);
+        if (before) {
+            // Until the answer is there, other requests use the table as it was.
+            looking.then(
+                () => tables.get(key) === before && tables.set(key, looking),
+                () => {},
+            );
+        } else {
+            tables.set(key, looking);
+            looking.catch(() => tables.get(key) === looking && tables.delete(key));
+        }
+        return looking;
+    }
+
+    /** Runs a task with the table and the tab's session for this way. */
+    public async within<Result>(
+        tab: string,
+        place: TablePlace,
+        way: Way,
+        signal: AbortSignal,
+        task: (table: OpenedTable) => Promise<Result>,
+    ): Promise<Result> {
+        const { engine, shape } = await this.find(tab, place, signal);
+        return this.withSession(tab, place, way, (session) => task({ session, engine, place, shape, signal }));
+    }
+
+    /** Forgets the tab's tables and closes its sessions. */
+    public async end(tab: string): Promise<void> {
+        const own = (key: string): boolean => (JSON.parse(key) as unknown[])[0] === tab;
+        [...this.tables.keys()].filter(own).forEach((key) => this.tables.delete(key));
+        await Promise.all(this.sessions.keys().filter(own).map(this.sessions.close));
+    }
+
+    private async withSession<Result>(
+        tab: string,
+        { connection, database }: TablePlace,
+        way: Way,
+        task: (session: BackendSession) => Promise<Result>,
+    ): Promise<Result> {
+        const { open, targetOf } = this.surroundings;
+        const key = keyOf(tab, way, (await targetOf(connection)).connection, database);
+        return this.sessions.within(key, () => open(connection, database), task);
+    }
+
+    private async look(tab: string, place: TablePlace, isNew: boolean, signal: AbortSignal): Promise<ShownTable> {
+        const { targetOf, metaInfo, annotations } = this.surroundings;
+        const { connection } = await targetOf(place.connection);
+        const { engine } = connection;
+        const [objects, { looseRelations }, shown] = await Promise.all([
+            knownObjects(metaInfo, place, signal).then((known) => (isNew ? this.withFreshTable(tab, place, engine, known, signal) : known)),
+            annotations.read(place.connection, place.database),
+            this.columnsOf(tab, place, engine, "*", signal),
+        ]);
+        const hidden = hiddenKey(engine, place, shown, objects).map((name) => nameInSql(engine, name));
+        const all = [...hidden, `${pathInSql(engine, place.schema, place.name)}.*`].join(", ");
+        const columns =
+            hidden.length === 0
+                ? shown
+                : await this.columnsOf(tab, place, engine, all, signal).catch((error: Error) => {
+                      // A column that is gone leaves the table without a key.
+                      if (error instanceof StatementError) {
+                          return shown;
+                      }
+                      throw error;
+                  });
+        return { from: placeOf(connection), engine, place, shape: tableShape(engine, place, columns, objects, looseRelations) };
+    }
+
+    /** The columns that selecting this from the table gives. */
+    private async columnsOf(
+        tab: string,
+        place: TablePlace,
+        engine: EngineId,
+        select: string,
+        signal: AbortSignal,
+    ): Promise<ResultColumn[]> {
+        const from = pathInSql(engine, place.schema, place.name);
+        // SQLite only tells the type of an expression with a value.
+        const statement =
+            engine === "sqlite" ? explorerProviders.sqlite.first({ select, from }, 1) : `SELECT ${select} FROM ${from} WHERE 1 = 0`;
+        let columns: ResultColumn[] = [];
+        await this.withSession(tab, place, "rows", (session) =>
+            session.stream(
+                statement,
+                (_, described) => {
+                    columns = described;
+                },
+                signal,
+            ),
+        );
+        return columns;
+    }
+
+    /** The known structure with the table as the catalog has it now: other programs may have changed its key. */
+    private async withFreshTable(
+        tab: string,
+        place: TablePlace,
+        engine: EngineId,
+        objects: readonly SchemaObject[],
+        signal: AbortSignal,
+    ): Promise<SchemaObject[]> {
+        const isIt = (object: SchemaObject): boolean =>
+            object.kind === "table" && object.schema === place.schema && object.name === place.name;
+        const fresh = await this.withSession(tab, place, "counts", async (session) => {
+            try {
+                return await readTable(engine, (statement) => session.rows(statement, { signal }), place);
+            } catch (error) {
+                if (error instanceof StatementError) {
+                    return undefined;
+                }
+                throw error;
+            } finally {
+                if (engine === "pgsql") {
+                    // Reading has changed these settings, and people write names as their own sessions understand them.
+                    await session.query("RESET search_path; RESET lock_timeout");
+                }
+            }
+        });
+        return objects.map((object) =>
+            fresh && isIt(object) ? { ...(object as Table), columns: fresh.columns, indexes: fresh.indexes } : object,
+        );
+    }
+}
