@@ -2,6 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
 import { sideOf, type Side } from "../database-clone/cloners/cloner.ts";
 import type { CloneOutcome, ClonePart, NewDatabase } from "../database-clone/cloneTypes.ts";
+import { databaseIdentity } from "../database-clone/databaseIdentity.ts";
 import { makeMysqlDatabase, makePgsqlDatabase } from "../database-clone/newDatabase.ts";
 import { setSqliteSettings, sqliteSettings } from "../database-clone/sqliteSettings.ts";
 import type { Statement } from "../sessions/engineSession.ts";
@@ -162,6 +163,7 @@ export async function buildDatabase(
     };
     try {
         await send({ is: "made" });
+        await send({ is: "identified", identity: await databaseIdentity(copy) });
         const left = await runAll(before, run);
         signal.throwIfAborted();
         const table = left.find(({ step }) => step.path.startsWith("tables/"));

@@ -106,6 +106,8 @@ test.each(testedEngines)("a clone that is cancelled can be removed whole, and a 
     await expect(clone(source, name, { signal: cancelled.signal, onPart: cancelAtRows })).rejects.toThrow();
     await removeDatabase({ server: serverOf(engine), name });
     await expect(ask(within(engine, name), "select 1")).rejects.toThrow();
+    // The user may have removed the copy by hand.
+    expect(await removeDatabase({ server: serverOf(engine), name })).toBe(true);
 
     const parts: ClonePart[] = [];
     await expect(clone(source, nameOf(engine, "kept"), { onPart: (part) => void parts.push(part) })).rejects.toThrow(/already|exists/);

@@ -3,6 +3,7 @@ import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaMode
 import { cloners } from "./cloners/index.ts";
 import type { Cloner } from "./cloners/cloner.ts";
 import type { CloneOrder, CloneOutcome, ClonePart, CloneStep, TableName } from "./cloneTypes.ts";
+import { databaseIdentity } from "./databaseIdentity.ts";
 import { chosenObjects, structureSteps } from "./structureSteps.ts";
 
 /** The user is told no more often (ms). */
@@ -54,7 +55,7 @@ export async function cloneDatabase(
 
 async function clone(
     cloner: Cloner,
-    { source, tables: choices, withRights }: CloneOrder,
+    { source, copy, tables: choices, withRights }: CloneOrder,
     send: (part: ClonePart) => Promise<void>,
     signal: AbortSignal,
 ): Promise<CloneOutcome> {
@@ -76,6 +77,7 @@ async function clone(
     await begin("structure");
     await cloner.make(chosen, tables.filter(hasRows));
     await send({ is: "made" });
+    await send({ is: "identified", identity: await databaseIdentity(copy) });
     await cloner.run(beforeRows);
     await cloner.prepare?.();
 

@@ -25,7 +25,11 @@ interface Run {
     keeps: boolean;
     /** Where the copy's server was when it was made. */
     server?: string | undefined;
+    /** Tells the copy from a later database with the same name. */
+    identity?: string | undefined;
 }
+
+type Unfinished = { id: string; run: CloneRun } & Pick<Run, "server" | "identity">;
 
 interface Surroundings {
     /** Keeps what isn't finished for the next start, which may come sooner than its end. */
@@ -56,12 +60,12 @@ const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, n
 export function createCloneRuns({ file, processes, targetOf }: Surroundings): CloneRuns {
     const runs = new BackgroundRuns<Run>();
     const changes = new Listeners<[CloneChange]>();
-    const unfinished = createSavedItems<{ id: string; run: CloneRun; server?: string | undefined }>(file, "unfinished clones");
+    const unfinished = createSavedItems<Unfinished>(file, "unfinished clones");
     const known = unfinished.list().then(
         (items) =>
-            items.forEach(({ id, run: now, server }) => {
+            items.forEach(({ id, run: now, server, identity }) => {
                 const why = "Pelquin ended meanwhile.";
-                const run: Run = { ...newRun(now, []), server, now: { ...now, status: "failed", why } };
+                const run: Run = { ...newRun(now, []), server, identity, now: { ...now, status: "failed", why } };
                 runs.keep(id, run);
                 change(id, run, {});
             }),
@@ -87,11 +91,30 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         return place;
     }
 
+    const keep = (id: string, { now, server, identity }: Run): void =>
+        void unfinished.save({ id, run: now, server, identity }).catch((error: Error) => console.error(error.message));
+
+    /** An older clone of the same name must be gone by now, so it can no longer be removed. */
+    function replaceOlder(id: string, { now: { copy }, server }: Run): void {
+        for (const [other, older] of runs.all()) {
+            const { isMade, status, copy: its } = older.now;
+            if (other !== id && isMade && status !== "succeeded" && older.server === server && its.name === copy.name) {
+                change(other, older, { isMade: false });
+                void unfinished.remove(other).catch((error: Error) => console.error(error.message));
+            }
+        }
+    }
+
     function take(id: string, run: Run, part: ClonePart): void {
         switch (part.is) {
             case "made":
                 change(id, run, { isMade: true });
-                void unfinished.save({ id, run: run.now, server: run.server });
+                keep(id, run);
+                replaceOlder(id, run);
+                break;
+            case "identified":
+                run.identity = part.identity;
+                keep(id, run);
                 break;
             case "step":
                 change(id, run, { step: part.step, stepBegan: Date.now() - run.now.started });
@@ -211,9 +234,12 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                             const next = `${copy.name} was made on another server and stays there.`;
                             checkPlace(withoutDatabase(copy.server.connection), run.server, next);
                         }
-                        await doJob(processes, "databaseRemove", copy, signal);
+                        const isRemoved = await doJob(processes, "databaseRemove", { ...copy, identity: run.identity }, signal);
                         change(id, run, { isMade: false, notes: [] });
                         await unfinished.remove(id);
+                        if (!isRemoved) {
+                            throw new Error(`${copy.name} stays: it is another database now, not the one that the clone made.`);
+                        }
                     }
                 },
             },

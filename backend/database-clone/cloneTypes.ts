@@ -40,6 +40,8 @@ export type CloneStep = "reading" | "structure" | "rows" | "keys" | "checking";
 export type ClonePart =
     /** From now on there is something that must be removed when the clone doesn't come to its end. */
     | { is: "made" }
+    /** What tells it from a later database with the same name. */
+    | { is: "identified"; identity: string | undefined }
     | { is: "step"; step: CloneStep }
     /** The table that is now copied, and how many of its rows are in the copy. */
     | { is: "copying"; table: TableName; rows: number; isDone: boolean }

@@ -1,5 +1,4 @@
 import { job } from "../processes/job.ts";
-import type { NewDatabase } from "./cloneTypes.ts";
-import { removeDatabase } from "./removeDatabase.ts";
+import { removeDatabase, type RemovalOrder } from "./removeDatabase.ts";
 
-export default job((database: NewDatabase) => removeDatabase(database));
+export default job((database: RemovalOrder) => removeDatabase(database));
