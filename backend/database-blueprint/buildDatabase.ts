@@ -194,6 +194,10 @@ export async function buildDatabase(
         return { notes: lacking.map(({ step, why }) => `${step.path}: ${why}`) };
     } finally {
         signal.removeEventListener("abort", cancel);
+        if (side.session.transaction() === "open") {
+            // The user may want to keep what is there.
+            await side.ask({ text: "commit" });
+        }
         await side.session.close();
     }
 }

@@ -49,10 +49,10 @@ test("only what a clone has left half made is removed, not what has taken its pl
     const { handlers } = createCloneRuns({ file, processes, targetOf });
     const watching = new AbortController();
     const runs = new Map<string, CloneRun>();
-    let look = (): void => {};
+    let look: (() => void) | undefined;
     const send = async ({ id, run }: CloneChange): Promise<void> => {
         runs.set(id, run);
-        look();
+        look?.();
     };
     const until = (fits: () => boolean): Promise<void> =>
         new Promise((resolve) => {

@@ -30,11 +30,11 @@ async function rename(dashboard: Dashboard): Promise<void> {
     }
 }
 
-function Tiles({ tab, dashboard }: { tab: string; dashboard: Dashboard }): ReactNode {
+function Tiles({ dashboard }: { dashboard: Dashboard }): ReactNode {
     const { id, tiles } = dashboard;
     useTilesRead(tiles);
     const failures = useFailures(tiles);
-    const draft = useDashboards(({ drafts }) => drafts.get(tab));
+    const draft = useDashboards(({ drafts }) => drafts.get(id));
     return (
         <>
             <div className="tiles" data-region="content" tabIndex={0} data-focus>
@@ -47,10 +47,10 @@ function Tiles({ tab, dashboard }: { tab: string; dashboard: Dashboard }): React
                     </div>
                 )}
                 {tiles.map((tile, at) => (
-                    <TileView key={tile.id} tab={tab} dashboard={id} tile={tile} isFirst={at === 0} isLast={at === tiles.length - 1} />
+                    <TileView key={tile.id} dashboard={id} tile={tile} isFirst={at === 0} isLast={at === tiles.length - 1} />
                 ))}
             </div>
-            {draft && <TileForm tab={tab} dashboard={id} tile={draft} />}
+            {draft && <TileForm dashboard={id} tile={draft} />}
             <footer className="script-status">
                 <span>
                     {counted(tiles.length, "tile")}
@@ -124,7 +124,7 @@ export default function DashboardPage({ id, state, setState }: TabProps<Dashboar
                 </CommandButton>
             </div>
             {dashboard ? (
-                <Tiles tab={id} dashboard={dashboard} />
+                <Tiles dashboard={dashboard} />
             ) : (
                 <div className="notice" data-region="content">
                     {failure !== undefined ? (

@@ -42,19 +42,19 @@ function whyUnfinished({ title, tileType, connection, sql, text }: Draft): strin
     return connection === "" ? "It has no connection yet" : sql.trim() === "" ? "It has no query yet" : undefined;
 }
 
-/** Makes a tile, or changes one. What is typed waits with the tab. */
-export function TileForm({ tab, dashboard, tile }: { tab: string; dashboard: string; tile: Tile }): ReactNode {
+/** Makes a tile, or changes one. What is typed waits with the dashboard. */
+export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile }): ReactNode {
     const connections = useConnectionStore((state) => state.connections);
     const group = useId();
     const isNew = !dashboardOf(dashboard)?.tiles.some(({ id }) => id === tile.id);
     const draft: Draft = { text: "", connection: "", sql: "", pace: 300, ...tile };
-    const set = (change: Partial<Draft>): void => setDraft(tab, { ...draft, ...change } as Tile);
+    const set = (change: Partial<Draft>): void => setDraft(dashboard, { ...draft, ...change } as Tile);
     const why = whyUnfinished(draft);
     const put = (): void => {
         const done = finished(draft);
         const { tiles, ...rest } = dashboardOf(dashboard)!;
         saveDashboard({ ...rest, tiles: isNew ? [...tiles, done] : tiles.map((other) => (other.id === done.id ? done : other)) });
-        setDraft(tab, undefined);
+        setDraft(dashboard, undefined);
         if (isQueryBackedTile(done)) {
             void readTile(done);
         }
@@ -82,7 +82,7 @@ export function TileForm({ tab, dashboard, tile }: { tab: string; dashboard: str
                     ))}
                 </div>
                 <span className="push" />
-                <button type="button" className="plain-button" onClick={() => setDraft(tab, undefined)}>
+                <button type="button" className="plain-button" onClick={() => setDraft(dashboard, undefined)}>
                     {isNew ? "Don't add it" : "Leave it as it was"}
                 </button>
                 <button type="submit" className="push-button" disabled={why !== undefined} data-hint={why}>

@@ -126,14 +126,13 @@ function Reading({ tile, reading }: { tile: QueryTile; reading: TileReading | un
 }
 
 interface Props {
-    tab: string;
     dashboard: string;
     tile: Tile;
     isFirst: boolean;
     isLast: boolean;
 }
 
-export function TileView({ tab, dashboard, tile, isFirst, isLast }: Props): ReactNode {
+export function TileView({ dashboard, tile, isFirst, isLast }: Props): ReactNode {
     const { id, title, isWide = false } = tile;
     const query = isQueryBackedTile(tile) ? tile : undefined;
     const engine = useConnection(query?.connection)?.engine;
@@ -157,7 +156,7 @@ export function TileView({ tab, dashboard, tile, isFirst, isLast }: Props): Reac
         query && { label: "Read again", icon: "refresh", run: () => void readTile(query) },
         query && stop && { label: "Cancel reading", icon: "cancel", run: stop },
         query && { label: "Open its query", icon: "script", run: () => openQuery(query) },
-        { label: "Change…", icon: "edit", run: () => setDraft(tab, tile) },
+        { label: "Change…", icon: "edit", run: () => setDraft(dashboard, tile) },
         null,
         {
             label: isWide ? "Over one column" : "Over two columns",

@@ -10,7 +10,7 @@ interface Dashboards {
     /** Missing until they have arrived. */
     dashboards?: readonly Dashboard[];
     failure?: string;
-    /** The tile that is being made or changed, by the tab in which that happens. */
+    /** The tile that is being made or changed, by its dashboard. */
     drafts: ReadonlyMap<string, Tile>;
 }
 
@@ -18,11 +18,14 @@ export const useDashboards = create<Dashboards>(() => ({ drafts: new Map() }));
 const { getState, setState } = useDashboards;
 
 export async function loadDashboards(): Promise<void> {
-    if (!getState().dashboards) {
+    if (!getState().dashboards || getState().failure !== undefined) {
         try {
-            const dashboards = await requests.list();
+            const saved = await requests.list();
             // What was made meanwhile stays.
-            setState((state) => ({ dashboards: state.dashboards ?? dashboards, failure: undefined }));
+            setState(({ dashboards = [] }) => ({
+                dashboards: [...saved.filter(({ id }) => !dashboards.some((made) => made.id === id)), ...dashboards],
+                failure: undefined,
+            }));
         } catch (error) {
             setState({ failure: (error as Error).message });
         }
@@ -54,13 +57,13 @@ export function setTiles(id: string, change: (tiles: Tile[]) => Tile[]): void {
     }
 }
 
-export const setDraft = (tab: string, draft: Tile | undefined): void =>
+export const setDraft = (dashboard: string, draft: Tile | undefined): void =>
     setState(({ drafts }) => {
         const next = new Map(drafts);
         if (draft) {
-            next.set(tab, draft);
+            next.set(dashboard, draft);
         } else {
-            next.delete(tab);
+            next.delete(dashboard);
         }
         return { drafts: next };
     });

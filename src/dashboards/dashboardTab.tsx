@@ -36,9 +36,9 @@ export const dashboardTab: TabKind<DashboardState> = {
         addTile: {
             label: "Add a tile",
             applies: (_, { dashboard }) => dashboardOf(dashboard) !== undefined,
-            run(id, { dashboard }) {
+            run(_, { dashboard }) {
                 const latest = dashboardOf(dashboard)?.tiles.findLast(isQueryBackedTile);
-                setDraft(id, newTile(latest?.connection ?? useConnectionStore.getState().connections[0]?.id));
+                setDraft(dashboard, newTile(latest?.connection ?? useConnectionStore.getState().connections[0]?.id));
             },
         },
     },
