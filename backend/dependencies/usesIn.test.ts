@@ -29,6 +29,7 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
         return query select * from generate_series(1, 5) s, lateral app.rows(s) join app.U&"d!00e4y" uescape '!' using (id); end`,
         ["Uses app.free", "Changes totals", "Reads app.daily", "Calls generate_series", "Calls app.rows", "Reads app.däy"],
     ],
+    ["pgsql", "begin execute $q$select top ($q$ || 5 || ') * from a'; perform b(); end", ["Calls b"]],
     ["oracle", "BEGIN SELECT numbers.NEXTVAL INTO :new.id FROM dual; pack.run(1); END;", ["Uses numbers", "Reads dual", "Calls pack.run"]],
     ["mysql", "begin delete from `a b`.`c`; replace into d values (1); call e(); end", ["Changes a b.c", "Changes d", "Calls e"]],
 ];

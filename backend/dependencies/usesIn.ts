@@ -84,7 +84,9 @@ export function usesIn(given: string, engine: EngineId): Use[] {
             continue;
         }
         if (isBare && word.key === "TOP" && next === "(") {
-            const end = words.findIndex(({ key, kind, depth }, place) => place > at && kind === "sign" && key === ")" && depth === word.depth);
+            const end = words.findIndex(
+                ({ key, kind, depth }, place) => place > at && kind === "sign" && key === ")" && depth === word.depth,
+            );
             // A text that a routine puts together may begin a bracket and leave it open.
             at = end < 0 ? words.length : end;
             continue;
