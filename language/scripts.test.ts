@@ -159,6 +159,15 @@ test.each<[EngineId, string, string[]]>([
     expect(errorsOf((await scriptMakers[engine]())(text)).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
 });
 
+/** A pattern that could read these in many ways would never be done with them. */
+test.each<[EngineId, string, string]>([
+    ["mssql", "comments in front of a statement", `${"/* a */ ".repeat(100)}SELECT 1`],
+    ["mysql", "blanks behind CREATE", `CREATE${" ".repeat(100)}TABLE t (a int);`],
+    ["pgsql", "comments behind FORMAT", `SELECT a AS format ${"/**/".repeat(50)} FROM t;`],
+])("in %s %s take no time", async (engine, _, text) => {
+    expect(errorsOf((await scriptMakers[engine]())(text))).toEqual([]);
+});
+
 test("a statement is read once, wherever it moves, and errors stay where they are", async () => {
     const makeScript = await scriptMakers.mysql();
     const random = randomNumbers(11);

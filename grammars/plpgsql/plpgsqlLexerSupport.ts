@@ -5,7 +5,7 @@ import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 /** Commands of psql that send the statement before them, or drop it. */
 const endsStatement = /^(?:g|gx|gdesc|gexec|gset|crosstabview|watch|r|reset)(?![^\s(])/;
 /** The word JSON behind blanks and comments. */
-const thenJson = /^(?:\s|--.*\n|\/\*[^]*?\*\/)*json(?![\w$\P{ASCII}])/iu;
+const thenJson = /^(?:\s|--.*\n|\/\*(?:[^*]|\*(?!\/))*\*\/)*json(?![\w$\P{ASCII}])/iu;
 /** The settings that take a level such as `warning`, a word that names nothing else. Every dump begins with one. */
 const levelSetting = /_min_(?:messages|error_statement)"?\s*(?:=|\sTO\s)\s*$/i;
 /** How many characters around a token are searched for these. */

@@ -68,7 +68,8 @@ export function laxitiesIn(text: string, engine: EngineId, known?: readonly Word
     const mayLackName = (engine === "mssql" || engine === "mysql") && /\b(?:apply|from|join)\s*\(\s*select\b/i.test(text);
     const mayLackEnd = engine === "mssql" && /\S\s+with\s+[\w[\]"]+\s*(?:\(|as\s*\()/i.test(text);
     const maySetWrong = engine === "mssql" && /\bset\s+\w+\s+(?:on|off)\b/i.test(text);
-    const mayBeOpen = engine === "mssql" && /^(?:\s|--.*\n|\/\*[^]*?\*\/)*(?:create|alter)\b.{0,20}\bproc(?:edure)?\b/is.test(text);
+    const mayBeOpen =
+        engine === "mssql" && /^(?:\s|--[^\n]*\n|\/\*(?:[^*]|\*(?!\/))*\*\/)*(?:create|alter)\b.{0,20}\bproc(?:edure)?\b/is.test(text);
     const mayLackMark = engine === "oracle" && /\bend(?:\s+\w+)?\s*$/i.test(text) && routine.test(text);
     if (!mayLackName && !mayLackEnd && !mayBeOpen && !mayLackMark && !maySetWrong) {
         return [];

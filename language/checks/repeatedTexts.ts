@@ -4,24 +4,27 @@ import type { ParserText } from "./parserText.ts";
 import { PartMemory } from "./partMemory.ts";
 import type { StatementFacts } from "./statementErrors.ts";
 
-/** How an engine writes texts, and whatever else may hold their quotes. */
+/** How an engine writes texts, whatever else may hold their quotes, and how all of these begin. */
 interface Quotes {
     text: string;
     others: string;
+    openings: string;
 }
 
 const name = String.raw`"(?:[^"]|"")*"`;
 const comment = String.raw`--[^\n]*|/\*[^]*?\*/`;
 const plainText = String.raw`'(?:[^']|'')*'`;
+const openings = String.raw`['"]|/\*`;
 const quotes: Record<EngineId, Quotes> = {
-    mssql: { text: plainText, others: String.raw`${name}|\[[^\]]*\]|${comment}` },
-    oracle: { text: plainText, others: `${name}|${comment}` },
-    pgsql: { text: plainText, others: `${name}|${comment}` },
+    mssql: { text: plainText, others: String.raw`${name}|\[[^\]]*\]|${comment}`, openings: String.raw`${openings}|\[` },
+    oracle: { text: plainText, others: `${name}|${comment}`, openings },
+    pgsql: { text: plainText, others: `${name}|${comment}`, openings },
     mysql: {
         text: String.raw`'(?:[^'\\]|\\[^]|'')*'`,
         others: String.raw`"(?:[^"\\]|\\[^]|"")*"|\x60[^\x60]*\x60|--\s[^\n]*|#[^\n]*|/\*[^]*?\*/`,
+        openings: String.raw`${openings}|\x60`,
     },
-    sqlite: { text: plainText, others: `${name}|${comment}` },
+    sqlite: { text: plainText, others: `${name}|${comment}`, openings },
 };
 /** Texts with other quotes. A script that has some is read as it stands. */
 const otherQuotes: Partial<Record<EngineId, RegExp>> = { oracle: /q'/i, pgsql: /\be'|\$\w*\$/i };
@@ -41,13 +44,15 @@ class Repetitions {
     private readonly quoted: RegExp;
 
     public constructor(engine: EngineId) {
-        const { text, others } = quotes[engine];
+        const { text, others, openings } = quotes[engine];
+        // What is never closed takes the rest. A search from each further opening would take the square of the time.
+        const quoted = `${text}|${others}|(${openings})[^]*`;
         const constant = String.raw`(?:N?${text}|[-+]?[\d.]+|NULL|DEFAULT|TRUE|FALSE|0x[\da-f]*)`;
         const row = String.raw`\(\s*${constant}(?:\s*,\s*${constant})*\s*\)`;
         this.engine = engine;
         this.listed = new RegExp(String.raw`\s*,\s*(?:${constant}|${row})(?=\s*,)`, "iy");
-        this.comma = new RegExp(`${text}|${others}|,`, "g");
-        this.quoted = new RegExp(`${text}|${others}`, "g");
+        this.comma = new RegExp(`${quoted}|,`, "g");
+        this.quoted = new RegExp(quoted, "g");
     }
 
     /** A text with its long lists cut down to some of their values, where it has any. The others could hold no mistake. */
@@ -87,7 +92,9 @@ class Repetitions {
         if (otherQuotes[this.engine]?.test(text)) {
             return text;
         }
-        return text.replace(this.quoted, (own) => (own.startsWith("'") ? "''" : own)).replace(/\d+/g, "0");
+        return text
+            .replace(this.quoted, (own: string, opening: string | undefined) => (own.startsWith("'") && opening === undefined ? "''" : own))
+            .replace(/\d+/g, "0");
     }
 }
 

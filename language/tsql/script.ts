@@ -6,7 +6,7 @@ import type { ParserText } from "../checks/parserText.ts";
 import { PartJudge } from "../checks/partJudge.ts";
 import { partLanguages } from "../checks/partLanguages.ts";
 import { readOnce } from "../checks/repeatedTexts.ts";
-import { longestWhole, StatementJudge, type Mistake, type StatementFacts } from "../checks/statementErrors.ts";
+import { longestRead, longestWhole, StatementJudge, type Mistake, type StatementFacts } from "../checks/statementErrors.ts";
 import { keywordsOf } from "../completion/keywords.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
@@ -38,10 +38,10 @@ export class TSqlScript extends CheckedScript {
         this.declared = before?.declared;
     }
 
-    /** What is in scope at an offset. Inside the word GO nothing is. */
+    /** What is in scope at an offset. Inside the word GO nothing is, and a batch that is too long isn't read. */
     public declarationsAt(offset: number): ScopedDeclarations {
         const batch = this.statements.find(({ statement }) => offset <= (statement.endedBy?.start ?? this.text.length));
-        if (!batch || offset < batch.statement.start) {
+        if (!batch || offset < batch.statement.start || batch.written.length > longestRead) {
             return { variables: [], cursors: [], tableVariables: [] };
         }
         const { start } = batch.statement;
