@@ -70,8 +70,8 @@ function BlueprintBar({ id, state, setState }: TabProps<BlueprintState>): ReactN
     );
 }
 
-function Standing({ writing, path }: { writing: Writing; path: string | undefined }): ReactNode {
-    const { share, written, failure } = writing;
+function Standing({ writing }: { writing: Writing }): ReactNode {
+    const { share, written, path, failure } = writing;
     if (share !== undefined) {
         return (
             <>
@@ -161,7 +161,7 @@ export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNod
                 </p>
             ) : (
                 <>
-                    <Standing writing={writing} path={path} />
+                    <Standing writing={writing} />
                     {missing.length > 0 && (
                         <ul className="clone-notes" aria-label="What the blueprint lacks">
                             {missing.map((text) => (

@@ -12,6 +12,8 @@ export interface Writing {
     /** From 0 to 1, while it is written. */
     share?: number;
     written?: WrittenBlueprint;
+    /** Where it was written. The user may have chosen another place since. */
+    path?: string;
     failure?: string;
     cancel?: () => void;
 }
@@ -59,7 +61,7 @@ export async function writeBlueprint(tab: string, { source, path, withRows }: Bl
     put(tab, { share: 0, cancel });
     try {
         const written = await writing;
-        put(tab, { written });
+        put(tab, { written, path: path! });
         await offerRemoval(path!, written.obsolete);
     } catch (error) {
         const { message } = error as Error;
