@@ -9,6 +9,9 @@ import { isChosen, type ChosenPair } from "./compareState.ts";
 import { describePairs } from "./compareStore.ts";
 import { matchColumns } from "./matchColumns.ts";
 
+/** A query may still be typed (ms). */
+const pause = 500;
+
 type Seen = { target: DescribedRows; source: DescribedRows } | { failure: string };
 
 /** What both sides are made of, read anew when they are others. */
@@ -36,8 +39,12 @@ function useDescribed(target: ComparePlace | undefined, source: ComparePlace | u
                 }
             }
         };
-        void read();
-        return () => cancel();
+        const isTyped = "query" in pair.target || "query" in pair.source;
+        const timer = setTimeout(() => void read(), isTyped ? pause : 0);
+        return () => {
+            clearTimeout(timer);
+            cancel();
+        };
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- the key has all that counts of them
     }, [key]);
     return seen?.key === key ? seen.seen : undefined;

@@ -65,7 +65,8 @@ export function RowsChooser({ label, place, rows, choose }: Props): ReactNode {
                     spellCheck={false}
                     autoFocus={rows.query === ""}
                     defaultValue={rows.query}
-                    onBlur={({ target }) => target.value !== rows.query && choose({ query: target.value })}
+                    // A key may compare the rows while the text still has the focus.
+                    onChange={({ target }) => choose({ query: target.value })}
                 />
             )}
             {isFinding && (

@@ -61,3 +61,22 @@ test("two tables are chosen in the tree, and the rows that the user ticks become
     ]);
     database.close();
 });
+
+test("F5 compares the query as it has just been typed", async () => {
+    const { page } = window;
+    const row = (label: string) => page.getByRole("treeitem").filter({ has: page.getByText(label, { exact: true }) });
+    await row("Shop live").locator(".twist").click();
+    await row("Tables").locator(".twist").click();
+    for (const entry of ["Compare with another from the tree", "Compare its rows with product"]) {
+        await row("product").click({ button: "right" });
+        await page.getByRole("menuitem", { name: entry }).click();
+    }
+    await page.getByText("All 4 rows are equal.").waitFor();
+    await page.getByRole("button", { name: "Choose columns, key and what counts as equal" }).click();
+    await page.getByRole("button", { name: "Rows that may be changed" }).click();
+    await page.getByText("The rows of a query").click();
+    await page.getByRole("textbox", { name: "Rows that may be changed: query" }).fill("select * from product where id < 3");
+    await page.keyboard.press("F5");
+    const grid = page.getByRole("grid", { name: "Rows of a query and product that differ" });
+    await expect.poll(() => grid.getByRole("row").count()).toBe(3);
+});
