@@ -97,13 +97,17 @@ export const isInText = (text: string, engine: EngineId, { start, end }: Span): 
 /** In words: so many tell what kind a statement is of. */
 const longestHead = 5;
 
-/** Whether the statement at a place is one that the grammar knows only in part. */
-export function isRareStatement(dialect: DialectId, engine: EngineId, text: string, place: number): boolean {
+/** Tells whether the statement at a place of a text is one that the grammar knows only in part. The text is read once for all places. */
+export function rareStatementsIn(dialect: DialectId, engine: EngineId, text: string): (place: number) => boolean {
     const words = wordsIn(text, engine);
-    const start = startsIn(text, engine, words).findLast((one) => one <= place) ?? 0;
-    const first = words.findIndex((word) => word.start >= start);
-    const head = words.slice(first, first + longestHead).map(written);
-    return rareStatements[dialect].test(head.join(" "));
+    const starts = startsIn(text, engine, words);
+    const ends = words.map(({ end }) => end);
+    return (place) => {
+        const start = starts[countBefore(starts, place + 1) - 1] ?? 0;
+        const first = countBefore(ends, start + 1);
+        const head = words.slice(first, first + longestHead).map(written);
+        return rareStatements[dialect].test(head.join(" "));
+    };
 }
 
 /**

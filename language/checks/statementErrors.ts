@@ -6,7 +6,7 @@ import { unclosedIn, wordsIn } from "../reader/index.ts";
 import { CauseFinder } from "./causes.ts";
 import type { ParserText } from "./parserText.ts";
 import { laxitiesIn } from "./laxities.ts";
-import { isInText, isRareStatement, siftMarks, type JudgedText } from "./quietMarks.ts";
+import { isInText, rareStatementsIn, siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
 
 /** In characters. What is longer is read in parts at once. */
@@ -120,9 +120,8 @@ export class StatementJudge {
         // The words that stand for a console's variables are nobody's.
         const isVariable = ({ start, end }: Mistake): boolean =>
             judged.variables.some((variable) => variable.start < end && start < variable.end && !isInText(judged.text, engine, variable));
-        const certain = explained.filter(
-            (error) => !isVariable(error) && !(error.isUnexplained && isRareStatement(dialect, engine, judged.text, error.start)),
-        );
+        const isRare = explained.some(({ isUnexplained }) => isUnexplained) ? rareStatementsIn(dialect, engine, judged.text) : () => false;
+        const certain = explained.filter((error) => !isVariable(error) && !(error.isUnexplained && isRare(error.start)));
         return {
             errors: certain.map(({ message, start, end }) => ({ message, start, end })),
             unchecked: sifted.unchecked + (certain.length < explained.length ? 1 : 0),

@@ -60,6 +60,9 @@ function mayBegin(words: readonly Word[], at: number): boolean {
             return next !== "EXISTS" || afterNext === "(";
         case "MERGE":
             return !/^(?:JOIN|RANGE)$/.test(next);
+        case "REVERT":
+            // `EXECUTE AS USER = 'u' WITH NO REVERT`
+            return before !== "NO";
         case "SET":
             return next !== "(";
         default: {
