@@ -101,10 +101,11 @@ export class CauseFinder {
         const starts = this.engine === "mssql" ? statementStarts(text, { start: 0, end: text.length }) : [0];
         const block = openBlock(words, this.engine);
         const found: Explanation[] = [];
+        const textEnd = text.trimEnd().length;
         /** What stands in front of it is told. */
         let told = -1;
         for (const [index, error] of errors.entries()) {
-            const isAtEnd = error.start >= text.trimEnd().length;
+            const isAtEnd = error.start >= textEnd;
             if (error.start < told || (isAtEnd && told === text.length)) {
                 continue;
             }
@@ -140,7 +141,13 @@ export class CauseFinder {
             const misplacedClause = misplaced(text, words, at);
             found.push(misplacedClause ?? { ...(this.atEndOfStatement(text, words, statement, error, at) ?? error), isUnexplained: true });
         }
-        return found.filter(({ start, end }, index) => found.findIndex((other) => other.start === start && other.end === end) === index);
+        const places = new Set<string>();
+        return found.filter(({ start, end }) => {
+            const place = `${start} ${end}`;
+            const isNew = !places.has(place);
+            places.add(place);
+            return isNew;
+        });
     }
 
     /** The bracket that an error comes from, or else the block. */
