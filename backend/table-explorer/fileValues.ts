@@ -42,7 +42,7 @@ export async function* restOf(
     for (let at = beginning.length; at < size; at += readAtOnce) {
         const { bytes, ...now } = await files.ask("readPart", path, at, readAtOnce);
         if (now.size !== size || now.modified !== modified) {
-            throw new Error(`${path} was changed while it was read. Nothing was saved.`);
+            throw new Error(`${path} was changed while it was read.`);
         }
         const parts = Array.from({ length: Math.ceil(bytes.length / partSize) }, (_, part) =>
             bytes.subarray(part * partSize, (part + 1) * partSize),

@@ -10,6 +10,8 @@ export interface TablePlace {
     database?: string;
     schema: string;
     name: string;
+    /** Where the connection led when the table was opened. Requests are refused once it leads elsewhere. */
+    from?: string;
 }
 
 /** Who gives a column its values when nobody else can, as part of a sentence. */
@@ -46,6 +48,11 @@ export interface TableShape {
     references: ExplorerRelation[];
     /** From other tables to this one. */
     referencedBy: ExplorerRelation[];
+}
+
+export interface OpenedShape extends TableShape {
+    /** Where the connection led, for the table's later requests. */
+    from: string;
 }
 
 /** Where a page ended. Only the next question understands it. */
@@ -102,9 +109,10 @@ export interface Saved {
     conflicts: Conflict[];
     /**
      * The row whose statement the database refused, and its reason. Then nothing was changed either, but for the rows that
-     * `stays` names: they were saved before, and the table's engine takes nothing back.
+     * `stays` names: they were saved before, and the table's engine takes nothing back. There the refused row itself may be
+     * partly saved, too: a long file is written by several statements.
      */
-    refused?: { name: string; why: string; stays?: string[] };
+    refused?: { name: string; why: string; stays?: string[]; isPartlySaved?: boolean };
     /** New and changed rows as the database has them now, as far as they could be read back. */
     rows: { name: string; values: (string | null)[]; cut: [column: number, length: number][] }[];
 }
@@ -120,7 +128,7 @@ export type ScriptKind = "select" | "insert" | "update" | "delete" | "create";
 
 /** Each tab has a session of its own, which is opened when something is asked and closed when nothing was for some minutes. */
 export interface TableExplorerRequests {
-    shape: (tab: string, place: TablePlace, isNew: boolean) => Lasting<never, TableShape>;
+    shape: (tab: string, place: TablePlace, isNew: boolean) => Lasting<never, OpenedShape>;
     /** The rows behind `after`, or the first ones. Without a key there is no `after`: then the first `count` are read whole. */
     page: (tab: string, place: TablePlace, query: TableQuery, after: PageEnd | undefined, count: number) => Lasting<never, TablePage>;
     count: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, number>;

@@ -41,6 +41,8 @@ export class ChangeRun {
     private readonly table: ChangedTable;
     private readonly files: FileProcess;
     private readonly signal: AbortSignal;
+    /** The first statement for a row has changed it, and others may follow. */
+    private hasBegunRow = false;
 
     public constructor(session: BackendSession, table: ChangedTable, files: FileProcess, signal: AbortSignal) {
         this.session = session;
@@ -65,9 +67,7 @@ export class ChangeRun {
         let takesBack = true;
         try {
             takesBack =
-                this.table.engine !== "mysql"
-                || edits.length === 1
-                || (await hasTransactions((statement) => this.session.rows(statement), this.table.name));
+                this.table.engine !== "mysql" || (await hasTransactions((statement) => this.session.rows(statement), this.table.name));
             const { conflicts, storage } = await this.look(edits);
             if (conflicts.length > 0) {
                 await this.session.query(rollback);
@@ -86,6 +86,7 @@ export class ChangeRun {
                     keys.set(edit.name, key);
                 }
                 done.push(edit);
+                this.hasBegunRow = false;
                 if (Date.now() - toldAt > tellingPause) {
                     toldAt = Date.now();
                     told(done.length);
@@ -108,10 +109,11 @@ export class ChangeRun {
                 }
             }
             const next = inOrder[done.length];
-            if (!takesBack && done.length > 0) {
+            if (!takesBack && (done.length > 0 || this.hasBegunRow)) {
                 const why = this.signal.aborted ? "You stopped it" : (error as Error).message;
                 const stays = done.map(({ name }) => name);
-                return { conflicts: [], ...(next && { refused: { name: next.name, why, stays } }), rows: [] };
+                const refused = next && { name: next.name, why, stays, ...(this.hasBegunRow && { isPartlySaved: true }) };
+                return { conflicts: [], ...(refused && { refused }), rows: [] };
             }
             if (error instanceof RefusedEdit && error.row !== undefined) {
                 return { conflicts: [], refused: { name: error.row, why: error.message }, rows: [] };
@@ -266,6 +268,7 @@ export class ChangeRun {
         const ownCount = isInsert ? undefined : ownCounts[engine];
         const { changed, results } = await this.session.query({ text: text + (ownCount?.asked ?? ""), ...values }, { signal: this.signal });
         const count = ownCount ? ownCount.count(results.at(-1)?.rows ?? []) : changed;
+        this.hasBegunRow = count > 0;
         const given = results[0]?.rows[0]?.map(shownText);
         if (isInsert) {
             return this.newKey(edit, given, count);

@@ -8,6 +8,7 @@ import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { knownObjects } from "./knownObjects.ts";
@@ -48,18 +49,23 @@ export class TabTables {
     }
 
     /** The table as the tab has it. With `isNew` the database is asked again. */
-    public async find(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<KnownTable> {
+    public async find(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<ShownTable> {
         const { tables } = this;
         const key = keyOf(tab, place.connection, place.database, place.schema, place.name);
         const known = isNew ? undefined : await tables.get(key);
-        if (known) {
-            const { connection } = await this.surroundings.targetOf(place.connection);
-            if (placeOf(connection) !== known.from) {
+        // The table may have been opened again, or forgotten, since the rows of this request were read.
+        const from = isNew ? [] : [known?.from, place.from].filter((led) => led !== undefined);
+        if (from.length > 0) {
+            const { connection } = inDatabase(await this.surroundings.targetOf(place.connection), place.database);
+            const leadsTo = placeOf(connection);
+            if (from.some((led) => led !== leadsTo)) {
                 // What was read and changed in the tab belongs to another database.
                 throw new Error(
                     `${connection.name} has been changed and leads to another database now. Read the rows anew to see its own.`,
                 );
             }
+        }
+        if (known) {
             return known;
         }
         const before = tables.get(key);
@@ -109,7 +115,7 @@ export class TabTables {
 
     private async look(tab: string, place: TablePlace, isNew: boolean, signal: AbortSignal): Promise<ShownTable> {
         const { targetOf, metaInfo, annotations } = this.surroundings;
-        const { connection } = await targetOf(place.connection);
+        const { connection } = inDatabase(await targetOf(place.connection), place.database);
         const { engine } = connection;
         const [objects, { looseRelations }, shown] = await Promise.all([
             knownObjects(metaInfo, place, signal).then((known) => (isNew ? this.withFreshTable(tab, place, engine, known, signal) : known)),

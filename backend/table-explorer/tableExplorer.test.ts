@@ -443,6 +443,23 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
     ]);
 });
 
+test.runIf(mariadb)("a new row of a table without transactions is there although the rest of its file was refused", async () => {
+    await run(
+        "mysql",
+        "create table old_photos (id int primary key, photo longblob) engine=MyISAM",
+        "create trigger no_more before update on old_photos for each row signal sqlstate '45000' set message_text = 'No more'",
+    );
+    const photo = join(folder, "old.photo");
+    writeFileSync(photo, Buffer.alloc(9_000_000, 1));
+    const edit: RowEdit = { name: "a", does: "insert", key: [], values: { id: "1", photo: `file:${photo}` }, before: {} };
+    expect(await explorer.save.lasting(call, "tab", place("mysql", "old_photos"), [edit])).toEqual({
+        conflicts: [],
+        refused: { name: "a", why: expect.stringContaining("No more"), stays: [], isPartlySaved: true },
+        rows: [],
+    });
+    expect(await run("mysql", "select id, length(photo) < 9000000 from old_photos")).toEqual([["1", "1"]]);
+});
+
 test.runIf(mariadb)("a key that MySQL hides from SELECT * is shown, since rows are found by it", async () => {
     await run("mysql", "create table hidden (id int auto_increment primary key invisible, a int)", "insert into hidden (a) values (5)");
     const hidden = place("mysql", "hidden");
@@ -490,17 +507,21 @@ test("a tab whose connection leads to another database reads and saves nothing t
     copyFileSync(file, other);
     const moved: TablePlace = { connection: "moving", schema: "", name: "moved" };
     connections.moving = { engine: "sqlite", file };
-    const read = async (isNew: boolean) => {
-        await explorer.shape.lasting(call, "moving", moved, isNew);
-        return explorer.page.lasting(call, "moving", moved, everything, undefined, 10);
+    const read = async (isNew: boolean): Promise<TablePlace> => {
+        const { from } = await explorer.shape.lasting(call, "moving", moved, isNew);
+        await explorer.page.lasting(call, "moving", moved, everything, undefined, 10);
+        return { ...moved, from };
     };
-    await read(false);
+    const before = await read(false);
     connections.moving = { engine: "sqlite", file: other };
     const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { note: "first" }, values: { note: "second" } };
-    const save = async () => explorer.save.lasting(call, "moving", moved, [edit]);
-    await expect(save).rejects.toThrow("leads to another database now");
-    await read(true);
-    await save();
+    const save = async (of: TablePlace) => explorer.save.lasting(call, "moving", of, [edit]);
+    await expect(save(before)).rejects.toThrow("leads to another database now");
+    const now = await read(true);
+    // Whoever still has the old rows in front of them can't save them here either.
+    await expect(save(before)).rejects.toThrow("leads to another database now");
+    connections.moving = { ...connections.moving, name: "Renamed", user: "other" };
+    await save(now);
     expect(await run("sqlite", "select note from moved")).toEqual([["first"]]);
     expect(await run("moving", "select note from moved")).toEqual([["second"]]);
 });

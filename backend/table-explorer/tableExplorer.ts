@@ -43,7 +43,12 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
         annotations.change(connection, database, (before) => ({ ...before, looseRelations: change(before.looseRelations) }));
 
     return {
-        shape: { lasting: async ({ signal }, tab, place, isNew) => (await tables.find(tab, place, signal, isNew)).shape },
+        shape: {
+            async lasting({ signal }, tab, place, isNew) {
+                const { from, shape } = await tables.find(tab, place, signal, isNew);
+                return { ...shape, from };
+            },
+        },
         page: {
             lasting: ({ signal }, tab, place, query, after, count) =>
                 tables.within(tab, place, "rows", signal, (table) => readPage(table, query, after, count)),

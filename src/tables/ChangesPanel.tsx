@@ -15,12 +15,15 @@ const mostShown = 300;
 
 const shown = (value: string | null): string => (value === null ? "NULL" : `"${value.slice(0, 60)}"`);
 
-const refusalText = ({ why, stays = [] }: NonNullable<Saved["refused"]>): string =>
-    `${why.replace(/\.?$/, ".")} ${
-        stays.length > 0
-            ? `${counted(stays.length)} before it ${stays.length === 1 ? "is" : "are"} saved, since this table has no transactions.`
-            : "Nothing was saved."
-    }`;
+function refusalText({ why, stays = [], isPartlySaved }: NonNullable<Saved["refused"]>): string {
+    const saved = [
+        ...(isPartlySaved ? ["This row is only partly saved"] : []),
+        ...(stays.length > 0 ? [`${counted(stays.length)} before it ${stays.length === 1 ? "is" : "are"} saved`] : []),
+    ];
+    const outcome = saved.length > 0 ? `${saved.join(", and ")}, since this table has no transactions.` : "Nothing was saved.";
+    const next = isPartlySaved ? " Read the rows again before you save it once more." : "";
+    return `${why.replace(/\.?$/, ".")} ${outcome}${next}`;
+}
 
 function theirChange({ now }: Conflict): string {
     if (!now) {

@@ -1,4 +1,5 @@
 // Changes that wait to be saved lie in the tab's text, so that neither a restart nor a crash of the window loses them.
+import { connectionOf } from "../connections/connectionStore.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
 import { counted } from "../pieces/shownTimes.ts";
 import { tell } from "../pieces/toasts.tsx";
@@ -8,6 +9,8 @@ import type { TableModel } from "./tableModel.ts";
 /** Columns go by their names, since the table may change meanwhile. */
 interface KeptRow {
     name: string;
+    /** Where the connection led when the change was made. */
+    from?: string;
     /** The columns that its key's values are those of. */
     keyColumns?: string[];
     key: (string | null)[];
@@ -41,14 +44,18 @@ const keyColumnsOf = ({ shape }: TableModel): string[] => shape.key.map((column)
 
 /** Of each tab; steps that haven't been opened since the start are among them. */
 const keptByTab = new Map<string, Kept>();
+/** Changes to the same table in other databases, to which the connection led before. They wait until it leads there again. */
+const madeElsewhere = new WeakMap<TableModel, readonly KeptRow[]>();
 
 export function keepChanges(tab: string, at: number, model: TableModel): void {
     const keyColumns = keyColumnsOf(model);
     const { rows } = model.changes;
     const kept = new Map(keptByTab.get(tab));
     kept.delete(at);
-    if (rows.size > 0) {
-        kept.set(at, () => [...rows].map(([name, change]) => ({ keyColumns, ...editOf(model, name, change) })));
+    const others = madeElsewhere.get(model) ?? [];
+    const { from } = model.place;
+    if (rows.size + others.length > 0) {
+        kept.set(at, () => [...others, ...[...rows].map(([name, change]) => ({ from, keyColumns, ...editOf(model, name, change) }))]);
     }
     keptByTab.set(tab, kept);
     writeTabText(tab, () => textOf(kept));
@@ -59,7 +66,19 @@ export async function keptChanges(tab: string, at: number, model: TableModel): P
     if (!keptByTab.has(tab)) {
         keptByTab.set(tab, readText(await readTabText(tab)));
     }
-    const kept = keptByTab.get(tab)!.get(at)?.() ?? [];
+    const { from, connection } = model.place;
+    const all = keptByTab.get(tab)!.get(at)?.() ?? [];
+    const isHere = (row: KeptRow): boolean => (row.from ?? from) === from;
+    const kept = all.filter(isHere);
+    if (kept.length < all.length) {
+        const others = all.filter((row) => !isHere(row));
+        madeElsewhere.set(model, others);
+        const [were, them] = others.length === 1 ? ["was", "it"] : ["were", "them"];
+        tell(
+            `${connectionOf(connection)?.name ?? "The connection"} leads elsewhere now. ${counted(others.length, "change")} to ${model.place.name} ${were} made in another database and won't be saved here. To get ${them} back, let the connection lead there again and read the rows again.`,
+            { failed: true },
+        );
+    }
     const now = String(keyColumnsOf(model));
     const rows = kept.filter(({ does, keyColumns }) => does === "insert" || !keyColumns || String(keyColumns) === now);
     if (rows.length < kept.length) {

@@ -75,8 +75,9 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         }
     };
     try {
-        const place = { connection, database, schema: step.schema, name: step.name };
-        const shape = await tableRequests.shape(tab, place, isNew);
+        const asked = { connection, database, schema: step.schema, name: step.name };
+        const shape = await tableRequests.shape(tab, asked, isNew);
+        const place = { ...asked, from: shape.from };
         const mayChange = connectionOf(connection)?.readOnly !== true;
         const model = new TableModel(tab, place, shape, mayChange, step);
         arrangeAsLeft(model);
@@ -126,11 +127,18 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
 const askedBy = ({ key, columns, references, referencedBy }: TableModel["shape"]): string =>
     JSON.stringify([key, columns.map(({ name }) => name), references, referencedBy]);
 
-/** Opens the table again, with what waits to be saved, if the catalog says something else of it now. */
+/**
+ * Opens the table again if the catalog says something else of it now, or if the connection leads to another database. What
+ * waits to be saved stays with its own database.
+ */
 async function checkShape(tab: string, at: number, model: TableModel, told: (shape: TableModel["shape"]) => string): Promise<boolean> {
-    const shape = await tableRequests.shape(tab, model.place, true).catch(() => model.shape);
+    const shape = await tableRequests.shape(tab, model.place, true).catch(() => undefined);
     const table = tables.get(tab)?.get(at);
-    const isOther = told(shape) !== told(model.shape) && table?.is === "open" && table.model === model;
+    const isOther =
+        shape !== undefined
+        && (shape.from !== model.place.from || told(shape) !== told(model.shape))
+        && table?.is === "open"
+        && table.model === model;
     if (isOther) {
         model.finishEditing();
         await model.works.ended("changes");

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import type { Locator } from "playwright-core";
@@ -137,6 +137,44 @@ test("a long value stays whole when others' changes are taken, and nothing that 
     await press("Control+S", "Control+W");
     await page.locator(".table-page").waitFor({ state: "detached" });
     expect(sql("select id, note from orders where id in (3, 4)")).toEqual([{ id: 4, note: "last" }]);
+});
+
+test("changes stay with the database in which they were made when the connection leads to another one", async () => {
+    const { page, userData } = window;
+    const first = file;
+    const other = join(userData, "other.db");
+    copyFileSync(first, other);
+    const leadTo = async (path: string, from: string, name: string): Promise<void> => {
+        await page.getByRole("treeitem", { name: from }).click();
+        await press("F2");
+        await page.getByLabel("File", { exact: true }).fill(path);
+        await page.getByLabel("Name", { exact: true }).fill(name);
+        await press("Control+S");
+        await page.getByText(`${name} is saved.`).waitFor();
+        await page.getByRole("tab", { name: "orders" }).click();
+        await cell(0, 3).click();
+        await press("F5");
+    };
+    await openTable("orders");
+    await cell(0, 3).click();
+    await page.keyboard.type("here");
+    await press("Enter");
+    await page.locator(".statements").getByText("UPDATE orders SET note = 'here' WHERE id = 1;").waitFor();
+
+    await leadTo(other, "Shop", "Second");
+    await page.getByText("1 change to orders was made in another database").waitFor();
+    await expect.poll(() => page.locator(".statements li").count()).toBe(0);
+    await cell(1, 3).click();
+    await page.keyboard.type("there");
+    await press("Enter", "Control+S");
+    await page.getByText("1 row saved.").waitFor();
+
+    await leadTo(first, "Second", "First");
+    await page.locator(".statements").getByText("UPDATE orders SET note = 'here' WHERE id = 1;").waitFor();
+    await press("Control+S");
+    await expect.poll(() => sql("select id, note from orders where note is not null")).toEqual([{ id: 1, note: "here" }]);
+    file = other;
+    expect(sql("select id, note from orders where note is not null")).toEqual([{ id: 2, note: "there" }]);
 });
 
 test("from a value to its row, from there to the rows that name it, and back", async () => {
