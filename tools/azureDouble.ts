@@ -7,10 +7,12 @@ import { text } from "node:stream/consumers";
 import { createPipelineRequest } from "@azure/core-rest-pipeline";
 import type { DisksDouble } from "./azureDisks.ts";
 import { makeCertificate } from "./certificate.ts";
-import { entraDouble } from "./entraDouble.ts";
+import { entraDouble, type EntraDouble } from "./entraDouble.ts";
 import { emulatorAccess, startEmulatorForTokens } from "./storageEmulator.ts";
 
 export interface AzureDouble {
+    /** The sign-in. */
+    entra: EntraDouble;
     /** Leads the real addresses of Azure here. */
     proxyPort: number;
     /** Whoever connects has to trust it. */
@@ -89,6 +91,7 @@ export async function startAzureDouble(folder: string, user: string, disks?: Dis
     return {
         proxyPort: portOf(proxy),
         certificate: files.certificate,
+        entra,
         async end() {
             services.closeAllConnections();
             services.close();

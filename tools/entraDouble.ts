@@ -22,13 +22,16 @@ export function madeUpToken(audience: string, user: string): string {
 export interface EntraDouble extends HttpClient {
     /** What was asked for: "device_code https://storage.azure.com/.default". */
     asked: string[];
+    /** False while the person hasn't typed the code yet. */
+    hasTypedCode: boolean;
 }
 
 /** Answers what the sign-in's package asks Microsoft Entra, for one person who agrees to everything. */
 export function entraDouble(user: string): EntraDouble {
     const asked: string[] = [];
-    return {
+    const double: EntraDouble = {
         asked,
+        hasTypedCode: true,
         async sendRequest(request) {
             const { host, origin, pathname } = new URL(request.url);
             const form = new URLSearchParams(typeof request.body === "string" ? request.body : "");
@@ -89,13 +92,13 @@ export function entraDouble(user: string): EntraDouble {
                     },
                 ],
             ];
+            const headers = createHttpHeaders({ "content-type": "application/json" });
+            if (!double.hasTypedCode && form.has("device_code")) {
+                return { request, status: 400, headers, bodyAsText: JSON.stringify({ error: "authorization_pending" }) };
+            }
             const answer = answers.find(([path]) => path.test(pathname));
-            return {
-                request,
-                status: answer ? 200 : 404,
-                headers: createHttpHeaders({ "content-type": "application/json" }),
-                bodyAsText: JSON.stringify(answer?.[1]() ?? {}),
-            };
+            return { request, status: answer ? 200 : 404, headers, bodyAsText: JSON.stringify(answer?.[1]() ?? {}) };
         },
     };
+    return double;
 }

@@ -26,8 +26,10 @@ test("who has signed in is offered the accounts of all subscriptions, and goes o
     await page.getByRole("button", { name: "New storage account" }).click();
     await page.getByRole("radio", { name: "Sign-in" }).click();
     await page.getByRole("textbox", { name: "App id" }).fill("pelquin");
+    azure.entra.hasTypedCode = false;
     await page.getByRole("button", { name: "With a code" }).click();
     await page.getByRole("heading", { name: "Type SHOP2027 at login.shop.example/device" }).waitFor();
+    azure.entra.hasTypedCode = true;
     await page.getByRole("combobox", { name: "Signed in as" }).getByRole("option", { name: user }).waitFor({ state: "attached" });
     await page.getByRole("button", { name: /^shoparchive/ }).waitFor();
     await page.getByRole("button", { name: /^shopfiles/ }).click();
