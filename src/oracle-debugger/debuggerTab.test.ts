@@ -54,7 +54,9 @@ async function openWithOracle(database: DebuggedOracle): Promise<void> {
     await window.page.getByRole("treeitem", { name: "Ledger test" }).click({ button: "right" });
     await window.page.getByRole("menuitem", { name: "Debug a stored program" }).click();
     await window.page.getByRole("button", { name: "Choose a program" }).click();
-    await window.page.keyboard.type("book");
+    // The program is found once the list is open and the database's programs have come.
+    await window.page.getByRole("dialog").locator("input").fill("book");
+    await window.page.getByRole("dialog").getByRole("option", { name: /book/i }).first().waitFor();
     await window.page.keyboard.press("Enter");
     await window.page.getByText("book_month (p_month DATE)").waitFor();
 }
