@@ -63,6 +63,8 @@ test("a conversation reads by itself, asks before it changes, and goes on after 
     // Nothing that a model writes becomes a part of the page.
     await log.getByText("<img src=x>").waitFor();
 
+    // From here on the conversation waits for the user, so nothing moves under the mouse.
+    await log.getByText("Let the assistant change 412 rows of Webshop?").waitFor();
     const rowsOf = (result: number) => page.frameLocator(`.result-page >> nth=${result}`).getByRole("row");
     for (const [result, before] of [101, 51].entries()) {
         await expect.poll(() => rowsOf(result).count()).toBe(before);
