@@ -213,9 +213,10 @@ Gives their names, types and values. ${dataNotice}`,
         input: { ...sessionInput, frame: z.number().int().min(0).default(0).describe("The call's number, 0 for where it stands") },
         reads: true,
         async run({ session, frame }, call) {
-            const place = await placeNow(sessionOf(session, call));
-            return gate.read(place, call, { text: `Read variables` }, async () => {
-                const variables = (await requests.variables(call, session, frame)).map(({ name, type, value }) => ({ name, type, value }));
+            const debugged = sessionOf(session, call);
+            return gate.read(await placeNow(debugged), call, { text: `Read variables` }, async () => {
+                const read = await requests.variables(call, session, debugged.progress?.stops ?? 0, frame);
+                const variables = read.map(({ name, type, value }) => ({ name, type, value }));
                 const text = variables.map(({ name, type, value }) => `${name} (${type}) = ${value ?? "NULL"}`).join("\n") || "None.";
                 return { answer: { text, data: { variables } } };
             });

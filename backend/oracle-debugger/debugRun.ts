@@ -81,7 +81,7 @@ interface Debugged {
     /** Aborts when all is over, for whatever reason. */
     signal: AbortSignal;
     tell: (changes: Partial<DebugProgress>) => void;
-    begun: (program: DebuggedProgram) => void;
+    begun: (program: DebuggedProgram) => Promise<void>;
 }
 
 async function debugCall({ jdwp, connected }: Met, { start, session, signal, tell, begun }: Debugged): Promise<DebugEnd> {
@@ -94,7 +94,7 @@ async function debugCall({ jdwp, connected }: Met, { start, session, signal, tel
         failed: (error) => failed.abort(error),
     });
     await connected;
-    begun(program);
+    await begun(program);
     tell({ debugState: "running" });
     stopping.addEventListener("abort", async () => {
         await wait(stopHeadStart);
@@ -116,9 +116,11 @@ async function debugCall({ jdwp, connected }: Met, { start, session, signal, tel
         }
     };
     let isKept = false;
+    let isCommitting = false;
     try {
         await session.query(call, { signal: stopping, onMessage });
         if (keepsChanges && session.transaction() !== "none") {
+            isCommitting = true;
             await session.query("commit", { signal });
             isKept = true;
         }
@@ -126,6 +128,9 @@ async function debugCall({ jdwp, connected }: Met, { start, session, signal, tel
         const { message, detail } = error as Partial<StatementError>;
         const content = [message, detail].filter(Boolean).join("\n");
         messages.push(signal.aborted ? { type: "info", content: "Stopped." } : { type: "error", content });
+    }
+    if (isCommitting && session.isLost()) {
+        return { messages, changes: "unknown" };
     }
     return { messages, changes: isKept ? "kept" : session.transaction() === "none" ? "none" : "taken back" };
 }
@@ -135,7 +140,7 @@ export async function runDebugged(
     { open, targetOf }: DebugSurroundings,
     start: DebugStart,
     { signal: cancelled, send }: Call<DebugProgress>,
-    begun: (program: DebuggedProgram) => void,
+    begun: (program: DebuggedProgram) => Promise<void>,
 ): Promise<DebugEnd> {
     const target = await targetOf(start.connection);
     const { name, readOnly, host = "localhost" } = target.connection;
@@ -144,8 +149,7 @@ export async function runDebugged(
     }
     let progress: DebugProgress = { debugState: "starting", stops: 0, callStack: [], variables: [], lines: {} };
     const tell = (changes: Partial<DebugProgress>): void => {
-        const stops = progress.stops + (changes.debugState === "stopped" ? 1 : 0);
-        progress = { ...progress, ...changes, stops };
+        progress = { ...progress, ...changes };
         void send(progress);
     };
     tell({});

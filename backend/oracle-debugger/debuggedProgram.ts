@@ -30,7 +30,7 @@ interface LoadedClass {
     lines?: Promise<Stoppable[]>;
 }
 
-type Stop = Pick<DebugProgress, "callStack" | "variables" | "condition" | "problem">;
+type Stop = Pick<DebugProgress, "stops" | "callStack" | "variables" | "condition" | "problem">;
 
 interface Told {
     stopped: (stop: Stop) => void;
@@ -47,9 +47,9 @@ type Begin = Pick<DebugStart, "breakpoints" | "unit" | "routine">;
 export interface DebuggedProgram {
     go(step: Step): Promise<void>;
     setBreakpoints(breakpoints: Breakpoint[]): Promise<void>;
-    variables(frame: number): Promise<DebugVariable[]>;
-    parts(parts: NonNullable<DebugVariable["parts"]>, from: number): Promise<DebugVariable[]>;
-    change(frame: number, place: VariablePlace, text: string): Promise<void>;
+    variables(stop: number, frame: number): Promise<DebugVariable[]>;
+    parts(stop: number, parts: NonNullable<DebugVariable["parts"]>, from: number): Promise<DebugVariable[]>;
+    change(stop: number, frame: number, place: VariablePlace, text: string): Promise<void>;
 }
 
 /** The database names a unit's class by its kind, its owner and its name, in this order. */
@@ -68,10 +68,13 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
     let { breakpoints } = begin;
     /** The breakpoints that the program knows, by the number of their request; none stands for one that nobody has set. */
     const placed = new Map<number, Breakpoint | undefined>();
+    /** The requests of breakpoints that the program still has. */
+    const standing: number[] = [];
     /** Lines where it stops once, such as that of the cursor. */
     let passing: { unit: UnitName; line?: number; routine?: string } | undefined;
     let stepping: number | undefined;
     let frames: FramePlace[] | undefined;
+    let stops = 0;
 
     const want = async (kind: "breakpoint" | "step" | "classPrepare", ...modifiers: Modifier[]): Promise<number> =>
         (await jdwp.ask(eventRequests.set, { kind: eventKinds[kind], suspends: suspendsAll, modifiers })).request;
@@ -111,7 +114,9 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
             }
         }
         for (const location of first.values()) {
-            placed.set(await want("breakpoint", { only: "location", location }), breakpoint);
+            const request = await want("breakpoint", { only: "location", location });
+            placed.set(request, breakpoint);
+            standing.push(request);
         }
     }
 
@@ -125,7 +130,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
                 placed.delete(request);
             }
         }
-        await jdwp.ask(eventRequests.clearAllBreakpoints, {});
+        const former = [...standing];
         const found: Record<number, number | null> = {};
         for (const breakpoint of breakpoints) {
             const lines = await unitLines(breakpoint.unit);
@@ -152,6 +157,9 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
                 await stopAt(lines, wished);
             }
         }
+        // Last, since a program that runs would pass over breakpoints that are away for a moment.
+        await Promise.all(former.map((request) => jdwp.ask(eventRequests.clear, { kind: eventKinds.breakpoint, request })));
+        standing.splice(0, former.length);
         told.placed(found);
     }
 
@@ -249,7 +257,8 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
                     passing = undefined;
                     await place();
                 }
-                told.stopped({ callStack, variables: await values.variables(frames![0]!), ...reason });
+                const variables = await values.variables(frames![0]!);
+                told.stopped({ stops: ++stops, callStack, variables, ...reason });
                 return;
             }
         }
@@ -258,8 +267,9 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
         }
     }
 
-    function frameAt(number: number): FramePlace {
-        const frame = frames?.[number];
+    /** Places of variables are good for one stop only: at the next one they may be those of others. */
+    function frameAt(stop: number, number: number): FramePlace {
+        const frame = stop === stops ? frames?.[number] : undefined;
         if (!frame) {
             throw new Error("The program has gone on. Its variables can be seen when it stops.");
         }
@@ -281,7 +291,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
     return {
         go: (step) =>
             inTurn(async () => {
-                const { thread } = frameAt(0);
+                const { thread } = frameAt(stops, 0);
                 if (typeof step === "object") {
                     passing = step.to;
                     await place();
@@ -296,12 +306,12 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
                 breakpoints = wished;
                 await place();
             }),
-        variables: (frame) => inTurn(async () => values.variables(frameAt(frame))),
-        parts: (parts, from) =>
+        variables: (stop, frame) => inTurn(async () => values.variables(frameAt(stop, frame))),
+        parts: (stop, parts, from) =>
             inTurn(async () => {
-                frameAt(0);
+                frameAt(stop, 0);
                 return values.parts(parts, from);
             }),
-        change: (frame, place, text) => inTurn(async () => values.change(frameAt(frame), place, text)),
+        change: (stop, frame, place, text) => inTurn(async () => values.change(frameAt(stop, frame), place, text)),
     };
 }

@@ -97,26 +97,28 @@ test("a routine stops, shows its variables, steps, takes another value, and leav
         ["I", "2", "int", "local"],
         ["BOOKED", "590", "String", "package"],
     ]);
-    const parts = await handlers.parts("tab", named(first.variables, "L_LINE").parts!, 0);
+    const parts = await handlers.parts("tab", 1, named(first.variables, "L_LINE").parts!, 0);
     expect(parts.map(({ name, value }) => [name, value])).toEqual([
         ["ACCOUNT", "4402"],
         ["AMOUNT", "1180"],
         ["NOTE", null],
         ["TAXES", "2 items"],
     ]);
-    expect(await handlers.parts("tab", named(parts, "TAXES").parts!, 0)).toMatchObject([
+    expect(await handlers.parts("tab", 1, named(parts, "TAXES").parts!, 0)).toMatchObject([
         { name: "1", value: "188.4" },
         { name: "2", value: "0" },
     ]);
-    await handlers.change("tab", 0, named(first.variables, "L_TOTAL").place, "1000.5");
-    await handlers.change("tab", 0, named(parts, "NOTE").place, "schön");
-    await handlers.change("tab", 0, named(first.variables, "BOOKED").place, "7");
-    expect(named(await handlers.variables("tab", 0), "L_TOTAL").value).toBe("1000.5");
-    await expect(handlers.change("tab", 0, named(first.variables, "I").place, "2.5")).rejects.toThrow(
+    await handlers.change("tab", 1, 0, named(first.variables, "L_TOTAL").place, "1000.5");
+    await handlers.change("tab", 1, 0, named(parts, "NOTE").place, "schön");
+    await handlers.change("tab", 1, 0, named(first.variables, "BOOKED").place, "7");
+    expect(named(await handlers.variables("tab", 1, 0), "L_TOTAL").value).toBe("1000.5");
+    await expect(handlers.change("tab", 1, 0, named(first.variables, "I").place, "2.5")).rejects.toThrow(
         '"2.5" is no value for this variable.',
     );
 
     expect(lineOf(await go("over"))).toBe(16);
+    // The same place may be another variable by now.
+    await expect(handlers.change("tab", 1, 0, named(first.variables, "L_TOTAL").place, "0")).rejects.toThrow("The program has gone on.");
     const inside = await go("into");
     expect([lineOf(inside), inside.callStack.length, named(inside.variables, "BOOKED").value]).toEqual([5, 3, "7"]);
     expect(lineOf(await go("out"))).toBe(18);
@@ -126,7 +128,7 @@ test("a routine stops, shows its variables, steps, takes another value, and leav
     await handlers.go("tab", "on");
     expect(await ended).toEqual({ messages: [{ type: "output", content: "Booked 3950.5" }], changes: "taken back" });
     expect(oracle.said.slice(-3)).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
-    await expect(async () => handlers.variables("tab", 0)).rejects.toThrow("Nothing is being debugged here any more.");
+    await expect(async () => handlers.variables("tab", 1, 0)).rejects.toThrow("Nothing is being debugged here any more.");
 });
 
 test("without a breakpoint it stops where the routine begins, and keeps its changes if that is wanted", async () => {
@@ -135,6 +137,32 @@ test("without a breakpoint it stops where the routine begins, and keeps its chan
     await handlers.go("tab", "on");
     expect(await ended).toMatchObject({ changes: "kept" });
     expect(oracle.said.filter((text) => /^(?:commit|rollback)$/.test(text))).toEqual(["commit", "rollback"]);
+});
+
+test("a connection that ends during the commit leaves open what became of the changes", async () => {
+    const oracle = startDebuggedOracle();
+    const open: typeof oracle.open = async (...given) => {
+        const session = await oracle.open(...given);
+        const query: typeof session.query = async (statement, options) => {
+            if (statement === "commit") {
+                await session.close();
+            }
+            return session.query(statement, options);
+        };
+        return { ...session, query };
+    };
+    const { handlers, ended, stop } = debug({ keepsChanges: true }, { ...oracle, open });
+    await stop();
+    await handlers.go("tab", "on");
+    expect(await ended).toMatchObject({ changes: "unknown" });
+});
+
+test("breakpoints that are set while it starts stop it, too", async () => {
+    const { handlers, stop, cancel, ended } = debug({ breakpoints: [breakpoint(1, 20)] });
+    await handlers.setBreakpoints("tab", [breakpoint(1, 20), breakpoint(2, 15)]);
+    expect(lineOf(await stop())).toBe(15);
+    cancel();
+    await ended;
 });
 
 test("a condition that can't be decided stops, and says why", async () => {

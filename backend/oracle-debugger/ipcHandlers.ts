@@ -4,6 +4,7 @@ import { createKeptSessions } from "../sessions/keptSessions.ts";
 import type { DebuggedProgram } from "./debuggedProgram.ts";
 import { runDebugged, type DebugSurroundings } from "./debugRun.ts";
 import type { OracleDebuggerRequests } from "./ipcTypes.ts";
+import type { Breakpoint } from "./ipcTypesSession.ts";
 import { ORACLE_DEBUGGER_CHANNELS } from "./requests.ts";
 import { readUnitSource, unitQueries } from "./unitQueries.ts";
 
@@ -14,7 +15,13 @@ const patience = 30_000;
 
 export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surroundings: DebugSurroundings): void {
     const sessions = createKeptSessions(idleTime);
-    const programs = new Map<string, DebuggedProgram>();
+    interface Run {
+        /** Missing until the database has called back. */
+        program?: DebuggedProgram;
+        /** What the user has made of them since the start. */
+        breakpoints?: Breakpoint[];
+    }
+    const runs = new Map<string, Run>();
 
     // A connection that was changed may lead to another database.
     const ask = async <Answer>(connection: string, question: (ask: AskRows) => Promise<Answer>): Promise<Answer> =>
@@ -24,7 +31,7 @@ export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surr
             (session) => question((statement) => session.rows(statement, { signal: AbortSignal.timeout(patience) })),
         );
     function programOf(run: string): DebuggedProgram {
-        const program = programs.get(run);
+        const program = runs.get(run)?.program;
         if (!program) {
             throw new Error("Nothing is being debugged here any more.");
         }
@@ -36,17 +43,33 @@ export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surr
         source: (connection, unit) => ask(connection, (rows) => readUnitSource(rows, unit)),
         debug: {
             async lasting(call, run, start) {
+                const own: Run = {};
+                runs.set(run, own);
                 try {
-                    return await runDebugged(surroundings, start, call, (program) => programs.set(run, program));
+                    return await runDebugged(surroundings, start, call, async (program) => {
+                        own.program = program;
+                        if (own.breakpoints) {
+                            await program.setBreakpoints(own.breakpoints);
+                        }
+                    });
                 } finally {
-                    programs.delete(run);
+                    // After a reload of the window the next run of the same tab may have begun.
+                    if (runs.get(run) === own) {
+                        runs.delete(run);
+                    }
                 }
             },
         },
         go: (run, step) => programOf(run).go(step),
-        setBreakpoints: async (run, breakpoints) => programs.get(run)?.setBreakpoints(breakpoints),
-        variables: (run, frame) => programOf(run).variables(frame),
-        parts: (run, parts, from) => programOf(run).parts(parts, from),
-        change: (run, frame, place, value) => programOf(run).change(frame, place, value),
+        async setBreakpoints(run, breakpoints) {
+            const own = runs.get(run);
+            if (own) {
+                own.breakpoints = breakpoints;
+                await own.program?.setBreakpoints(breakpoints);
+            }
+        },
+        variables: (run, stop, frame) => programOf(run).variables(stop, frame),
+        parts: (run, stop, parts, from) => programOf(run).parts(stop, parts, from),
+        change: (run, stop, frame, place, value) => programOf(run).change(stop, frame, place, value),
     });
 }

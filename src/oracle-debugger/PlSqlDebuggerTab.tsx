@@ -137,9 +137,11 @@ function Text({ id, state, debugging }: TabPartProps): ReactNode {
     const { connection, breakpoints } = state;
     const { owner, name } = unit;
     const source = useSource(connection, unit);
+    // It is forgotten when the connection is led to another server.
+    const isForgotten = source === undefined;
     useEffect(() => {
         void readSource(connection, { owner, name });
-    }, [connection, owner, name]);
+    }, [connection, owner, name, isForgotten]);
     const own = useMemo(() => breakpoints.filter((one) => isSameUnit(one.unit, { owner, name })), [breakpoints, owner, name]);
     const { condition, problem, lines } = debugging;
     const note = frame?.frameNumber === 0 ? (problem ?? (condition === undefined ? "" : `Stopped here: ${condition}`)) : "";

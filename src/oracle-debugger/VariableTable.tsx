@@ -22,7 +22,8 @@ const inField = (text: string): string => text.replaceAll(/\r\n?/g, "\n");
 export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
     const region = useRef<HTMLDivElement>(null);
     const [chosenPath, setChosen] = useState<string>();
-    const [edited, setEdited] = useState<string>();
+    /** The text is the one that the field began with: the program may have gone on since. */
+    const [edited, setEdited] = useState<{ path: string; text: string }>();
     const chosen = rows.findIndex(({ path }) => path === chosenPath);
     useEffect(() => {
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
@@ -31,7 +32,7 @@ export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
     const mayEdit = ({ variable, rest }: VariableRow): boolean => isStopped && !variable.parts && rest === undefined;
     function open(row: VariableRow): void {
         if (mayEdit(row)) {
-            setEdited(row.path);
+            setEdited({ path: row.path, text: inField(row.variable.value ?? "") });
         } else {
             void toggleParts(id, row);
         }
@@ -50,11 +51,11 @@ export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
         }
     }
     function leave(value?: string): void {
-        const row = rows.find(({ path }) => path === edited);
+        const row = rows.find(({ path }) => path === edited?.path);
         setEdited(undefined);
         region.current!.focus();
         const before = row?.variable.value ?? "";
-        if (row && value !== undefined && value !== inField(before)) {
+        if (row && value !== undefined && value !== edited?.text) {
             void changeVariable(id, row, before.includes("\r\n") ? value.replaceAll("\n", "\r\n") : value);
         }
     }
@@ -126,7 +127,7 @@ export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
                                     )}
                                 </td>
                                 <td>
-                                    {path === edited ? (
+                                    {path === edited?.path ? (
                                         <textarea
                                             rows={Math.min(6, inField(value ?? "").split("\n").length)}
                                             aria-label={`New value of ${name}`}

@@ -7,6 +7,7 @@ import type { Breakpoint, DebuggedRoutine, UnitName, UnitSource } from "../../ba
 import { ORACLE_DEBUGGER_CHANNELS } from "../../backend/oracle-debugger/requests.ts";
 import { routineCall } from "../../backend/oracle-debugger/routineCall.ts";
 import { backend } from "../backend/index.ts";
+import { onRedirected, serverBehind } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { onTabClosed, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { moveBreakpoints, restoreDebugger, toggleBreakpoint, type DebuggerState } from "./debuggerState.ts";
@@ -74,7 +75,13 @@ export const useSource = (connection: string, unit: UnitName | undefined): Known
 /** Reads a program's text. The one that is known stays until then. */
 export async function readSource(connection: string, unit: UnitName): Promise<void> {
     const key = sourceKey(connection, unit);
-    const put = (source: KnownSource): void => useDebuggers.setState(({ sources }) => ({ sources: new Map(sources).set(key, source) }));
+    const server = serverBehind(connection);
+    const put = (source: KnownSource): void => {
+        // An answer may come after the connection was led elsewhere.
+        if (serverBehind(connection) === server) {
+            useDebuggers.setState(({ sources }) => ({ sources: new Map(sources).set(key, source) }));
+        }
+    };
     const known = useDebuggers.getState().sources.get(key);
     if (known === "reading") {
         return;
@@ -89,6 +96,11 @@ export async function readSource(connection: string, unit: UnitName): Promise<vo
         put({ failure: (error as Error).message });
     }
 }
+
+onRedirected((connection) => {
+    const isOwn = (key: string): boolean => (JSON.parse(key) as string[])[0] === connection;
+    useDebuggers.setState(({ sources }) => ({ sources: new Map([...sources].filter(([key]) => !isOwn(key))) }));
+});
 
 export const routineKey = ({ name, overload }: DebuggedRoutine): string => `${name} ${overload}`;
 
@@ -163,13 +175,13 @@ export function variableRows({ variables, parts }: Pick<Debugging, "variables" |
 
 /** Reads the parts that are shown of the variables as they are now. */
 async function readOpened(tab: string): Promise<void> {
-    const { variables, opened } = debuggingIn(tab);
+    const { variables, opened, stops } = debuggingIn(tab);
     const parts = new Map<string, DebugVariable[]>();
     async function read(of: readonly DebugVariable[], above: string): Promise<void> {
         for (const variable of of) {
             const path = pathOf(above, variable);
             if (variable.parts && opened.has(path)) {
-                const inner = await debuggerRequests.parts(tab, variable.parts, 0);
+                const inner = await debuggerRequests.parts(tab, stops, variable.parts, 0);
                 parts.set(path, inner);
                 await read(inner, path);
             }
@@ -201,7 +213,12 @@ function follow(tab: string, { debugState, stops, callStack, variables, conditio
     }
 }
 
-const changesWords = { none: undefined, kept: "What it changed is committed.", "taken back": "What it changed was taken back." };
+const changesWords = {
+    none: undefined,
+    kept: "What it changed is committed.",
+    "taken back": "What it changed was taken back.",
+    unknown: "The connection ended during the commit, so what it changed may have stayed. Look at the data before you go on.",
+};
 
 export async function startDebugging(tab: string): Promise<void> {
     const state = stateOf(tab);
@@ -254,7 +271,24 @@ export function stopDebugging(tab: string): void {
     running.get(tab)?.cancel();
 }
 
-export const goOn = (tab: string, step: Step): Promise<void> => attempt(() => debuggerRequests.go(tab, step));
+export const goOn = (tab: string, step: Step): Promise<void> =>
+    attempt(async () => {
+        const { debugState, stops } = debuggingIn(tab);
+        if (debugState !== "stopped") {
+            return;
+        }
+        // At once: a distant database takes a while to let it go, and a key repeats.
+        change(tab, { debugState: "running" });
+        try {
+            await debuggerRequests.go(tab, step);
+        } catch (error) {
+            const now = debuggingIn(tab);
+            if (now.debugState === "running" && now.stops === stops) {
+                change(tab, { debugState: "stopped" });
+            }
+            throw error;
+        }
+    });
 
 export function setBreakpoints(tab: string, breakpoints: Breakpoint[]): void {
     changeState(tab, { breakpoints });
@@ -273,18 +307,18 @@ export function switchBreakpoint(tab: string, at = useDebuggers.getState().curso
 
 export const showFrame = (tab: string, frame: number): Promise<void> =>
     attempt(async () => {
-        change(tab, { frame, variables: await debuggerRequests.variables(tab, frame) });
+        change(tab, { frame, variables: await debuggerRequests.variables(tab, debuggingIn(tab).stops, frame) });
         await readOpened(tab);
     });
 
 /** Shows or hides the parts of a variable, or reads some more of them. */
 export const toggleParts = (tab: string, { path, variable, isOpen, rest }: VariableRow): Promise<void> =>
     attempt(async () => {
-        const { opened, parts } = debuggingIn(tab);
+        const { opened, parts, stops } = debuggingIn(tab);
         if (rest !== undefined) {
             const of = path.replace(/ rest$/, "");
             const known = parts.get(of) ?? [];
-            const more = await debuggerRequests.parts(tab, variable.parts!, known.length);
+            const more = await debuggerRequests.parts(tab, stops, variable.parts!, known.length);
             change(tab, { parts: new Map(debuggingIn(tab).parts).set(of, [...known, ...more]) });
         } else if (isOpen) {
             change(tab, {
@@ -299,8 +333,8 @@ export const toggleParts = (tab: string, { path, variable, isOpen, rest }: Varia
 
 export const changeVariable = (tab: string, { variable }: VariableRow, value: string): Promise<void> =>
     attempt(async () => {
-        const { frame } = debuggingIn(tab);
-        await debuggerRequests.change(tab, frame, variable.place, value);
-        change(tab, { variables: await debuggerRequests.variables(tab, frame) });
+        const { frame, stops } = debuggingIn(tab);
+        await debuggerRequests.change(tab, stops, frame, variable.place, value);
+        change(tab, { variables: await debuggerRequests.variables(tab, stops, frame) });
         await readOpened(tab);
     });
