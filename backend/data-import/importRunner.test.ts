@@ -360,6 +360,30 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await load("picky", [id], sourceOf([["1"], ["2"], ["2"], ["3"]]))).toMatchObject({ written: engine === "pgsql" ? 2 : 3 });
     });
 
+    test("a row that fails in another table, into which a trigger writes, is left out alone and with the database's own reason", async () => {
+        const made: Partial<Record<EngineId, string[]>> = {
+            pgsql: [
+                "create function importing.note() returns trigger language plpgsql as $$ begin insert into importing.notes values (new.id); return new; end $$",
+                "create trigger note after insert on importing.noted for each row execute function importing.note()",
+            ],
+            // The server says "at row 1" of the trigger's statement.
+            mysql: [
+                "alter table notes add text varchar(1)",
+                "create trigger note after insert on noted for each row insert into notes values (new.id + 100, if(new.id = 7, 'long', ''))",
+            ],
+            sqlite: ["create trigger note after insert on noted begin insert into notes values (new.id); end"],
+        };
+        await run(
+            `create table ${path("noted")} (id int primary key)`,
+            `create table ${path("notes")} (id int primary key)`,
+            `insert into ${path("notes")} values (7)`,
+            ...made[engine]!,
+        );
+        const rows = Array.from({ length: 10 }, (_, at) => [String(at)]);
+        const { rows: left } = await load("noted", [id], sourceOf(rows));
+        expect(left).toEqual([{ line: 9, why: expect.stringMatching(/notes|column 'text'/) }]);
+    });
+
     test("a file that breaks off leaves nothing behind", async () => {
         await expect(load("part", all, breaking(), { isNew: true })).rejects.toThrow("The file is gone.");
         expect(await isThere("part")).toBe(false);

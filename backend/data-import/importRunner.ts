@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { counted } from "../counted.ts";
 import type {
     ImportColumn,
     ImportOptions,
@@ -212,9 +213,8 @@ export async function runImport(
         const passedOver = writer.passedOver?.() ?? 0;
         count.written -= passedOver;
         if (passedOver > 0) {
-            notes.push(
-                `${passedOver.toLocaleString("en")} more ${passedOver === 1 ? "was" : "were"} taken by the server, but a trigger kept ${passedOver === 1 ? "it" : "them"} out.`,
-            );
+            const them = passedOver === 1 ? "it" : "them";
+            notes.push(`A trigger took ${counted(passedOver, "more row")} and kept ${them} out, or put ${them} into another table.`);
         }
         await count.tell(true);
         return { written: count.written, leftOut: count.leftOut, notes };

@@ -256,7 +256,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             for (const values of rows) {
                 try {
                     if (Number(statement.run(...values).changes) === 0) {
-                        refused.push({ row, why: "The table's own rules pass over such a row" });
+                        refused.push({ row, why: "A trigger kept this row out, or put it elsewhere" });
                     }
                 } catch (error) {
                     // A trigger may end the whole transaction, and each further row would stay.

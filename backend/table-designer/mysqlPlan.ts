@@ -115,17 +115,19 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     for (const index of indexes.dropped.filter((other) => !hiding.some(({ before: own }) => own === other))) {
         clauses.push({ sql: dropIndex(index), does: "drop", about: index.name, ...(index.role !== "primary key" && { round: "drop" }) });
     }
+    const taken = new Set([...before.columns, ...after.columns].map((column) => column.name.toLowerCase()));
     for (const column of changes.droppedColumns) {
         const told = await droppedColumnLoss("mysql", path, column, count);
-        // Others may be computed from it until they are changed, too.
-        const isWanted = changes.columnNames.some(({ to }) => to === column.name);
-        clauses.push({
-            sql: `DROP COLUMN ${name(column.name)}`,
-            does: "drop",
-            about: column.name,
-            ...(isWanted && { round: "drop" }),
-            ...told,
-        });
+        let called = column.name;
+        if (isAlone && changes.columnNames.some(({ to }) => to === column.name)) {
+            // Another one gets its name first, and it can't go before those that are computed from it are changed.
+            while (taken.has(called.toLowerCase())) {
+                called += "_";
+            }
+            const sql = `RENAME COLUMN ${name(column.name)} TO ${name(called)}`;
+            clauses.push({ sql, does: "change", about: column.name, round: "rename" });
+        }
+        clauses.push({ sql: `DROP COLUMN ${name(called)}`, does: "drop", about: column.name, ...told });
     }
 
     const kept = new Map(changes.keptColumns.map((change) => [change.after.name, change]));

@@ -8,44 +8,54 @@ const rowsFaults = new Set([
 ]);
 export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
 
-/**
- * What the server says of a row, in words that need no knowledge of it. `from` is the number of the statement's first row, and
- * `columnsOfKey` knows the unique keys by their names.
- */
-export function refusalOf({ message, code }: StatementError, from: number, columnsOfKey: ReadonlyMap<string, string[]>): Refusal {
+/** What is known of the table. Errors of other columns and keys come from a trigger, which writes into another table. */
+interface Known {
+    /** Those that the import writes. */
+    columns: ReadonlySet<string>;
+    /** Of the unique keys, by their names. */
+    columnsOfKey: ReadonlyMap<string, string[]>;
+}
+
+/** What the server says of a row, in words that need no knowledge of it. `from` is the number of the statement's first row. */
+export function refusalOf({ message, code }: StatementError, from: number, { columns, columnsOfKey }: Known): Refusal {
     const [, row] = / row (\d+)$/.exec(message) ?? [];
     const [, column] = /column (?:`[^`]*`\.`[^`]*`\.)?[`']([^`']+)[`']/i.exec(message) ?? [];
-    const told = (why: string, of = column): Refusal => ({
+    const told = (why: string, of: string | undefined): Refusal => ({
         why,
         ...(of !== undefined && { column: of }),
-        ...(row !== undefined && { row: from + Number(row) - 1 }),
+        ...(row !== undefined && { row: from + Number(row) - 1, isGuess: true }),
     });
+    const asTold = told(message.replace(/ at row \d+$/, ""), undefined);
+    if (column !== undefined && !columns.has(column)) {
+        return asTold;
+    }
     switch (Number(code)) {
         case 1048:
-            return told("Must not be NULL");
+            return told("Must not be NULL", column);
         case 1062:
         case 1586: {
-            const key = /for key '(?:.*\.)?(.*)'$/.exec(message)?.[1] ?? "";
-            const columns = columnsOfKey.get(key) ?? [key];
-            return told(`There is a row with this ${columns.join(", ")} already`, columns.length === 1 ? columns[0] : undefined);
+            const itsColumns = columnsOfKey.get(/for key '(?:.*\.)?(.*)'$/.exec(message)?.[1] ?? "");
+            return itsColumns
+                ? told(`There is a row with this ${itsColumns.join(", ")} already`, itsColumns.length === 1 ? itsColumns[0] : undefined)
+                : asTold;
         }
         case 1264:
-            return told("Beyond the numbers that the column holds");
+            return told("Beyond the numbers that the column holds", column);
         case 1406:
-            return told("Too long for the column");
+            return told("Too long for the column", column);
         case 1216:
         case 1452: {
             const [, key, table = "The other table"] =
                 /FOREIGN KEY \(([^)]*)\) REFERENCES (?:`[^`]*`\.)?`((?:[^`]|``)*)`/.exec(message) ?? [];
             const name = key?.replaceAll("`", "");
-            return name ? told(`${table} has no row with this ${name}`, name) : told(message);
+            return name ? told(`${table} has no row with this ${name}`, name) : asTold;
         }
         case 3819:
         case 4025: {
             const [, check] = /[`'](?:[^`']*\.)?([^`']*)[`']/.exec(message) ?? [];
-            return told(`Breaks the check ${check}`);
+            return told(`Breaks the check ${check}`, column);
         }
         default:
-            return told(message.replace(/ at row \d+$/, ""));
+            return { ...asTold, ...(column !== undefined && { column }) };
     }
 }

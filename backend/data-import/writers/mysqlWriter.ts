@@ -23,9 +23,13 @@ const ownKeys = `
     select 1 from information_schema.key_column_usage
     where table_schema = database() and table_name = ? and referenced_table_schema = database() and referenced_table_name = table_name limit 1`;
 
+/** MariaDB doesn't tell whose PRIMARY it means, so that is left out where a trigger may write into another table. */
 const uniqueKeys = `
-    select index_name, column_name from information_schema.statistics
-    where table_schema = database() and table_name = ? and non_unique = 0 order by index_name, seq_in_index`;
+    select index_name, column_name from information_schema.statistics s
+    where table_schema = database() and table_name = ? and non_unique = 0 and not (index_name = 'PRIMARY' and exists (
+        select 1 from information_schema.triggers t
+        where t.event_object_schema = s.table_schema and t.event_object_table = s.table_name and t.event_manipulation = 'INSERT'))
+    order by index_name, seq_in_index`;
 
 /** What a statement has beside its rows, at most (bytes). */
 const roomForNames = 100_000;
@@ -88,6 +92,7 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         const given = columns.flatMap((column, at) =>
             computed.has(column.name) ? [] : { name: column.name, at, literal: literalOf(column) },
         );
+        const names = new Set(given.map(({ name }) => name));
         const insert = `insert into ${transaction.path} (${given.map(({ name }) => nameInSql("mysql", name)).join(", ")}) values `;
 
         async function write(rows: readonly Row[], from: number, to: number): Promise<Refusal | undefined> {
@@ -112,7 +117,7 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                 return undefined;
             } catch (error) {
                 if (error instanceof StatementError && isRowsFault(error)) {
-                    return refusalOf(error, from, columnsOfKey);
+                    return refusalOf(error, from, { columns: names, columnsOfKey });
                 }
                 throw error;
             }

@@ -1,8 +1,15 @@
 import type { StatementError } from "../../sessions/backendSession.ts";
 import type { Refusal } from "./rowWriter.ts";
 
-/** Errors of data, of constraints and of triggers, and rows too large for an index. All others are no row's fault. */
-export const isRowsFault = ({ code = "" }: StatementError): boolean => /^(?:22|23|44|54|P0)/.test(code);
+/**
+ * Errors of data, of constraints and of triggers, and rows too large for an index. All others are no row's fault. A trigger can raise an
+ * error with any code.
+ */
+export const isRowsFault = ({ code = "", detail = "" }: StatementError): boolean =>
+    /^(?:22|23|44|54|P0)/.test(code) || /^PL\/pgSQL.* RAISE$/m.test(detail);
+
+/** Whether the error comes from a statement of a trigger, which may be about another table. */
+const isOfTrigger = (detail: string): boolean => /\bPL\/\w/.test(detail);
 
 /** Names are in quotes, whatever the server's language. */
 const namesIn = (text: string): string[] => [...text.matchAll(/["«„]\s?([^"»“”]+?)\s?["»“”]/g)].map(([, name]) => name!);
@@ -27,18 +34,23 @@ interface Known {
 /** What the server says of a row, in words that need no knowledge of it. `from` is the number of the COPY's first row. */
 export function refusalOf({ message, code, detail = "" }: StatementError, from: number, known: Known): Refusal {
     const { line, column } = placeIn(detail, known.table);
-    const told = (why: string, of = column, row = line && from + line - 1): Refusal => ({
+    const row = line && from + line - 1;
+    const told = (why: string, of = column): Refusal => ({
         why,
         ...(of !== undefined && { column: of }),
         ...(row !== undefined && { row }),
     });
     const [, key, value] = /\(([^)]+)\)=\(([^]*?)\) /.exec(detail) ?? [];
     const named = namesIn(message);
-    switch (key ? code : code === "23514" || code === "23502" ? code : undefined) {
+    switch (!isOfTrigger(detail) && (key || code === "23514" || code === "23502") ? code : undefined) {
         case "23505":
             return told(`There is a row with this ${key} already`, key);
-        case "23503":
-            return told(`${namesIn(detail).at(-1) ?? "The other table"} has no row with this ${key}`, key, known.rowWith(key!, value!));
+        case "23503": {
+            // A trigger may have changed the values.
+            const guess = known.rowWith(key!, value!);
+            const why = `${namesIn(detail).at(-1) ?? "The other table"} has no row with this ${key}`;
+            return { ...told(why, key), ...(guess !== undefined && { row: guess, isGuess: true }) };
+        }
         case "23514": {
             const check = named.at(-1) ?? "";
             return told(`Breaks the check ${check}`, known.columnOfCheck.get(check));

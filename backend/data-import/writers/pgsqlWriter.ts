@@ -13,6 +13,11 @@ const columnFacts = `
         (select json_agg(c.conname) from pg_constraint c where c.conrelid = a.attrelid and c.contype = 'c' and c.conkey = array[a.attnum])
     from pg_attribute a where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
 
+/** Whether the table refers to itself, and whether it has rules for new rows. COPY heeds triggers only. */
+const tableFacts = `
+    select exists (select from pg_constraint where contype = 'f' and conrelid = $1::regclass and confrelid = conrelid),
+        exists (select from pg_rewrite where ev_class = $1::regclass and ev_type = '3' and ev_enabled in ('O', 'A'))`;
+
 export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
     openWriter(target, signal, openEngineSession, async ({ ask, transaction, changedRows }) => {
         const { path } = transaction;
@@ -34,8 +39,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
 
         /** Constraints that wait for the end of a transaction are checked at once, so that the row is known. */
         await ask({ text: "set constraints all immediate; savepoint part" });
-        const ownKey = "select from pg_constraint where contype = 'f' and conrelid = $1::regclass and confrelid = conrelid limit 1";
-        const refersToItself = (await ask({ text: ownKey, parameters: [path] })).length > 0;
+        const [[refersToItself, hasRules] = []] = await ask({ text: tableFacts, parameters: [path] });
         let passedOver = 0;
 
         async function copy(batch: CopyBatch, from: number, to: number): Promise<Refusal | undefined> {
@@ -59,7 +63,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
 
         /** Otherwise the next row that gets its number from the database would meet one of these. */
         async function countOn(): Promise<string[]> {
-            const notes: string[] = [];
+            const notes = hasRules === "true" ? [`The rules of ${target.table} weren't applied to the rows.`] : [];
             for (const [name, , sequence] of facts) {
                 if (sequence !== null && given.some((column) => column.name === name)) {
                     const last = `select max(${nameInSql("pgsql", name)}) as last from ${path}`;
@@ -74,7 +78,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         }
 
         return {
-            refersToItself,
+            refersToItself: refersToItself === "true",
             passedOver: () => passedOver,
             finish: countOn,
             add(rows) {

@@ -37,8 +37,11 @@ export interface RowWriter {
 /** Makes the table if it is new. When `signal` aborts, whatever the server is doing rejects. */
 export type OpenRowWriter = (target: ImportTarget, columns: readonly ImportColumn[], signal: AbortSignal) => Promise<RowWriter>;
 
-/** What the server says of the first row that it refuses. Some tell which one it is. */
-export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number };
+/**
+ * What the server says of the first row that it refuses. Some tell which one it is; `isGuess` is for those that may mean a row of
+ * another table, into which a trigger writes.
+ */
+export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number; isGuess?: boolean };
 
 /**
  * Writes all rows but those that are refused, where the server takes all of a part or none. `write` answers what it says of a
@@ -71,11 +74,16 @@ export async function writeAroundRefusals(
         } else if (refusal.row === undefined || refusal.row < from || refusal.row >= to) {
             bound = to;
         } else {
-            const before = refusal.row === from ? undefined : await write(from, refusal.row);
+            const { row } = refusal;
+            const before = row === from ? undefined : await write(from, row);
+            const alone = before || !refusal.isGuess ? refusal : await write(row, row + 1);
             if (before) {
-                bound = refusal.row;
+                bound = row;
+            } else if (alone) {
+                leaveOut(alone, row);
             } else {
-                leaveOut(refusal, refusal.row);
+                from = row + 1;
+                bound = from < to ? to : Infinity;
             }
         }
     }

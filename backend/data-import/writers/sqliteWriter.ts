@@ -77,9 +77,19 @@ function valueFor({ type: { kind } }: ImportColumn, affinity: Affinity): (value:
     };
 }
 
-/** "UNIQUE constraint failed: orders.number" and its like. A foreign key isn't named, so it is known only where there is one. */
-function refusalOf({ row, why }: { row: number; why: string }, foreignKeys: readonly { table: string; column: string }[]): RefusedRow {
+/**
+ * "UNIQUE constraint failed: orders.number" and its like. A trigger may have met it in another table. A foreign key isn't named, so it
+ * is known only where there is one.
+ */
+function refusalOf(
+    table: string,
+    { row, why }: { row: number; why: string },
+    foreignKeys: readonly { table: string; column: string }[],
+): RefusedRow {
     const [, what, about = ""] = /^(\w+(?: \w+)?) constraint failed(?:: (.*))?$/.exec(why) ?? [];
+    if ((what === "UNIQUE" || what === "NOT NULL") && !about.toLowerCase().startsWith(`${table.toLowerCase()}.`)) {
+        return { row, why };
+    }
     const columns = about.split(", ").map((name) => name.slice(name.indexOf(".") + 1));
     const column = columns.length === 1 && { column: columns[0]! };
     switch (what) {
@@ -150,7 +160,7 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             }
             const refused = session
                 .runForRows(insert, values())
-                .map((refusal) => refusalOf({ ...refusal, row: tried[refusal.row]! }, foreignKeys));
+                .map((refusal) => refusalOf(target.table, { ...refusal, row: tried[refusal.row]! }, foreignKeys));
             // Lets a cancel come in between.
             await new Promise(setImmediate);
             return [...changed, ...refused].toSorted((one, other) => one.row - other.row);
