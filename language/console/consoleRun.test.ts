@@ -12,7 +12,10 @@ const files: Record<string, string> = {
     "sub/b.sql": "select 'b';\n@@c.sql\n",
     "sub/c.sql": "select '&x';\n",
     "batches.sql": "CREATE TABLE a (b int)\nGO\nINSERT a VALUES (1)",
-    "off.sql": "set define off",
+    "go.sql": "GO\nINSERT a VALUES (1)",
+    "declare.sql": ":setvar name Ann\nDECLARE @a int = 1",
+    "quit.sql": "\\q\nselect 'never';",
+    "off.sql": "set feedback off define off",
     "r&d.sql": "select 'R&D' from dual;",
     "my scripts/d.sql": "select 'd &1';\n",
 };
@@ -54,6 +57,10 @@ test.each<[EngineId, string, string[]]>([
     ["mssql", "SELECT *\nFROM t\n:r part.sql\nGO", ["SELECT *\nFROM t\nWHERE x = 1 …"]],
     ["mssql", ":setvar name Ann\nINSERT t\n:r value.sql\nGO", ["INSERT t\nVALUES ('Ann') …"]],
     ["mssql", "PRINT 1\n:r batches.sql\nGO 2", ["PRINT 1\nCREATE TABLE a (b int) …", "INSERT a VALUES (1) x2 …"]],
+    ["mssql", "PRINT 1\n:r go.sql\nGO\nPRINT 2", ["PRINT 1 …", "INSERT a VALUES (1) …", "PRINT 2 …"]],
+    ["mssql", ":r declare.sql\nSELECT @a, '$(name)'\nGO\nPRINT 2", ["DECLARE @a int = 1\nSELECT @a, 'Ann' …", "PRINT 2 …"]],
+    ["mssql", ':setvar d \'2027-01-02\'\n:setvar e "a ""b"""\nSELECT $(d), [$(e)]', ["SELECT '2027-01-02', [a \"b\"] …"]],
+    ["mssql", "DELETE t\n:reset\nPRINT 1\n:exit(SELECT 2)\nGO\nDELETE t", ["PRINT 1\nSELECT 2 …"]],
     [
         "mssql",
         "SELECT 1\nGO\n:connect other\nDELETE t",
@@ -97,11 +104,34 @@ test.each<[EngineId, string, string[]]>([
             'error: "\\c" can\'t be done here, and what follows may rely on it. The run ended in front of it.',
         ],
     ],
+    ["oracle", "set echo off escape on\ninsert into t values ('R\\&D &name');", ["insert into t values ('R&D it's')"]],
     ["oracle", "@off\n@r&d.sql\nselect '&x' from dual;", ["select 'R&D' from dual", "select '&x' from dual"]],
     [
         "pgsql",
-        "\\set AUTOCOMMIT off\ndelete from t;",
-        ["error: Here each statement is committed at once, unless BEGIN stands in front of it. The run ended in front of this command."],
+        "vacuum;\nselect 0;\n\\set AUTOCOMMIT 'off'\nvacuum;\ndelete from t;\ndelete from u;\nrollback;\nbegin;\nselect 1;\ncommit;\nselect 2;",
+        [
+            "vacuum",
+            "select 0",
+            "vacuum",
+            "BEGIN",
+            "delete from t",
+            "delete from u",
+            "rollback",
+            "begin",
+            "select 1",
+            "commit",
+            "BEGIN",
+            "select 2",
+        ],
+    ],
+    [
+        "pgsql",
+        "\\i quit.sql\n\\set a 'it''s\\t' \"B\" c\n\\set b :a ' d'\n\\echo :b\nselect :'b';\n\\set d `date`\nselect :'d';",
+        [
+            'info: it\'s\t"B"c d',
+            "select 'it''s\t\"B\"c d'",
+            'error: "\\set" can\'t be done here, and what follows may rely on it. The run ended in front of it.',
+        ],
     ],
     ["pgsql", "\\i circle.sql", ['error: Scripts that call one another may do so 20 deep; "circle.sql" is beyond.']],
     ["mssql", "PRINT 1\n:r batchCircle.sql", ['error: Scripts that call one another may do so 20 deep; "batchCircle.sql" is beyond.']],
@@ -153,10 +183,49 @@ test("a password that ACCEPT hides is asked for as one", async () => {
     ]);
 });
 
+test("what a script asks for twice has two answers", async () => {
+    const asked: AskedVariable[] = [];
+    const ask = async (variables: AskedVariable[]): Promise<ReadonlyMap<string, string>> => {
+        asked.push(...variables);
+        return new Map(variables.map(({ name, prompt }) => [name, prompt!.toLowerCase()]));
+    };
+    const text = "accept x prompt 'ONE'\nselect '&x' from dual;\naccept x prompt 'TWO' hide\ndelete from t where a = '&x';";
+    const given = { ...surroundings(), ask };
+    const steps = await planRun({ text, engine: "oracle" }, given);
+    expect(steps!.map((step) => step.text)).toEqual(["select 'one' from dual", "delete from t where a = 'two'"]);
+
+    // A statement that runs alone is asked for as the command above it would.
+    const reader = new ScriptReader(text, "oracle");
+    const last = reader.pieces.at(-1)!;
+    const alone = { text, engine: "oracle" as const, pieces: [last], before: reader.commandsBefore(last.start) };
+    await planRun(alone, { ...given, variables: new Map() });
+    expect(asked.at(-1)).toEqual({ name: "x", mayBeText: false, prompt: "TWO", isSecret: true });
+});
+
+test("a statement below AUTOCOMMIT off runs in a transaction, also alone", async () => {
+    const text = "\\set AUTOCOMMIT off\ndelete from t;";
+    const reader = new ScriptReader(text, "pgsql");
+    const alone = { text, engine: "pgsql" as const, pieces: reader.pieces.slice(1), before: reader.commandsBefore(text.length) };
+    const sent = async (isInTransaction: boolean): Promise<string[]> =>
+        (await planRun(alone, { ...surroundings(), isInTransaction }))!.map((step) => step.text);
+    expect([await sent(false), await sent(true)]).toEqual([["BEGIN", "delete from t"], ["delete from t"]]);
+});
+
 test("an error's place leads back into the script", async () => {
-    const text = "define t = a_longer_name\nselect 1 from &t where oops = 1;\nexec q(oops);";
+    const text = "define t = a_longer_name\nset escape on\nselect '\\&x', '\\&y' from &t where oops = 1;\nexec q(oops);";
     const steps = await planRun({ text, engine: "oracle", pieces: piecesOf(text, "oracle") }, surroundings());
     for (const { text: sent, offsetOf } of steps!) {
         expect(text.slice(offsetOf(sent.indexOf("oops"))).startsWith("oops")).toBe(true);
     }
+
+    // Each file's batches are those of its own command.
+    const calls = ":r batches.sql\n:r go.sql\nSELECT oops";
+    const called = await planRun({ text: calls, engine: "mssql" }, surroundings());
+    expect(called!.map(({ span }) => calls.slice(span.start, span.end))).toEqual([
+        ":r batches.sql",
+        ":r batches.sql",
+        ":r go.sql\nSELECT oops",
+    ]);
+    const { text: last, offsetOf } = called!.at(-1)!;
+    expect(offsetOf(last.indexOf("oops"))).toBe(calls.indexOf("oops"));
 });

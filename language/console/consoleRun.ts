@@ -1,7 +1,18 @@
 import type { EngineId } from "../engines.ts";
 import { quotedName } from "../sqlNames.ts";
-import { piecesOf, ScriptReader, serverText, type Command, type Piece, type Span, type Variable } from "../reader/index.ts";
+import {
+    piecesOf,
+    ScriptReader,
+    serverText,
+    type Command,
+    type Piece,
+    type ServerText,
+    type Span,
+    type Statement,
+    type Variable,
+} from "../reader/index.ts";
 import { goesOnByDefault, meaningOf } from "./meanings.ts";
+import { isOff, psqlWords, runsProgram, transactionPart } from "./psqlWords.ts";
 
 /** What of a script's run only the user or the disk knows. */
 export interface ScriptSurroundings {
@@ -11,6 +22,8 @@ export interface ScriptSurroundings {
     read(path: string, from: string | undefined): Promise<{ text: string; path: string }>;
     /** Values from earlier runs of the same script. They are changed as the script says. */
     variables: Map<string, string>;
+    /** Whether the session has a transaction open. */
+    isInTransaction?: boolean;
 }
 
 export interface AskedVariable {
@@ -45,25 +58,49 @@ const mostDepth = 20;
 /** An ended walk: the user gave up, or a command says so. */
 class Stopped extends Error {}
 
+/** The end of a called script; the one that called it goes on. */
+class Returned extends Error {}
+
+/** Where the command that leaves the console ends only the script that it stands in. */
+const returnsToCaller: Record<EngineId, boolean> = { mssql: false, oracle: false, pgsql: true, mysql: true, sqlite: true };
+
 interface Place {
     text: string;
     path?: string;
     depth: number;
-    /** Where the calling command stands in the script that is run. */
-    calledAt?: Span;
+    /** Where a stretch of the text stands in the script that is run; in a called one that is the calling command. */
+    spanOf: (stretch: Span) => Span;
 }
+
+const startIn = ({ spanOf }: Place, at: number): number => spanOf({ start: at, end: at }).start;
 
 const unquoted = (text: string): string => {
     const [, quote = "", own] = /^(['"])(.*)\1$/s.exec(text.trim()) ?? [];
     return own?.replaceAll(quote + quote, quote) ?? text.trim();
 };
 
-/** Whether a script for SQL Server is more than a part of one batch, or asks for variables. */
-const needsReading = (text: string): boolean =>
-    text.includes("$(")
-    || piecesOf(text, "mssql").some(
-        (piece, at) => at > 0 || piece.kind === "command" || piece.endedBy !== undefined || piece.commands !== undefined,
-    );
+/** Where the text of a file may be more than a part of the statement that it is put into. */
+const needsReading: Partial<Record<EngineId, RegExp>> = {
+    mssql: /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!\w)|:|!!)/im,
+    pgsql: /[;:\\]/,
+};
+
+interface Question extends AskedVariable {
+    /** What an empty answer means. */
+    usual: string;
+}
+
+/** What ACCEPT x [type] [DEFAULT value] [PROMPT 'text'] [HIDE] or \prompt 'text' x asks. */
+function questionOf(engine: EngineId, { arguments: given }: Command): Question | undefined {
+    const isOracle = engine === "oracle";
+    const asking = isOracle ? /\bprompt\s+(['"])(.*?)\1/i : /(['"])(.*?)\1/;
+    const name = (isOracle ? /^([\w#$]+)/ : /(\w+)\s*$/).exec(given)?.[1];
+    const prompt = asking.exec(given)?.[2];
+    const options = isOracle ? given.replace(asking, "") : "";
+    const usual = unquoted(/\bdefault\s+('[^']*'|"[^"]*"|\S+)/i.exec(options)?.[1] ?? "");
+    const isSecret = /\bhide\b/i.test(options.replaceAll(/(['"]).*?\1/g, ""));
+    return name === undefined ? undefined : { name, usual, mayBeText: false, ...(prompt && { prompt }), ...(isSecret && { isSecret }) };
+}
 
 /** The database that a command connects to, "" for the one that it is in. Nothing where it names a user or a server, too. */
 function databaseIn(given: string): string | undefined {
@@ -79,7 +116,8 @@ function databaseIn(given: string): string | undefined {
 
 class Walk {
     public readonly steps: RunStep[] = [];
-    public readonly missing = new Map<string, AskedVariable>();
+    /** By their names; `key` tells apart what is asked again under the same one. */
+    public readonly missing = new Map<string, { asked: AskedVariable; key: string }>();
     readonly #engine: EngineId;
     readonly #surroundings: ScriptSurroundings;
     readonly #variables: Map<string, string>;
@@ -88,6 +126,15 @@ class Walk {
     #goesOn: boolean;
     /** What begins a variable since a called script has chosen that; a SET DEFINE of the calling one counts again. */
     #variableMark: string | undefined;
+    /** What makes a variable's mark mere text in SQL*Plus. */
+    #escape = "";
+    /** Whether psql begins a transaction of its own accord: AUTOCOMMIT is off. */
+    #begins = false;
+    #isInTransaction: boolean;
+    /** Those of the commands in front of the pieces that run. */
+    readonly #questions = new Map<string, Question>();
+    /** How often each variable was asked for by a command. */
+    readonly #timesAsked = new Map<string, number>();
 
     public constructor(
         engine: EngineId,
@@ -101,6 +148,7 @@ class Walk {
         this.#variables = new Map(surroundings.variables);
         this.#asked = asked;
         this.#goesOn = goesOnByDefault[engine];
+        this.#isInTransaction = surroundings.isInTransaction ?? false;
     }
 
     public get variables(): ReadonlyMap<string, string> {
@@ -112,29 +160,59 @@ class Walk {
         return this.#engine === "pgsql" ? name : name.toLowerCase();
     }
 
-    #need(variable: AskedVariable): string | undefined {
-        const key = this.#key(variable.name);
-        if (!this.#asked.has(key)) {
-            this.missing.set(key, this.missing.get(key) ?? variable);
+    #need(asked: AskedVariable, time = 0): string | undefined {
+        const name = this.#key(asked.name);
+        const key = `${name} ${time}`;
+        // Another question about the same variable waits for the next round.
+        if (!this.#asked.has(key) && !this.missing.has(name)) {
+            this.missing.set(name, { asked, key });
         }
         return this.#asked.get(key);
     }
 
     readonly #valueOf = ({ name, form, isKept, isInString }: Variable): string | undefined => {
         const key = this.#key(name);
-        const value =
-            this.#variables.get(key)
-            ?? (form === "existence"
-                ? undefined
-                : this.#need({ name, mayBeText: isInString || (this.#engine === "pgsql" && form === "plain") }));
+        const { usual = "", ...question } = this.#questions.get(key) ?? {
+            name,
+            mayBeText: isInString || (this.#engine === "pgsql" && form === "plain"),
+        };
+        const known = this.#variables.get(key);
+        const value = known ?? (form === "existence" ? undefined : this.#need(question));
         if (isKept && value !== undefined) {
             this.#variables.set(key, value);
         }
-        return value;
+        return value || (value === undefined ? undefined : usual);
     };
 
+    /** A piece with its variables filled in. */
+    #filled(place: Place, piece: Piece, insteadOf?: (command: Command) => string): ServerText {
+        const mark = this.#escape + piece.variableMark;
+        if (this.#escape === "" || piece.variableMark === "") {
+            return serverText(place.text, this.#engine, piece, this.#valueOf, insteadOf);
+        }
+        const isEscaped = ({ start }: Variable): boolean => place.text.charAt(start - 1) === this.#escape;
+        const valueOf = (variable: Variable): string | undefined => (isEscaped(variable) ? undefined : this.#valueOf(variable));
+        const { text, offsetOf } = serverText(place.text, this.#engine, piece, valueOf, insteadOf);
+        const parts = text.split(mark);
+        return {
+            text: parts.join(piece.variableMark),
+            offsetOf(at) {
+                let escapes = 0;
+                for (let end = parts[0]!.length; end < at && escapes < parts.length - 1; end += 1 + parts[escapes]!.length) {
+                    escapes++;
+                }
+                return offsetOf(at + escapes);
+            },
+        };
+    }
+
+    /** What a command is given, with its variables filled in. */
+    #given(place: Place, command: Command): string {
+        return this.#filled(place, command).text;
+    }
+
     #add(place: Place, piece: Piece, step: Partial<RunStep>): void {
-        const span = place.calledAt ?? { start: piece.start, end: piece.end };
+        const span = place.spanOf(piece);
         this.steps.push({ span, text: "", offsetOf: () => span.start, times: 1, goesOn: this.#goesOn, ...step });
     }
 
@@ -147,9 +225,16 @@ class Walk {
         for (const command of commands) {
             const meaning = meaningOf(this.#engine, command);
             if (meaning === "define" || meaning === "undefine") {
-                this.#setVariable(command, serverText(place.text, this.#engine, command, this.#valueOf).text);
+                this.#setVariable(place, command);
             } else if (meaning === "onError") {
                 this.#chooseOnError(command);
+            } else if (meaning === "ask") {
+                const question = questionOf(this.#engine, command);
+                if (question) {
+                    this.#questions.set(this.#key(question.name), question);
+                }
+            } else if (command.name === "set") {
+                this.#chooseEscape(command);
             }
         }
     }
@@ -165,28 +250,71 @@ class Walk {
                 this.#refuse(place, piece.endedBy);
             }
             const included = new Map<Command, string>();
+            let isLast = false;
             for (const command of piece.commands ?? []) {
                 if (meaningOf(this.#engine, command) === "include") {
-                    included.set(command, (await this.#read(place, command)).text);
+                    included.set(command, (await this.#read(place, command)).text.trimEnd());
+                } else if (command.name === ":exit" && command.arguments.startsWith("(")) {
+                    included.set(command, command.arguments.replaceAll(/^\(|\)$/g, ""));
+                    isLast = true;
                 } else {
                     await this.#obey(place, command);
                 }
             }
             const insteadOf = (command: Command): string => included.get(command) ?? "";
-            if ([...included.values()].some(needsReading)) {
-                const batches = `${serverText(place.text, this.#engine, piece, undefined, insteadOf).text}\nGO ${piece.times}`;
-                const calledAt = place.calledAt ?? { start: piece.start, end: piece.end };
-                await this.run({ ...place, text: batches, depth: place.depth + 1, calledAt }, piecesOf(batches, this.#engine));
-                continue;
+            if ([...included.values()].some((text) => needsReading[this.#engine]?.test(text))) {
+                await this.#runTogether(place, piece, insteadOf);
+            } else {
+                this.#send(place, piece, insteadOf);
             }
-            const { text, offsetOf } = serverText(place.text, this.#engine, piece, this.#valueOf, insteadOf);
-            this.#add(place, piece, {
-                text,
-                times: piece.times,
-                rows: piece.rows && place.text.slice(piece.rows.start, piece.rows.end),
-                ...(!place.calledAt && { offsetOf }),
-            });
+            if (isLast) {
+                throw new Stopped();
+            }
         }
+    }
+
+    /** Reads a statement once more, together with the files that stand in it. */
+    async #runTogether(place: Place, piece: Statement, insteadOf: (command: Command) => string): Promise<void> {
+        const own = serverText(place.text, this.#engine, { ...piece, variableMark: "" }, undefined, insteadOf);
+        const text = `${own.text}\n${this.#engine === "mssql" ? `GO ${piece.times}` : ";"}`;
+        const spanOf = ({ start, end }: Span): Span => {
+            const last = own.offsetOf(end);
+            return place.spanOf({
+                start: own.offsetOf(start),
+                end: piece.commands?.find((command) => command.start === last)?.end ?? last,
+            });
+        };
+        await this.#runCalled({ ...place, text, depth: place.depth + 1, spanOf }, piecesOf(text, this.#engine));
+    }
+
+    async #runCalled(place: Place, pieces: readonly Piece[]): Promise<void> {
+        try {
+            await this.run(place, pieces);
+        } catch (error) {
+            if (!(error instanceof Returned)) {
+                throw error;
+            }
+        }
+    }
+
+    #send(place: Place, piece: Statement, insteadOf: (command: Command) => string): void {
+        const { text, offsetOf } = this.#filled(place, piece, insteadOf);
+        if (text.trim() === "") {
+            return;
+        }
+        if (this.#engine === "pgsql") {
+            const part = transactionPart(text);
+            if (part === "within" && this.#begins && !this.#isInTransaction) {
+                this.#add(place, piece, { text: "BEGIN" });
+            }
+            this.#isInTransaction = part === "begins" || (part === "within" && (this.#begins || this.#isInTransaction));
+        }
+        this.#add(place, piece, {
+            text,
+            times: piece.times,
+            rows: piece.rows && place.text.slice(piece.rows.start, piece.rows.end),
+            offsetOf: (at) => startIn(place, offsetOf(at)),
+        });
     }
 
     #refuse(place: Place, command: Command): never {
@@ -202,7 +330,7 @@ class Walk {
     /** The path that a command names. In SQL*Plus values for &1, &2 and so on may stand behind it, and ".sql" may be missing. */
     #pathIn(given: string): string {
         if (this.#engine !== "oracle") {
-            return unquoted(given);
+            return this.#engine === "pgsql" ? psqlWords(given).join(" ") : unquoted(given);
         }
         const [path = "", ...values] = (given.match(/"[^"]*"|'[^']*'|\S+/g) ?? []).map(unquoted);
         values.forEach((value, at) => this.#variables.set(String(at + 1), value));
@@ -210,9 +338,9 @@ class Walk {
     }
 
     async #read(place: Place, command: Command): Promise<Place> {
-        const path = this.#pathIn(serverText(place.text, this.#engine, command, this.#valueOf).text);
+        const path = this.#pathIn(this.#given(place, command));
         if (this.missing.size > 0) {
-            return { text: "", depth: 0 };
+            return { text: "", depth: 0, spanOf: () => command };
         }
         if (place.depth === mostDepth) {
             this.#tell(place, command, "error", `Scripts that call one another may do so ${mostDepth} deep; "${path}" is beyond.`);
@@ -222,21 +350,54 @@ class Walk {
         const isRelative = ["@@", "\\ir", "\\include_relative"].includes(command.name);
         try {
             const file = await this.#surroundings.read(path, isRelative ? place.path : this.#path);
-            return { ...file, depth: place.depth + 1, calledAt: place.calledAt ?? { start: command.start, end: command.end } };
+            const span = place.spanOf(command);
+            return { ...file, depth: place.depth + 1, spanOf: () => span };
         } catch (error) {
             this.#tell(place, command, "error", (error as Error).message);
             throw new Stopped();
         }
     }
 
-    #setVariable(command: Command, given: string): void {
-        const [, name = "", value] = /^([\w#$]+)\s*=?\s*(.*)$/s.exec(given) ?? [];
-        if (meaningOf(this.#engine, command) === "undefine") {
-            given.split(/\s+/).forEach((gone) => this.#variables.delete(this.#key(gone)));
-        } else if (name === "ON_ERROR_STOP") {
-            this.#goesOn = /^(?:off|0|false|no)$/i.test(value ?? "");
-        } else if (name !== "" && (value !== "" || this.#engine === "pgsql")) {
-            this.#variables.set(this.#key(name), unquoted(value ?? ""));
+    #setVariable(place: Place, command: Command): void {
+        const given = this.#given(place, command);
+        const isGone = meaningOf(this.#engine, command) === "undefine";
+        if (this.#engine === "pgsql") {
+            const [name = "", ...values] = psqlWords(given);
+            this.#setForPsql(name, isGone || runsProgram(command.arguments) ? undefined : values.join(""));
+        } else if (isGone) {
+            given.split(/\s+/).forEach((name) => this.#variables.delete(this.#key(name)));
+        } else if (this.#engine === "mssql") {
+            const [, name = "", value = ""] = /^(\S+)\s*(.*)$/s.exec(given) ?? [];
+            if (value === "") {
+                this.#variables.delete(this.#key(name));
+            } else {
+                // Single quotes belong to the value.
+                this.#variables.set(this.#key(name), value.startsWith('"') ? unquoted(value) : value);
+            }
+        } else {
+            const [, name, value] = /^([\w#$]+)\s*=?\s*(.+)$/s.exec(given) ?? [];
+            if (name && value) {
+                this.#variables.set(this.#key(name), unquoted(value));
+            }
+        }
+    }
+
+    #setForPsql(name: string, value: string | undefined): void {
+        if (name === "ON_ERROR_STOP") {
+            this.#goesOn = isOff(value);
+        } else if (name === "AUTOCOMMIT") {
+            this.#begins = isOff(value);
+        } else if (value === undefined) {
+            this.#variables.delete(name);
+        } else if (name !== "") {
+            this.#variables.set(name, value);
+        }
+    }
+
+    #chooseEscape({ arguments: given }: Command): void {
+        const [, escape] = /(?:^|\s)esc(?:ape)?\s+(\S+)/i.exec(given) ?? [];
+        if (escape !== undefined) {
+            this.#escape = { on: "\\", off: "" }[escape.toLowerCase()] ?? unquoted(escape);
         }
     }
 
@@ -247,39 +408,39 @@ class Walk {
         }
     }
 
+    #said(given: string): string {
+        return this.#engine === "oracle" ? given : this.#engine === "pgsql" ? psqlWords(given).join(" ") : unquoted(given);
+    }
+
     async #obey(place: Place, command: Command): Promise<void> {
-        const given = (): string => serverText(place.text, this.#engine, command, this.#valueOf).text;
+        const given = (): string => this.#given(place, command);
         switch (meaningOf(this.#engine, command)) {
             case "include": {
                 const called = await this.#read(place, command);
                 const reader = new ScriptReader(called.text, this.#engine, { variableMark: command.variableMark });
                 this.#variableMark = undefined;
-                await this.run(called, reader.pieces);
+                await this.#runCalled(called, reader.pieces);
                 this.#variableMark ??= reader.variableMark;
                 break;
             }
             case "define":
-            case "undefine": {
-                const value = given();
-                if (this.#engine === "pgsql" && /^AUTOCOMMIT\s+(?:off|0|false|no)$/i.test(value)) {
-                    const text =
-                        "Here each statement is committed at once, unless BEGIN stands in front of it. The run ended in front of this command.";
-                    this.#tell(place, command, "error", text);
-                    throw new Stopped();
+            case "undefine":
+                if (this.#engine === "pgsql" && runsProgram(command.arguments)) {
+                    this.#refuse(place, command);
                 }
-                this.#setVariable(command, value);
+                this.#setVariable(place, command);
                 break;
-            }
             case "ask": {
-                // ACCEPT x [type] [DEFAULT value] PROMPT 'text'; \prompt 'text' x
-                const quoted = (this.#engine === "pgsql" ? /(['"])(.*?)\1/ : /\bprompt\s+(['"])(.*?)\1/i).exec(command.arguments)?.[2];
-                const name = (this.#engine === "pgsql" ? /([\w]+)\s*$/ : /^([\w#$]+)/).exec(command.arguments)?.[1];
-                const isSecret = this.#engine === "oracle" && /\bhide\b/i.test(command.arguments.replaceAll(/(['"]).*?\1/g, ""));
-                const value =
-                    name && this.#need({ name, mayBeText: false, ...(quoted && { prompt: quoted }), ...(isSecret && { isSecret }) });
-                const [, usual = ""] = (this.#engine === "oracle" && /\bdefault\s+('[^']*'|"[^"]*"|\S+)/i.exec(command.arguments)) || [];
-                if (name && value !== undefined) {
-                    this.#variables.set(this.#key(name), value || unquoted(usual));
+                const question = questionOf(this.#engine, command);
+                if (question) {
+                    const { usual, ...asked } = question;
+                    const key = this.#key(asked.name);
+                    const time = 1 + (this.#timesAsked.get(key) ?? 0);
+                    this.#timesAsked.set(key, time);
+                    const value = this.#need(asked, time);
+                    if (value !== undefined) {
+                        this.#variables.set(key, value || usual);
+                    }
                 }
                 break;
             }
@@ -287,7 +448,11 @@ class Walk {
                 const [before, behind] = command.name === "execute" ? ["BEGIN ", "; END;"] : [`${command.name} `, ""];
                 this.#add(place, command, {
                     text: before + given() + behind,
-                    offsetOf: (at) => Math.max(command.argumentsStart, Math.min(command.end, command.argumentsStart + at - before.length)),
+                    offsetOf: (at) =>
+                        startIn(
+                            place,
+                            Math.max(command.argumentsStart, Math.min(command.end, command.argumentsStart + at - before.length)),
+                        ),
                 });
                 break;
             }
@@ -297,6 +462,7 @@ class Walk {
                     this.#refuse(place, command);
                 }
                 if (database !== "" && this.missing.size === 0) {
+                    this.#isInTransaction = false;
                     this.#add(
                         place,
                         command,
@@ -309,16 +475,19 @@ class Walk {
                 this.#tell(place, command, "warning", `"${command.name}" would run the statement above once more, and was left out.`);
                 break;
             case "say":
-                this.#tell(place, command, "info", this.#engine === "oracle" ? given() : unquoted(given()));
+                this.#tell(place, command, "info", this.#said(given()));
                 break;
             case "onError":
                 this.#chooseOnError(command);
                 break;
             case "stop":
-                throw new Stopped();
+                throw place.depth > 0 && returnsToCaller[this.#engine] ? new Returned() : new Stopped();
             case "nothing":
-                if (command.name === "set" && /^(?:def(?:ine)?|scan)\b/i.test(command.arguments)) {
-                    this.#variableMark = undefined;
+                if (command.name === "set") {
+                    this.#chooseEscape(command);
+                    if (/(?:^|\s)(?:def(?:ine)?|scan)\s/i.test(command.arguments)) {
+                        this.#variableMark = undefined;
+                    }
                 }
                 break;
             case "skipped":
@@ -347,7 +516,7 @@ export async function planRun(
     const asked = new Map<string, string | undefined>();
     for (;;) {
         const walk = new Walk(engine, path, surroundings, asked);
-        const place: Place = { text, path, depth: 0 };
+        const place: Place = { text, path, depth: 0, spanOf: ({ start, end }) => ({ start, end }) };
         walk.define(place, before);
         try {
             await walk.run(place, pieces);
@@ -361,10 +530,10 @@ export async function planRun(
             walk.variables.forEach((value, name) => surroundings.variables.set(name, value));
             return walk.steps;
         }
-        const answers = await surroundings.ask([...walk.missing.values()]);
+        const answers = await surroundings.ask([...walk.missing.values()].map((missing) => missing.asked));
         if (!answers) {
             return undefined;
         }
-        walk.missing.forEach(({ name }, key) => asked.set(key, answers.get(name)));
+        walk.missing.forEach((missing) => asked.set(missing.key, answers.get(missing.asked.name)));
     }
 }

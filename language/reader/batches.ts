@@ -58,9 +58,8 @@ function nextLineFrom(text: string, at: number, end: number): number | undefined
     return isLine ? pastMargin(text, end) : undefined;
 }
 
-/** Goes through a batch up to the GO that ends it. */
-function batchFrom(text: string, from: number): { end: number; separator?: Separator; commands: Command[] } {
-    const commands: Command[] = [];
+/** Where the next line has its first word; nothing where the text ends before. */
+function nextLine(text: string, from: number): number | undefined {
     for (let at = from; at < text.length;) {
         const code = text.charCodeAt(at);
         // None of the signs that matter: line break " ' - / [
@@ -70,21 +69,50 @@ function batchFrom(text: string, from: number): { end: number; separator?: Separ
         }
         const end = Math.max(at + 1, quietEnd(text, at, lexis));
         const line = end === Infinity ? undefined : nextLineFrom(text, at, end);
-        at = line ?? end;
-        if (line === undefined) {
-            continue;
+        if (line !== undefined) {
+            return line;
         }
+        at = end;
+    }
+    return undefined;
+}
+
+interface Batch {
+    end: number;
+    /** Where the next one may begin. */
+    next: number;
+    seen: number;
+    commands: Command[];
+    endedBy?: Command;
+}
+
+const isExitWithQuery = ({ name, arguments: given }: Command): boolean => name === ":exit" && given.startsWith("(");
+
+/** Goes through a batch up to the command that ends it. */
+function batchFrom(text: string, from: number): Batch {
+    const commands: Command[] = [];
+    let at = from;
+    for (let line: number | undefined = from; line !== undefined; line = nextLine(text, at)) {
+        at = line;
         const separator = separatorAt(text, line);
         if (separator) {
-            return { end: line, separator, commands };
+            const { command, next, seen } = separator;
+            return { end: line, next, seen: Math.max(seen, next), commands, endedBy: command };
         }
         const head = commandFinders.mssql(text, line);
         if (head) {
-            commands.push(commandOf(text, "mssql", line, head, variableMark));
             at = lineEnd(text, line);
+            const command = commandOf(text, "mssql", line, head, variableMark);
+            if (command.name === ":reset") {
+                return { end: line, next: at, seen: at, commands, endedBy: command };
+            }
+            commands.push(command);
+            if (isExitWithQuery(command)) {
+                return { end: at, next: at, seen: at, commands };
+            }
         }
     }
-    return { end: text.length, commands };
+    return { end: text.length, next: text.length, seen: text.length, commands };
 }
 
 /** A script's next batch, or a command of SQLCMD in front of it. */
@@ -99,24 +127,29 @@ export const readBatch: ReadNext = (text, from, state) => {
         return undefined;
     }
     const head = commandFinders.mssql(text, at);
-    if (head) {
+    const command = head && commandOf(text, "mssql", at, head, variableMark);
+    // The text of a file and a last query belong to the batch that they begin.
+    if (command && command.name !== ":r" && !isExitWithQuery(command)) {
         const next = lineEnd(text, at);
-        return { piece: commandOf(text, "mssql", at, head, variableMark), next, seen: next, state };
+        return { piece: command, next, seen: next, state };
     }
-    const { end, separator, commands } = batchFrom(text, at);
-    const next = separator?.next ?? end;
+    const { end, next, seen, commands, endedBy } = batchFrom(text, at);
+    if (endedBy?.name === ":reset") {
+        // It throws away what stands in front of it.
+        return { piece: { ...endedBy, start: firstVisible }, next, seen, state };
+    }
     return {
         piece: {
             kind: "statement",
             start: firstVisible,
             end: withoutBlanksBehind(text, firstVisible, end),
-            times: Number(separator?.command.arguments || 1),
+            times: Number(endedBy?.arguments || 1),
             variableMark,
-            ...(separator && { endedBy: separator.command }),
+            ...(endedBy && { endedBy }),
             ...(commands.length > 0 && { commands }),
         },
         next,
-        seen: Math.max(separator?.seen ?? 0, next),
+        seen,
         state,
     };
 };

@@ -44,7 +44,16 @@ const mysqlWordAt = named(
 );
 
 /** By their letters behind a backslash. All others are as long as those. */
-const mysqlLines: Record<string, string> = { d: "delimiter", ".": "source", "!": "system", u: "use", P: "pager", T: "tee", R: "prompt" };
+const mysqlLines: Record<string, string> = {
+    d: "delimiter",
+    ".": "source",
+    "!": "system",
+    u: "use",
+    P: "pager",
+    T: "tee",
+    R: "prompt",
+    C: "charset",
+};
 
 const mysqlCommandAt: CommandAt = (text, at) => {
     if (text.charAt(at) !== "\\") {

@@ -26,7 +26,7 @@ export type ReadNext = (text: string, from: number, state: ConsoleState) => Read
 /** DELIMITER, and SET DEFINE with its older name SET SCAN. */
 export function stateBehind({ name, arguments: given }: Command, state: ConsoleState): ConsoleState {
     const [delimiter] = name === "delimiter" ? given.split(/\s/) : [];
-    const [, define] = (name === "set" && /^(?:def(?:ine)?|scan)\s+(\S+)/i.exec(given)) || [];
+    const [, define] = (name === "set" && /(?:^|\s)(?:def(?:ine)?|scan)\s+(\S+)/i.exec(given)) || [];
     if (delimiter) {
         return { ...state, delimiter };
     }

@@ -58,6 +58,9 @@ function written({ form }: Variable, value: string | undefined): string | undefi
           : quotedName("pgsql", value);
 }
 
+/** A text as a part of a word that says just this to psql. */
+const psqlQuoted = (text: string): string => `'${text.replaceAll(/[\\']/g, "\\$&")}'`;
+
 /**
  * What the server gets of a statement, or the arguments of a command: variables are filled in, and commands that stand amid
  * a statement are left out, or something else stands there. A variable without a value stays as it is written.
@@ -77,9 +80,12 @@ export function serverText(
     /** Where parts of the text begin, there and in the script. */
     const parts: { place: number; offset: number; isWritten: boolean }[] = [];
     for (const { start: from, end, variable, command } of consoleParts(script, engine, piece)) {
-        const value = variable ? (written(variable, valueOf(variable)) ?? script.slice(from, end)) : command ? insteadOf(command) : "";
+        const found = variable && written(variable, valueOf(variable));
+        // In a command of psql a value stays one word, whatever it holds.
+        const value = found !== undefined && isCommand && engine === "pgsql" ? psqlQuoted(found) : found;
+        const instead = value ?? (variable ? script.slice(from, end) : command ? insteadOf(command) : "");
         parts.push({ place: text.length, offset: at, isWritten: true }, { place: text.length + from - at, offset: from, isWritten: false });
-        text += own.slice(at - start, from - start) + value;
+        text += own.slice(at - start, from - start) + instead;
         at = end;
     }
     parts.push({ place: text.length, offset: at, isWritten: true });

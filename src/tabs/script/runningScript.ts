@@ -94,7 +94,13 @@ export async function stepsOf(
     variables.set(tabId, own);
     const steps = await planRun(
         { text, engine, path: file?.path, pieces, before },
-        { ask: askVariables, read: readCalled(file), variables: own },
+        {
+            ask: askVariables,
+            read: readCalled(file),
+            variables: own,
+            // Nothing runs for a plan, so it needs no transaction.
+            isInTransaction: what === "batch" || sessionOf(tabId).state.transaction !== "none",
+        },
     );
     if (steps?.length === 0) {
         const isSelected = selection.end > selection.start;
