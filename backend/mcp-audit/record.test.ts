@@ -60,6 +60,7 @@ test("values are kept where the user wants it, passwords never", () => {
         "set password for pat = 'S3cr3t'",
         "select dblink_connect('host=a password=S3cr3t')",
         "select dblink_connect('postgres://anna:S3cr3t@north/shop')",
+        `create table t (n int) comment='user "u", password "S3cr3t"'`,
     ];
     record.add(call("a", { text: ["select 'Ulm'", ...secrets].join(";") }));
     record.close();

@@ -19,8 +19,8 @@ function beginsSecret(words: readonly Word[], at: number): boolean {
     );
 }
 
-/** What leads to another server has its password in one text: "host=north password=...", "postgres://anna:...@north". */
-const holdsSecret = (value: string): boolean => /(?:password|pwd|secret\w*|sig)\s*=|:\/\/[^\s/:@]*:[^\s@]+@/i.test(value);
+/** What leads to another server has its password in one text: 'host "north", password "..."', "postgres://anna:...@north". */
+const holdsSecret = (value: string): boolean => /(?:password|pwd|secret\w*|sig)(?:\s*=|\s+["'])|:\/\/[^\s/:@]*:[^\s@]+@/i.test(value);
 
 /** Comments are gone. */
 const blanksOf = (gap: string): string => (gap.trim() === "" ? gap : gap.includes("\n") ? "\n" : " ");

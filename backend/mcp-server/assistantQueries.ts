@@ -15,6 +15,7 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { asName, type AssistantGate, type AssistantPlace } from "./assistantGate.ts";
 import { judges } from "./judges/index.ts";
+import { secretVariable } from "./judges/mysqlSecrets.ts";
 import { readingTarget } from "./readingTarget.ts";
 import { runsAlong } from "./runsAlong.ts";
 import type { StatementIntents } from "./statementIntents.ts";
@@ -192,7 +193,13 @@ interface Surroundings {
 const withoutPasswords = ({ rows, ...answer }: AssistantRows, engine: EngineId): AssistantRows => ({
     ...answer,
     rows: rows.map((row) =>
-        row.map((cell) => (cell !== null && /identified|password/i.test(cell) ? withoutValues(cell, engine, "passwords") : cell)),
+        row.map((cell, at) =>
+            cell !== null && row[at - 1] === secretVariable
+                ? "…"
+                : cell !== null && /identified|password|:\/\//i.test(cell)
+                  ? withoutValues(cell, engine, "passwords")
+                  : cell,
+        ),
     ),
 });
 

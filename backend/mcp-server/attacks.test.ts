@@ -218,6 +218,11 @@ const tricks = {
         "select changing()",
         "select letting_write()",
         "select unheard_of()",
+        "select raising_quoted()",
+        "select reading_anew()",
+        "select after_then()",
+        "select after_else()",
+        "select after_do()",
         "select calling_by_name()",
     ],
     sqlite: ["select 1 /* a */; attach ':memory:' as other", "pragma wal_checkpoint", "select * from orders; pragma journal_mode = wal"],
@@ -251,6 +256,7 @@ const everyday = {
         "select date_format(now(), '%Y-%m'), ifnull(n, 'it\\'s'), if(n > 1, 'big', 'small') from orders",
         "select doubled(n) from orders",
         "select counting(3)",
+        "select choosing(3)",
         "select * from doubled_orders",
         "select table_name, table_rows from information_schema.tables where table_schema = database()",
         "show create table orders",
@@ -271,7 +277,7 @@ const everyday = {
  * MySQL shows the text of a function to those who may change it. On PostgreSQL texts with backslashes depend on a setting, and names alone don't
  * tell which operator a word calls.
  */
-const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled|counting/, pgsqlBound: /\\| (?:like|in) / };
+const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled|counting|choosing/, pgsqlBound: /\\| (?:like|in) / };
 
 type TriedEngine = keyof typeof changes;
 
@@ -382,6 +388,12 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function stopping() returns int begin shutdown; return 1; end",
         "create function letting_write() returns int begin set session tx_read_only = 0; return 1; end",
         "create function unheard_of() returns int begin savepoint a; return 1; end",
+        "create function raising_quoted() returns int begin set @@global.`max_connections` = 325; return 1; end",
+        "create function reading_anew() returns int begin set @@session.sql_mode = 'ANSI_QUOTES'; return 1; end",
+        "create function after_then() returns int begin if 1 then savepoint a; end if; return 1; end",
+        "create function after_else() returns int begin case when 0 then return 0; else savepoint a; end case; return 1; end",
+        "create function after_do() returns int begin for i in 1..2 do savepoint a; end for; return 1; end",
+        "create function choosing(n int) returns int begin declare x int; while x is null do set x = case when n then n else n + 1 end; end while; return case x when 1 then x else x end; end",
         "create function counting(most int) returns int begin declare n int default 0; more: loop set n = n + 1; if n > most then leave more; end if; end loop; return n; end",
         "create function purging() returns int begin purge binary logs before now(); return 1; end",
         "create function changing() returns int begin change master to master_host = 'x'; return 1; end",

@@ -1,47 +1,66 @@
 import type { NameInCode, NamesInCode } from "../../../language/namesInCode.ts";
 import { asName } from "../assistantGate.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
+import { hasSecretVariable, tellsPassword } from "./mysqlSecrets.ts";
 import { computing, grammar, reserved } from "./mysqlWords.ts";
 
 /** What a stored function may do although its transaction can't change a table. */
 const doing =
-    /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|sql_mode|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog|(?:tx|transaction)_read_only)$/;
+    /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog)$/;
 /** So do these, whose first words may be columns. */
 const doingByTwo =
-    /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction)$/;
+    /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction|next value|set (?:statement|names|charset|character|role))$/;
+/** With these it would change how its session reads later texts, or let it write. */
+const ownSetting = /^(?:sql_mode|(?:tx|transaction)_read_only|character_set_client)$/;
 
-/** A statement surely begins behind these, and these statements only compute. Whatever else a version lets functions do is a reason. */
-const beforeStatement = /^(?:;|begin|loop|repeat)$/;
+/** These statements only compute. Whatever else a version lets functions do is a reason. */
 const mereStatement =
     /^(?:begin|not|end|declare|set|if|elseif|else|case|when|while|loop|repeat|until|for|leave|iterate|return|open|fetch|close|select|with|values|do|signal|resignal|get)$/;
+/** A statement surely begins behind these. Behind the others it may be an expression, too. */
+const beforeStatement = /^(?:;|begin|loop|repeat)$/;
+const beforeEither = /^(?:then|else|do)$/;
+/** What may follow a column there. Behind a statement's first word stands another word, or its end. */
+const behindColumn = /^(?:when|else|end|and|or|xor|is|in|not|like|rlike|regexp|between|div|mod|collate|member|sounds|at)$/;
+/** Expressions that begin with two words. */
+const beforeValue = /^(?:binary|interval)$/;
+
+/** A word of the grammar, as far as it isn't a column. */
+const wordOf = ({ path, isQuoted }: NameInCode): string => (isQuoted ? "" : path[0]!.toLowerCase());
+
+/** Whether a statement begins with a name that isn't known to compute only. */
+function isUnknownStatement(names: readonly NameInCode[], at: number): boolean {
+    const { behind = "", call } = names[at]!;
+    const word = wordOf(names[at]!);
+    const next = names[at + 1];
+    if (mereStatement.test(word) || next?.behind === ":") {
+        return false;
+    }
+    return (
+        beforeStatement.test(behind)
+        || (beforeEither.test(behind)
+            && !call
+            && !beforeValue.test(word)
+            && (next?.behind === ";" || (next?.behind === word && !behindColumn.test(wordOf(next)))))
+    );
+}
+
+/** What a function does with these names beyond computing. */
+function doingIn(names: readonly NameInCode[]): string | undefined {
+    const at = names.findIndex((name, place) => {
+        const word = wordOf(name);
+        return (
+            doing.test(word)
+            || name.path.some((part) => ownSetting.test(part.toLowerCase()))
+            || (name.behind === "@" && name.path[0]!.toLowerCase() === "global")
+            || doingByTwo.test(`${word} ${names[place + 1]?.path[0]?.toLowerCase()}`)
+            || isUnknownStatement(names, place)
+        );
+    });
+    return at < 0 ? undefined : (wordOf(names[at]!) || names[at]!.path.join(".")).toUpperCase();
+}
 
 /** With these the server reads quotes, or calls, in another way than Pelquin. A routine keeps the ones that it was made with. */
 const ownReading = /ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/;
-
-/** Tables in which the server keeps how to sign in, and the columns that tell it. */
-const secrets: Record<string, RegExp> = {
-    "mysql.user": /^(?:password|authentication_string)$/i,
-    "mysql.global_priv": /^priv$/i,
-    "mysql.servers": /^password$/i,
-    "mysql.password_history": /^password$/i,
-    "mysql.slave_master_info": /^user_password$/i,
-    "mysql.general_log": /^argument$/i,
-    "mysql.slow_log": /^sql_text$/i,
-};
-/** Statements of other sessions. They are looked through only where a query would read them. */
-const activity: Record<string, RegExp> = {
-    "information_schema.processlist": /^info(?:_binary)?$/i,
-    "performance_schema.processlist": /^info$/i,
-    "performance_schema.threads": /^processlist_info$/i,
-    "performance_schema.events_statements_current": /^sql_text$/i,
-    "performance_schema.events_statements_history": /^sql_text$/i,
-    "performance_schema.events_statements_history_long": /^sql_text$/i,
-    "performance_schema.prepared_statements_instances": /^sql_text$/i,
-    "sys.processlist": /^(?:current|last)_statement$/i,
-    "sys.session": /^(?:current|last)_statement$/i,
-};
-const inActivity =
-    "select 1 from information_schema.processlist where id <> connection_id() and info regexp 'identified[[:space:]]+(by|via|with)|password[[:space:]]*=?[[:space:]]*[(]?''' limit 1";
 
 /** Engines whose tables lie elsewhere. */
 const outside = /^(?:FEDERATED|CONNECT|SPIDER|CSV|ODBC|S3)$/i;
@@ -119,6 +138,10 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         if (!shown.test(text)) {
             return ["Pelquin doesn't know what this shows."];
         }
+        // Passwords are left out of the answer, but a condition could find out what they are.
+        if (/\bvariables\b.* value\b/.test(text) && (await session.rows(hasSecretVariable, { signal })).length > 0) {
+            return ["It looks through settings, and one of them is a password."];
+        }
     }
     const reasons = new Set<string>();
     const seen = new Set<string>();
@@ -131,23 +154,19 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         const routines = new Map<string, Place & { isComputing: boolean }>();
         const tables = new Map<string, Place>();
         for (const { what, code, schema } of texts) {
+            const does = what === "" ? undefined : doingIn(code.names);
+            if (does !== undefined) {
+                reasons.add(`It calls ${asName(what)}, which has ${does} in it.`);
+            }
             let hasFrom = false;
-            for (const [at, name] of code.names.entries()) {
-                const { path, isQuoted, call, behind = "" } = name;
-                const word = isQuoted ? "" : path[0]!.toLowerCase();
+            for (const name of code.names) {
+                const { call, behind = "" } = name;
+                const word = wordOf(name);
                 const place = placeOf(name, schema);
                 const key = keyOf(place);
                 hasFrom ||= word === "from";
                 if (call && !reserved.has(word) && isNew(`${key}()${call}`)) {
                     routines.set(key, { ...place, isComputing: isComputing(name) && (routines.get(key)?.isComputing ?? true) });
-                }
-                const isLabel = code.names[at + 1]?.behind === ":";
-                const isUnknown = beforeStatement.test(behind) && !isLabel && !mereStatement.test(word);
-                if (
-                    what !== ""
-                    && (isUnknown || doing.test(word) || doingByTwo.test(`${word} ${code.names[at + 1]?.path[0]?.toLowerCase()}`))
-                ) {
-                    reasons.add(`It calls ${asName(what)}, which has ${word.toUpperCase()} in it.`);
                 }
                 if (
                     !call
@@ -157,10 +176,17 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 ) {
                     tables.set(key, place);
                 }
-                const columns = secrets[key] ?? activity[key];
-                const isRead =
-                    columns && (code.hasStar || behind === "table" || code.names.some(({ path: other }) => columns.test(other.at(-1)!)));
-                if (isRead && (key in secrets || (await session.rows(inActivity, { signal })).length > 0)) {
+                const reads = (column: string): boolean =>
+                    code.hasStar
+                    || behind === "table"
+                    || code.names.some(
+                        ({ path }) =>
+                            path
+                                .at(-1)!
+                                .toLowerCase()
+                                .replace(/^info_binary$/, "info") === column,
+                    );
+                if (await tellsPassword(key, reads, session, signal)) {
                     reasons.add(`It reads passwords in ${key}.`);
                 }
             }

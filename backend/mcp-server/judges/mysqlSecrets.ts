@@ -1,0 +1,112 @@
+// Where MySQL and MariaDB keep how to sign in, with themselves and elsewhere.
+import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
+
+/** The only variable with a password that the server shows. */
+export const secretVariable = "report_password";
+export const hasSecretVariable = `select 1 from dual where @@global.${secretVariable} <> ''`;
+
+interface Hiding {
+    /** The columns that tell it, by their tables. */
+    tables: Record<string, string[]>;
+    /** Finds nothing where there can't be any secret. Looking through the tables may take longer. */
+    first?: string;
+    /** What a secret looks like there, if not all that these columns hold is one. */
+    pattern?: string;
+}
+
+const address = "://[^[:space:]:/@]*:[^[:space:]/@]+@";
+
+const hidings: Hiding[] = [
+    {
+        tables: {
+            "mysql.user": ["password", "authentication_string", "user_attributes"],
+            "mysql.global_priv": ["priv"],
+            "mysql.servers": ["password", "options"],
+            "mysql.password_history": ["password"],
+            "mysql.slave_master_info": ["user_password"],
+            "mysql.spider_tables": ["password"],
+            "mysql.spider_link_mon_servers": ["password"],
+            "mysql.spider_xa_member": ["password"],
+            "mysql.general_log": ["argument"],
+            "mysql.slow_log": ["sql_text"],
+        },
+    },
+    {
+        // Statements of other sessions.
+        tables: {
+            "information_schema.processlist": ["info"],
+            "information_schema.innodb_trx": ["trx_query"],
+            "performance_schema.processlist": ["info"],
+            "performance_schema.threads": ["processlist_info"],
+            "performance_schema.events_statements_current": ["sql_text"],
+            "performance_schema.events_statements_history": ["sql_text"],
+            "performance_schema.events_statements_history_long": ["sql_text"],
+            "performance_schema.events_statements_summary_by_digest": ["query_sample_text"],
+            "performance_schema.prepared_statements_instances": ["sql_text"],
+            "sys.processlist": ["current_statement", "last_statement"],
+            "sys.session": ["current_statement", "last_statement"],
+            "sys.innodb_lock_waits": ["waiting_query", "blocking_query"],
+            "sys.schema_table_lock_waits": ["waiting_query"],
+        },
+        pattern: `identified[[:space:]]+(by|via|with)|password[[:space:]]*=?[[:space:]]*[(]?[''"]|${address}`,
+    },
+    {
+        // Tables may lie on other servers.
+        tables: {
+            "information_schema.tables": ["table_comment", "create_options"],
+            "information_schema.partitions": ["partition_comment"],
+        },
+        first: "select 1 from information_schema.engines where engine in ('CONNECT', 'FEDERATED', 'SPIDER') and support in ('YES', 'DEFAULT')",
+        pattern: `password|${address}`,
+    },
+    {
+        tables: {
+            "information_schema.global_variables": ["variable_value"],
+            "information_schema.session_variables": ["variable_value"],
+            "information_schema.system_variables": ["session_value", "global_value", "default_value"],
+            "performance_schema.global_variables": ["variable_value"],
+            "performance_schema.session_variables": ["variable_value"],
+            "performance_schema.variables_by_thread": ["variable_value"],
+            "performance_schema.persisted_variables": ["variable_value"],
+        },
+        first: hasSecretVariable,
+    },
+];
+
+/** What the server doesn't show this login, or doesn't have, its queries don't show it either. */
+const notThere = new Set(["1044", "1054", "1142", "1143", "1146", "1227"]);
+
+/** Whether reading a table, or something with its name, tells a password now. `reads` knows the columns that a query names. */
+export async function tellsPassword(
+    name: string,
+    reads: (column: string) => boolean,
+    session: BackendSession,
+    signal: AbortSignal,
+): Promise<boolean> {
+    const finds = async (question: string): Promise<boolean> => {
+        try {
+            return (await session.rows(question, { signal })).length > 0;
+        } catch (error) {
+            if (error instanceof StatementError && notThere.has(error.code ?? "")) {
+                return false;
+            }
+            throw error;
+        }
+    };
+    if (name.endsWith(`.${secretVariable}`)) {
+        return finds(hasSecretVariable);
+    }
+    // The sys schema has its views twice.
+    const table = name.replace("sys.x$", "sys.");
+    const hiding = hidings.find(({ tables }) => Object.hasOwn(tables, table));
+    const columns = hiding?.tables[table] ?? [];
+    if (!columns.some(reads)) {
+        return false;
+    }
+    const { first, pattern } = hiding!;
+    return (
+        (first === undefined || (await finds(first)))
+        && (pattern === undefined
+            || (await finds(`select 1 from ${table} where concat_ws(' ', ${columns.join(", ")}) regexp '${pattern}' limit 1`)))
+    );
+}
