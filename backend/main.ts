@@ -92,7 +92,10 @@ async function main(): Promise<void> {
     registerWorkspaceIpcHandlers(ipc, userData);
     const processes = createProcesses(join(import.meta.dirname, "process.js"));
     // A locked keyring has its owner type a password, which takes a while.
-    const secrets = createSecretStore((question) => doJob(processes, "keyring", question, AbortSignal.timeout(120_000)));
+    const secrets = createSecretStore(
+        (question) => doJob(processes, "keyring", question, AbortSignal.timeout(120_000)),
+        join(userData, "outdated-secrets.json"),
+    );
     const networkSettings = createNetworkSettingsStore(userData, secrets);
     registerNetworkIpcHandlers(ipc, networkSettings);
     const connections = createConnectionStore(userData, secrets, networkSettings.proxy);

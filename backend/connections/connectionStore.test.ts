@@ -6,7 +6,7 @@ import { hasKeyring, startKeyring } from "../../tools/keyring.ts";
 import { createNetworkSettingsStore } from "../network/networkSettingsStore.ts";
 import { createConnectionStore, type ConnectionStore } from "./connectionStore.ts";
 import { askKeyring } from "./keyringTask.ts";
-import { createSecretStore } from "./secretStore.ts";
+import { createSecretStore, type SecretStore } from "./secretStore.ts";
 import type { SavedConnection } from "./savedConnection.ts";
 
 let folder: string;
@@ -157,6 +157,27 @@ test("a slow answer of the keyring brings no old secret back", async () => {
     await kept.write("a", "new");
     answer(["old"]);
     expect([await reading, await kept.read("a")]).toEqual(["new", "new"]);
+});
+
+test("a secret that a locked keyring could not forget is used by no later start, and goes when the keyring opens", async () => {
+    const keyring = new Map([["a", "old"]]);
+    const outdated = join(folder, "outdated.json");
+    let isLocked = true;
+    const startAgain = (): SecretStore =>
+        createSecretStore(async (question) => {
+            if (isLocked) {
+                throw new Error("The prompt was dismissed.");
+            }
+            for (const [name, secret = ""] of question.do === "write" ? question.secrets : []) {
+                keyring.set(name, secret);
+            }
+            return question.do === "read" ? question.names.map((name) => keyring.get(name) || undefined) : [];
+        }, outdated);
+    await startAgain().write("a", undefined);
+    isLocked = false;
+    expect(await startAgain().read("a")).toBeUndefined();
+    await expect.poll(() => readFileSync(outdated, "utf8")).toBe("[]");
+    expect(keyring.get("a")).toBe("");
 });
 
 test("what the program doesn't understand stays in the file", async () => {

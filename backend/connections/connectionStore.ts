@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import type { Failure } from "../../desktop/requests.ts";
 import { isWrongPassword } from "./refusals.ts";
 import { createConnectionFile, hasId } from "./connectionFile.ts";
@@ -73,6 +74,20 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     async function targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target> {
         const marked = markSecrets(connection, await find(connection.id), given);
         return { connection, secrets: joinSecrets(marked, (await secretsOf([marked]))[0]!, given), proxy: await proxy() };
+    }
+
+    /** The connection may be edited while the keyring is being unlocked: then the answer is for the new one. */
+    async function savedTarget(id: string): Promise<{ connection: SavedConnection; target: Target }> {
+        for (;;) {
+            const connection = await find(id);
+            if (!connection) {
+                throw new Error("This connection is no longer saved. Choose another one.");
+            }
+            const target = await targetOf(connection, {});
+            if (isDeepStrictEqual(await find(id), connection)) {
+                return { connection, target };
+            }
+        }
     }
 
     const whyAsked = (id: string, hasPassword: boolean | undefined): string => {
@@ -197,11 +212,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             }
         },
         async target(id) {
-            const connection = await find(id);
-            if (!connection) {
-                throw new Error("This connection is no longer saved. Choose another one.");
-            }
-            const target = await targetOf(connection, {});
+            const { connection, target } = await savedTarget(id);
             const answered = ask(connection, target.secrets);
             if (!answered) {
                 return target;

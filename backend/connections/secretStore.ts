@@ -1,3 +1,4 @@
+import { createTextFiles } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import type { KeptSecret, KeyringQuestion } from "./keyringTask.ts";
 
@@ -24,12 +25,21 @@ export interface SecretStore {
     whyNoKeyring(): string | undefined;
 }
 
-/** The system's keyring, asked by `askKeyring`, and a memory of its own for this run of the program. */
-export function createSecretStore(askKeyring: (question: KeyringQuestion) => Promise<(string | undefined)[]>): SecretStore {
-    const known = new Map<string, string>();
+/**
+ * The system's keyring, asked by `askKeyring`, and a memory of its own for this run of the program. If a text can't be written or removed,
+ * the keyring still has the old one. The file `outdatedFile` has the names of such texts, so that no later start uses them.
+ */
+export function createSecretStore(
+    askKeyring: (question: KeyringQuestion) => Promise<(string | undefined)[]>,
+    outdatedFile?: string,
+): SecretStore {
+    /** Undefined for a text that was removed here. */
+    const known = new Map<string, string | undefined>();
     /** Names whose text in the keyring could not be read before it was changed here. */
     const unread = new Set<string>();
     const writes = createTurns();
+    const files = createTextFiles();
+    let outdated: Promise<Set<string>> | undefined;
     let why: string | undefined;
 
     /** Returns undefined if there is no keyring or the user does not unlock it. */
@@ -45,25 +55,37 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
         }
     }
 
-    function remember(name: string, secret: string | undefined): void {
-        if (secret === undefined) {
-            known.delete(name);
-        } else {
-            known.set(name, secret);
+    async function readOutdated(): Promise<Set<string>> {
+        try {
+            return new Set(JSON.parse((outdatedFile && (await files.read(outdatedFile))) || "[]") as string[]);
+        } catch {
+            return new Set();
         }
     }
+    const outdatedNames = (): Promise<Set<string>> => (outdated ??= readOutdated());
+    const keepOutdated = async (names: Set<string>): Promise<void> =>
+        outdatedFile === undefined ? undefined : files.write(outdatedFile, JSON.stringify([...names])).catch(() => {});
 
     /** Reads the texts that are not known yet. Returns the names of those that could not be read. */
     async function learn(names: readonly string[]): Promise<readonly string[]> {
         const unknown = names.filter((name) => !known.has(name));
-        const read = unknown.length > 0 ? await ask({ do: "read", names: unknown }) : [];
+        if (unknown.length === 0) {
+            return [];
+        }
+        const read = await ask({ do: "read", names: unknown });
+        const old = await outdatedNames();
         for (const [at, secret] of (read ?? []).entries()) {
+            const name = unknown[at]!;
             // A text that was written while the keyring was being unlocked is newer.
-            if (!known.has(unknown[at]!)) {
-                remember(unknown[at]!, secret);
+            if (secret !== undefined && !known.has(name) && !old.has(name)) {
+                known.set(name, secret);
             }
         }
-        return read ? [] : unknown;
+        if (read && old.size > 0) {
+            // The keyring is open now.
+            void writeAll([]);
+        }
+        return read ? [] : unknown.filter((name) => !old.has(name));
     }
 
     async function readAll(names: readonly string[]): Promise<(string | undefined)[]> {
@@ -71,15 +93,27 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
         return names.map((name) => known.get(name));
     }
 
+    /** Also repeats what could not be written before. */
     async function writeAll(secrets: readonly KeptSecret[]): Promise<void> {
         for (const [name, secret] of secrets) {
-            remember(name, secret);
+            known.set(name, secret);
             unread.delete(name);
         }
-        if (secrets.length > 0) {
-            // Each question has a process of its own, and an older one could end later.
-            await writes.take("", () => ask({ do: "write", secrets: [...secrets] }));
-        }
+        // Each question has a process of its own, and an older one could end later.
+        await writes.take("", async () => {
+            const old = await outdatedNames();
+            const all = new Map([...[...old].map((name) => [name, known.get(name)] as const), ...secrets]);
+            if (all.size === 0) {
+                return;
+            }
+            // Noted first: the program may end while the user is asked to unlock the keyring.
+            all.forEach((_, name) => old.add(name));
+            await keepOutdated(old);
+            if (await ask({ do: "write", secrets: [...all] })) {
+                old.clear();
+                await keepOutdated(old);
+            }
+        });
     }
 
     async function changeAll(changes: readonly SecretChange[]): Promise<void> {
@@ -91,7 +125,7 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
             if (isWhole || !unread.has(name)) {
                 fresh.push([name, secret]);
             } else {
-                remember(name, secret);
+                known.set(name, secret);
             }
         }
         await writeAll(fresh);
