@@ -198,6 +198,8 @@ async function main(): Promise<void> {
         openWindow,
         tellAddress: (next) => console.log(`Pelquin is at ${next}`),
     });
+    // The same for an error in an event that nobody awaits. Until here it ends the program: a half start helps nobody.
+    process.on("uncaughtException", (error) => console.error(error));
     followUpdates(newerStarts, dock);
     if (window) {
         setDataCompareMainWindow(window);

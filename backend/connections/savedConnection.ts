@@ -76,6 +76,17 @@ export function tunnelServers(tunnel: SshTunnel | undefined): SshTunnel[] {
 export const placeOf = ({ engine, host, port, database, file, tunnel }: SavedConnection): string =>
     JSON.stringify([engine, host, port, database, file, tunnelServers(tunnel).map(({ host, port }) => [host, port])]);
 
+/**
+ * What an open session keeps of its connection when that is edited: the server, the login and whether it may write. Of the databases only
+ * Oracle's count, since a session there has a single one.
+ */
+export const termsOf = (connection: SavedConnection): string =>
+    JSON.stringify([
+        placeOf(connection.engine === "oracle" ? connection : { ...connection, database: undefined }),
+        connection.user,
+        connection.readOnly ?? false,
+    ]);
+
 /** Refuses to go on with what was begun at `place` when the connection has been edited and leads to another one by now. */
 export function checkPlace(connection: SavedConnection, place: string | undefined, next: string): void {
     if (placeOf(connection) !== place) {

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { termsOf, type Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { whatIsLost } from "./lostSession.ts";
@@ -127,6 +127,8 @@ export class OwnedSession {
         if (this.state.phase !== "opening" && this.state.phase !== "idle") {
             throw new Error("This tab has no session. Connect it first.");
         }
+        // Fails where the results have no place, before anything has begun.
+        const folder = this.surroundings.folder();
         const number = ++runs;
         const joined = goesOn ? this.state.run : undefined;
         // If the disk was full, there is only room once the old results are deleted.
@@ -152,7 +154,7 @@ export class OwnedSession {
             run.isSent = true;
             this.change({ phase: "running" });
             this.surroundings.changed(0, true);
-            this.process!.order({ do: "run", run: number, statements, folder: this.surroundings.folder() });
+            this.process!.order({ do: "run", run: number, statements, folder });
         }
     }
 
@@ -251,7 +253,7 @@ export class OwnedSession {
         this.process = process;
         const { server, number, standing } = process.opened;
         this.connecting = undefined;
-        this.change({ phase: "idle", server, number });
+        this.change({ phase: "idle", server, terms: termsOf(saved.connection), number });
         this.stand(standing);
         this.tell();
     }

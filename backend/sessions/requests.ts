@@ -43,6 +43,8 @@ export interface SessionState {
     /** When it was lost, in milliseconds since 1970. */
     lostAt?: number;
     server?: string;
+    /** What `termsOf` gave of the connection when the session was opened. */
+    terms?: string;
     /** The server's own number for the session; that of its process for SQLite. */
     number?: string;
     transaction: TransactionState;

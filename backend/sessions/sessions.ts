@@ -70,8 +70,14 @@ export function createSessions({
         if (!folder) {
             folder = openResultsFolder(home);
             processes.keepSpare();
-        } else if (folder.restore()) {
-            noted = "";
+            return folder;
+        }
+        try {
+            if (folder.restore()) {
+                noted = "";
+            }
+        } catch {
+            // The session that can't write its rows there tells why.
         }
         return folder;
     }

@@ -150,3 +150,21 @@ test("completion offers the connected database's tables, and their columns behin
     await keyboard.press("Tab");
     await window.page.locator(".view-line", { hasText: "select * from product p where p.price" }).waitFor();
 });
+
+test("once its connection was edited, a script doesn't run in the old session", async () => {
+    const { page } = window;
+    await page.keyboard.insertText("update product set id = id");
+    await page.keyboard.press("F5");
+    await page.getByText("2 rows changed").waitFor();
+    await page.getByRole("treeitem", { name: /Shop/ }).click();
+    await page.keyboard.press("F2");
+    await page.getByLabel("Read only").check();
+    await page.getByRole("button", { name: "Save", exact: true }).click();
+    await page.getByText("Shop is saved.").waitFor();
+    await page.keyboard.press("Control+W");
+    await page.locator(".code-editor").click();
+    await page.keyboard.press("F5");
+    await page.getByRole("alertdialog").getByText("The connection was changed").waitFor();
+    await page.getByRole("button", { name: "Connect and run" }).click();
+    await page.getByText("attempt to write a readonly database").first().waitFor();
+});

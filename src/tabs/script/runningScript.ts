@@ -1,5 +1,8 @@
 import { planRun, type AskedVariable, type RunStep, type ScriptSurroundings } from "../../../language/console/consoleRun.ts";
 import { chosenPieces, ScriptReader, type Extent } from "../../../language/reader/index.ts";
+import { termsOf, type SavedConnection } from "../../../backend/connections/savedConnection.ts";
+import { whatIsLost } from "../../../backend/sessions/lostSession.ts";
+import type { SessionState } from "../../../backend/sessions/requests.ts";
 import { connectionOf } from "../../connections/connectionStore.ts";
 import type { ScriptNow } from "../../editor/editing.ts";
 import { followPart, type Stretch } from "../../editor/stretches.ts";
@@ -50,14 +53,26 @@ const readCalled =
         return readLike(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path), caller?.format);
     };
 
-/** A session is opened for a tab's first run, and in place of a lost one only when the user says so. */
+/** Why the tab needs a new session: the old one is lost, or the connection was edited and means another server, login or right now. */
+function whyConnectAgain(state: SessionState, connection: SavedConnection | undefined): string | undefined {
+    if (state.phase === "lost") {
+        return state.why ?? "";
+    }
+    const isOutdated = state.phase === "idle" && connection?.id === state.connection && termsOf(connection!) !== state.terms;
+    return isOutdated
+        ? `The connection was changed, and this tab still has a session of the old one. That session ends. ${whatIsLost(state)}`
+        : undefined;
+}
+
+/** A session is opened for a tab's first run, and in place of another one only when the user says so. */
 export async function haveSession(tabId: string, { connection, database }: ScriptState, aim = "run"): Promise<boolean> {
     const { state } = sessionOf(tabId);
-    const name = connectionOf(connection)?.name ?? "the server";
-    if (state.phase === "lost") {
+    const saved = connectionOf(connection);
+    const why = whyConnectAgain(state, saved);
+    if (why !== undefined) {
         const choice = await ask({
-            title: `Connect to ${name} again and ${aim}?`,
-            text: state.why,
+            title: `Connect to ${saved?.name ?? "the server"} again and ${aim}?`,
+            text: why,
             stay: `Don't ${aim}`,
             choices: [{ id: "run", label: `Connect and ${aim}`, kind: "next" }],
         });
