@@ -154,7 +154,7 @@ test("a full store lets the server rest, and a cancelled batch leaves the sessio
     }
 });
 
-test("actual plans come behind the results, and the server is told to stop giving them", async () => {
+test("actual plans come behind the results, and nothing comes between two batches that have them", async () => {
     const plan = `<ShowPlanXML xmlns="http://schemas.microsoft.com/sqlserver/2004/07/showplan" Version="1.5"/>`;
     const batches: string[] = [];
     const session = await open((batch) => {
@@ -173,7 +173,17 @@ test("actual plans come behind the results, and the server is told to stop givin
     const { worked, told } = await recordRun(session, { text: "select 1", withPlan: true });
     expect(worked).toBe(false);
     expect(told).toMatchObject([{ rows: [["1"]] }, { columns: [{ type: "plan", kind: "xml" }], rows: [[plan]] }, { severity: "error" }]);
-    expect(batches).toEqual(["SET STATISTICS XML ON", "select 1", "SET STATISTICS XML OFF"]);
+    await recordRun(session, { text: "select @@rowcount", withPlan: true });
+    await recordRun(session, "select 3");
+    await recordRun(session, "select 4");
+    expect(batches).toEqual([
+        "SET STATISTICS XML ON",
+        "select 1",
+        "select @@rowcount",
+        "SET STATISTICS XML OFF",
+        "select 3",
+        "select 4",
+    ]);
 });
 
 test("the server proves itself as the connection says, and no password leaves without that", async ({ skip }) => {

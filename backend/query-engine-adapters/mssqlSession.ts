@@ -2,7 +2,7 @@ import { Request } from "tedious";
 import type { EngineSession, OpenSession } from "../sessions/engineSession.ts";
 import { createMssqlStatementMetadata } from "../transaction/mssqlStatementMetadata.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
-import { executeMssqlWithActualPlan } from "./mssqlActualPlanExecution.ts";
+import { executeMssqlWithActualPlan, type MssqlPlanSession } from "./mssqlActualPlanExecution.ts";
 import { runMssqlBatches } from "./mssqlBatchExecution.ts";
 import { loadMssqlTexts } from "./mssqlBulkLoad.ts";
 import { connectMssql } from "./mssqlDriver.ts";
@@ -25,7 +25,13 @@ export const openMssqlSession: (...given: Parameters<OpenSession>) => Promise<Ms
     const { connection, stream, database } = await connectMssql(target);
     connection.on("error", (error) => lifeline.lose(whyLost(stream, error)));
     connection.on("end", () => lifeline.lose(whyLost(stream)));
-    const session = { connection, lifeline, statements: createMssqlStatementMetadata() };
+    const session: MssqlPlanSession = {
+        connection,
+        lifeline,
+        statements: createMssqlStatementMetadata(),
+        givesPlans: false,
+        isCancelled: false,
+    };
     (connection as NodeJS.EventEmitter).on("rollbackTransaction", () => session.statements.transactionRolledBack());
 
     let facts: string[] = [];
@@ -45,8 +51,7 @@ export const openMssqlSession: (...given: Parameters<OpenSession>) => Promise<Ms
     return {
         server: azure[edition] ?? `SQL Server ${release ? `${release} (${version})` : version}`,
         number,
-        run: (statement, sink) =>
-            statement.withPlan ? executeMssqlWithActualPlan(session, statement, sink) : runMssqlBatches(session, [statement], sink),
+        run: (statement, sink) => executeMssqlWithActualPlan(session, statement, sink),
         loadTexts: (table, columns, rows) => loadMssqlTexts(connection, lifeline, table, columns, rows),
         ping: () =>
             lifeline.whileAlive(
@@ -55,7 +60,10 @@ export const openMssqlSession: (...given: Parameters<OpenSession>) => Promise<Ms
                     connection.execSqlBatch(new Request("", (error) => (error ? reject(error) : resolve())));
                 }),
             ),
-        cancel: () => void connection.cancel(),
+        cancel() {
+            session.isCancelled = true;
+            connection.cancel();
+        },
         transaction: () => (connection.inTransaction ? "open" : "none"),
         database,
         async close() {

@@ -211,24 +211,31 @@ function cellOf(value: unknown, { dbType }: Described): Cell {
     }
 }
 
-/** Rows of a query inside of a row. */
-async function innerRowsText(rows: oracledb.ResultSet<unknown[]>): Promise<string> {
+/** Rows of a query inside of a row, and whether it has more. */
+async function readInnerRows(rows: oracledb.ResultSet<unknown[]>): Promise<{ text: string; hasMore: boolean }> {
     const inner = rowsOf(rows);
-    const all = await inner.next(mostInnerRows);
+    const all = await inner.next(mostInnerRows + 1);
     await inner.close();
-    return JSON.stringify(all.map((row) => row.map((cell) => (cell instanceof Uint8Array ? Buffer.from(cell).toString("hex") : cell))));
+    const texts = all
+        .slice(0, mostInnerRows)
+        .map((row) => row.map((cell) => (cell instanceof Uint8Array ? Buffer.from(cell).toString("hex") : cell)));
+    return { text: JSON.stringify(texts), hasMore: all.length > mostInnerRows || inner.innerLimit!() !== undefined };
 }
 
 function rowsOf(rows: oracledb.ResultSet<unknown[]>): OracleRows {
     const described = rows.metaData as Described[];
     const cursors = described.flatMap(({ dbType }, at) => (dbType === oracledb.DB_TYPE_CURSOR ? [at] : []));
+    let isCut = false;
     return {
+        innerLimit: () => (isCut ? mostInnerRows : undefined),
         columns: described.map(columnOf),
         async next(count) {
             const given = await rows.getRows(count);
             for (const row of cursors.length > 0 ? given : []) {
-                for (const at of cursors) {
-                    row[at] = row[at] && (await innerRowsText(row[at] as oracledb.ResultSet<unknown[]>));
+                for (const at of cursors.filter((at) => row[at])) {
+                    const { text, hasMore } = await readInnerRows(row[at] as oracledb.ResultSet<unknown[]>);
+                    row[at] = text;
+                    isCut ||= hasMore;
                 }
             }
             return given.map((row) => row.map((value, at) => cellOf(value, described[at]!)));

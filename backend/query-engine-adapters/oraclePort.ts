@@ -5,6 +5,8 @@ export interface OracleRows {
     columns: ResultColumn[];
     /** None are the end. */
     next(count: number): Promise<Cell[][]>;
+    /** How many rows were taken of each query inside of a row, if one of them had more. */
+    innerLimit?(): number | undefined;
     close(): Promise<void>;
 }
 

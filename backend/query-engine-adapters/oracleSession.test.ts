@@ -102,7 +102,7 @@ test("results, output and errors come in order, and a mistake shows its place", 
         (text, parameters) => {
             switch (text) {
                 case "begin many; end;":
-                    return { results: [rowsOf(["1"], ["2"]), rowsOf()] };
+                    return { results: [{ ...rowsOf(["1"], ["2"]), innerLimit: () => 1000 }, rowsOf()] };
                 case "delete from t":
                     return {};
                 case program:
@@ -125,7 +125,12 @@ test("results, output and errors come in order, and a mistake shows its place", 
     const output = { severity: "info", text: "printed\ntwice" };
     expect(await recordRun(session, "begin many; end;")).toMatchObject({
         worked: true,
-        told: [{ rows: [["1"], ["2"]], state: "complete" }, { rows: [], state: "complete" }, output],
+        told: [
+            { rows: [["1"], ["2"]], state: "complete" },
+            { severity: "warning", text: expect.stringContaining("more than 1000 rows") as string },
+            { rows: [], state: "complete" },
+            output,
+        ],
     });
     expect((await recordRun(session, "delete from t")).told).toEqual([{ changed: 0 }, output]);
     const marked = async (text: string, at: number): Promise<unknown[]> => {

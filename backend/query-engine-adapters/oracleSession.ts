@@ -43,6 +43,11 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
             result.end(state);
             await lifeline.whileAlive(rows.close()).catch(() => {});
         }
+        const limit = rows.innerLimit?.();
+        if (limit !== undefined) {
+            const text = `A query inside of a row has more than ${limit} rows. Only its first ${limit} were read.`;
+            sink.message({ severity: "warning", text });
+        }
     }
 
     async function tellProgramErrors(text: string, sink: Sink): Promise<void> {

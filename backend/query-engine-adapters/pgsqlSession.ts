@@ -42,8 +42,8 @@ class PgsqlSession implements EngineSession {
     /** Whether a script has changed the encoding of texts. The driver only reads UTF-8. */
     private hasForeignTexts = false;
     private cancelling: Promise<unknown> | undefined;
-    /** Aborts the latest cancel request if it has not reached the server when its statement ends. */
-    private cancelRequest: AbortController | undefined;
+    /** Aborts the cancel requests that have not reached the server when their statement ends. */
+    private cancelRequests = new AbortController();
 
     public constructor(target: Target, client: PgsqlClient, lifeline: Lifeline, lost: PgsqlSession["lost"]) {
         this.target = target;
@@ -75,7 +75,8 @@ class PgsqlSession implements EngineSession {
             return await this.runWhole(statement, sink);
         } finally {
             // Over a slow tunnel it could arrive much later and hit another statement.
-            this.cancelRequest?.abort();
+            this.cancelRequests.abort();
+            this.cancelRequests = new AbortController();
         }
     }
 
@@ -96,8 +97,8 @@ class PgsqlSession implements EngineSession {
     }
 
     public cancel(): void {
-        this.cancelRequest = new AbortController();
-        this.cancelling = Promise.race([this.sendCancel(this.cancelRequest.signal).catch(() => {}), wait(cancelLimit)]);
+        const request = this.sendCancel(this.cancelRequests.signal).catch(() => {});
+        this.cancelling = Promise.all([this.cancelling, Promise.race([request, wait(cancelLimit)])]);
     }
 
     public transaction(): TransactionState {
