@@ -176,14 +176,7 @@ test("actual plans come behind the results, and nothing comes between two batche
     await recordRun(session, { text: "select @@rowcount", withPlan: true });
     await recordRun(session, "select 3");
     await recordRun(session, "select 4");
-    expect(batches).toEqual([
-        "SET STATISTICS XML ON",
-        "select 1",
-        "select @@rowcount",
-        "SET STATISTICS XML OFF",
-        "select 3",
-        "select 4",
-    ]);
+    expect(batches).toEqual(["SET STATISTICS XML ON", "select 1", "select @@rowcount", "SET STATISTICS XML OFF", "select 3", "select 4"]);
 });
 
 test("the server proves itself as the connection says, and no password leaves without that", async ({ skip }) => {
