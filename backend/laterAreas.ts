@@ -24,13 +24,16 @@ export function registerLaterAreas(
 ): () => Promise<void> {
     let structures: SchemaComparisons | undefined;
     ipc.later("table-explorer:", async () => {
-        const [{ registerTableExplorerIpcHandlers }, { createTableExplorer }, { createSchemaAnnotationStore }] = await Promise.all([
-            import("./table-explorer/ipcHandlers.ts"),
-            import("./table-explorer/tableExplorer.ts"),
-            import("./schema-overview/schemaAnnotations.ts"),
-        ]);
+        const [{ registerTableExplorerIpcHandlers }, { createTableExplorer }, { SaveNotes }, { createSchemaAnnotationStore }] =
+            await Promise.all([
+                import("./table-explorer/ipcHandlers.ts"),
+                import("./table-explorer/tableExplorer.ts"),
+                import("./table-explorer/saveNotes.ts"),
+                import("./schema-overview/schemaAnnotations.ts"),
+            ]);
         const annotations = createSchemaAnnotationStore(userData);
-        registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open, targetOf, metaInfo, annotations }));
+        const saves = new SaveNotes(userData);
+        registerTableExplorerIpcHandlers(ipc, createTableExplorer({ saves, processes, files, open, targetOf, metaInfo, annotations }));
     });
     ipc.later("table-designer:", async () => {
         const [{ registerTableDesignerIpcHandlers }, { createTableDesigner }] = await Promise.all([

@@ -238,7 +238,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
     });
     const table = changedTable({ engine, place, shape: { ...shape, key: [0] } });
     const files = { ask: () => Promise.reject(new Error("No files here.")) };
-    const saved = await new ChangeRun(session, table, files, signal).save(edits, () => {});
+    const saved = await new ChangeRun(session, table, files, signal, async () => {}).save(edits, () => {});
     check("saved", [saved.conflicts, saved.refused], [[], undefined]);
     const now = await read([], { order: [{ column: "id" }] }, 1000);
     for (const [at, [type]] of columns.entries()) {

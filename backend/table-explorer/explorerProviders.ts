@@ -129,6 +129,9 @@ function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Ce
     return `+CAST(${parameter} AS ${/^-?\d+$/.test(value) && storage !== "real" ? "INTEGER" : "REAL"})`;
 }
 
+/** Numbers of processes come again. */
+const pgsqlSession = "pid || ' ' || extract(epoch from backend_start)";
+
 const longPgsqlText = /^(?:text|character varying|jsonb?|xml)$/;
 const longMysqlText = /^(?:(?:medium|long)?text|json)$/;
 
@@ -147,6 +150,10 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         textOf: (name, { kind }) => (kind === "text" ? name : `${name}::text`),
         like: (text, pattern) => `${text} ILIKE ${pattern} ESCAPE '!'`,
         begin: "BEGIN",
+        lostSession: {
+            name: `SELECT ${pgsqlSession} FROM pg_stat_activity WHERE pid = pg_backend_pid()`,
+            end: (name) => `SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE ${pgsqlSession} = ${textInSql("pgsql", name)}`,
+        },
         commit: "COMMIT",
         rollback: "ROLLBACK",
         locked: (query) => `${clauses(query)} FOR UPDATE`,

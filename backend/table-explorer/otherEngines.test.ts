@@ -115,6 +115,7 @@ test("SQL Server's triggers may count rows of their own; one row is still one ro
         changedTable({ engine: "mssql", place, shape: shapes.mssql }),
         { ask: () => Promise.reject(new Error("No files here.")) },
         new AbortController().signal,
+        async () => {},
     );
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "sold" }, before: { state: "open" } };
     const added: RowEdit = { name: "b", does: "insert", key: [], values: { id: "9", state: "new" }, before: {} };

@@ -117,6 +117,13 @@ export interface Saved {
     rows: { name: string; values: (string | null)[]; cut: [column: number, length: number][] }[];
 }
 
+/** What became of a save whose answer was lost, by the names of the rows. All others weren't saved. */
+export interface SaveOutcome {
+    saved: string[];
+    /** The connection was lost during the commit, and the table doesn't tell either. */
+    unclear: string[];
+}
+
 /** How many rows name a row; nothing when counting took too long. */
 export interface RelatedCount {
     relation: number;
@@ -150,8 +157,12 @@ export interface TableExplorerRequests {
     related: (tab: string, place: TablePlace, row: (string | null)[]) => Lasting<RelatedCount>;
     /** The SQL that `save` would run. */
     written: (tab: string, place: TablePlace, edits: RowEdit[]) => Lasting<never, WrittenEdit[]>;
-    /** All or nothing, in one transaction; the parts tell how many rows are done. */
-    save: (tab: string, place: TablePlace, edits: RowEdit[]) => Lasting<number, Saved>;
+    /** All or nothing, in one transaction; the parts tell how many rows are done. `id` is a new UUID, by which `outcome` knows the save. */
+    save: (tab: string, place: TablePlace, edits: RowEdit[], id: string) => Lasting<number, Saved>;
+    /** For a window that got no answer from `save`. Waits for the end of one that still runs. */
+    outcome: (tab: string, place: TablePlace, id: string) => Lasting<never, SaveOutcome>;
+    /** The window has noted what became of the save. */
+    forgetSave: (id: string) => void;
     script: (tab: string, place: TablePlace, kind: ScriptKind) => Lasting<never, string>;
     addRelation: (connection: string, database: string | undefined, relation: Relation) => void;
     removeRelation: (connection: string, database: string | undefined, relation: Relation) => void;
@@ -176,6 +187,8 @@ export const TABLE_EXPLORER_CHANNELS = {
     related: "table-explorer:related",
     written: "table-explorer:written",
     save: "table-explorer:save",
+    outcome: "table-explorer:outcome",
+    forgetSave: "table-explorer:forgetSave",
     script: "table-explorer:script",
     addRelation: "table-explorer:addRelation",
     removeRelation: "table-explorer:removeRelation",

@@ -1,22 +1,23 @@
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
-import type { Cell, Statement } from "../sessions/engineSession.ts";
+import { ChangedRows, lots, nameOf, type Key } from "./changedRows.ts";
+import type { Statement } from "../sessions/engineSession.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { changeGenerators, changeText } from "./changeGenerator/index.ts";
-import { keyCondition, type ChangedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
+import { keyCondition, type ChangedTable } from "./changeGenerator/changeUtils.ts";
 import { filesIn, restOf, type FileValue } from "./fileValues.ts";
 import { binaryParts } from "../binary-value/binaryParts.ts";
 import type { FileProcess } from "../files/fileProcess.ts";
 import { ownCounts } from "./ownCounts.ts";
 import { hasTransactions } from "../mysqlTransactions.ts";
 import { explorerProviders } from "./explorerProviders.ts";
+import { rowsToLookFor } from "./lostSave.ts";
 import { begunValue, byName, type Conflict, type RowEdit, type Saved } from "./requests.ts";
+import type { NoteSave } from "./saveNotes.ts";
 import { ShownColumns } from "./shownColumns.ts";
 
 /** Nobody reads how far it is more often (ms). */
 const tellingPause = 200;
-/** So many rows are looked up at once. */
-const rowsAtOnce = 50;
 
 /** What the database made of an edit can't stay. */
 class RefusedEdit extends Error {
@@ -25,41 +26,36 @@ class RefusedEdit extends Error {
 
 const wordsOf = (error: Error): string => [error.message, (error as Partial<StatementError>).detail].filter(Boolean).join(" ");
 
-type Key = readonly (string | null)[];
-
-const nameOf = (key: Key): string => JSON.stringify(key);
-
-function* lots<Item>(items: readonly Item[]): Generator<readonly Item[], void> {
-    for (let at = 0; at < items.length; at += rowsAtOnce) {
-        yield items.slice(at, at + rowsAtOnce);
-    }
-}
-
 /** Changes rows of one table: all of them, each exactly once, or none. */
 export class ChangeRun {
     private readonly session: BackendSession;
     private readonly table: ChangedTable;
     private readonly files: FileProcess;
     private readonly signal: AbortSignal;
+    private readonly note: NoteSave;
+    private readonly rows: ChangedRows;
     /** The first statement for a row has changed it, and others may follow. */
     private hasBegunRow = false;
 
-    public constructor(session: BackendSession, table: ChangedTable, files: FileProcess, signal: AbortSignal) {
+    public constructor(session: BackendSession, table: ChangedTable, files: FileProcess, signal: AbortSignal, note: NoteSave) {
         this.session = session;
         this.table = table;
         this.files = files;
         this.signal = signal;
+        this.note = note;
+        this.rows = new ChangedRows(session, table, signal);
     }
 
     public async save(given: readonly RowEdit[], told: (done: number) => void): Promise<Saved> {
         const edits = given.map((edit) => ({ ...edit, values: byName(edit.values), before: byName(edit.before) }));
-        const { strictly, begin, commit, rollback } = explorerProviders[this.table.engine];
+        const { strictly, begin, lostSession, commit, rollback } = explorerProviders[this.table.engine];
         await this.obeyForeignKeys();
-        for (const statement of [strictly, begin]) {
-            if (statement) {
-                await this.session.query(statement);
-            }
+        if (strictly) {
+            await this.session.query(strictly);
         }
+        // Both in one message: the server may be far away.
+        const begun = begin && (await this.session.query([begin, lostSession?.name].filter(Boolean).join("; ")));
+        const session = (begun && shownText(begun.results.at(-1)?.rows[0]?.[0] ?? null)) || undefined;
         let isCommitting = false;
         /** The edits that are done, in their order. */
         const done: RowEdit[] = [];
@@ -77,6 +73,11 @@ export class ChangeRun {
             let toldAt = 0;
             // A value that a deleted row gives free may come back in a new one.
             inOrder = (["delete", "update", "insert"] as const).flatMap((does) => edits.filter((edit) => edit.does === does));
+            const together = inOrder.map(({ name }) => name);
+            const added = inOrder.filter(({ does }) => does === "insert").map(({ name }) => name);
+            if (!takesBack) {
+                await this.note({ saved: [], sent: { together, added, left: [] } });
+            }
             for (const edit of inOrder) {
                 const key = await this.change(edit, storage.get(edit.name)).catch((error: Error) => {
                     const isRefusal = error instanceof StatementError || error instanceof RefusedEdit;
@@ -92,26 +93,33 @@ export class ChangeRun {
                     told(done.length);
                 }
             }
-            const rows = await this.readBack(keys);
+            const rows = await this.rows.readBack(keys);
+            if (takesBack) {
+                await this.note({ saved: [], sent: { together, added, left: rowsToLookFor(inOrder, keys, rows), session } });
+            }
             this.signal.throwIfAborted();
             isCommitting = true;
             await this.session.query(commit);
+            await this.note({ saved: together });
             return { conflicts: [], rows };
         } catch (error) {
             try {
                 await this.session.query(rollback);
             } catch {
-                if (isCommitting) {
-                    throw new Error(
-                        `The session was lost while the changes were being committed: ${(error as Error).message} Read the table anew to see whether they are there before you save again.`,
-                        { cause: error },
-                    );
+                if (isCommitting && takesBack) {
+                    throw new Error(`The session was lost while the changes were being committed: ${(error as Error).message}`, {
+                        cause: error,
+                    });
                 }
             }
             const next = inOrder[done.length];
+            const stays = takesBack ? [] : done.map(({ name }) => name);
+            // The answer to its statement may be lost.
+            this.hasBegunRow ||= !takesBack && next !== undefined && this.session.isLost();
+            const isUnclear = !takesBack && this.hasBegunRow && next?.does === "insert";
+            await this.note({ saved: stays, ...(isUnclear && { sent: { together: [], added: [next.name], left: [] } }) });
             if (!takesBack && (done.length > 0 || this.hasBegunRow)) {
                 const why = this.signal.aborted ? "You stopped it" : (error as Error).message;
-                const stays = done.map(({ name }) => name);
                 const refused = next && { name: next.name, why, stays, ...(this.hasBegunRow && { isPartlySaved: true }) };
                 return { conflicts: [], ...(refused && { refused }), rows: [] };
             }
@@ -142,27 +150,6 @@ export class ChangeRun {
         }
     }
 
-    /** Writes a statement with its values as parameters. */
-    private statement(write: (write: WriteValue) => string): Statement {
-        const values = { parameters: [] };
-        const text = write((column, value) => explorerProviders[this.table.engine].value(column, value, values));
-        return { text, ...(values.parameters.length > 0 && values) };
-    }
-
-    /** Rows by the names of their keys, as they are now, with what `select` names. */
-    private async read(keys: readonly Key[], select: readonly string[], isLocked: boolean): Promise<Map<string, Cell[]>> {
-        const { engine, path, key } = this.table;
-        const { locked } = explorerProviders[engine];
-        const names = key.map(({ name }) => nameInSql(engine, name));
-        const statement = this.statement((write) => {
-            const where = keys.map((values) => `(${keyCondition(this.table, values, write)})`).join(" OR ");
-            const parts = { select: [...names, ...select].join(", "), from: path, where };
-            return isLocked ? locked(parts) : `SELECT ${parts.select} FROM ${parts.from} WHERE ${where}`;
-        });
-        const rows = await this.session.rows(statement, { signal: this.signal });
-        return new Map(rows.map((row) => [nameOf(row.slice(0, key.length).map(shownText)), row.slice(key.length)]));
-    }
-
     /** Compares what is there with what the user saw, and keeps others from changing it until the end. */
     private async look(edits: readonly RowEdit[]): Promise<{ conflicts: Conflict[]; storage: Map<string, Map<string, string>> }> {
         const { engine, columns, key: keyColumns } = this.table;
@@ -173,7 +160,7 @@ export class ChangeRun {
                 const wanted = does === "delete" ? columns : columns.filter(({ name }) => lot.some(({ before }) => name in before));
                 const shownColumns = new ShownColumns(engine, wanted, keyColumns, does === "update");
                 const storages = engine === "sqlite" ? wanted.map(({ name }) => `typeof(${nameInSql(engine, name)})`) : [];
-                const now = await this.read(
+                const now = await this.rows.read(
                     lot.map(({ key }) => key),
                     [...shownColumns.select, ...storages],
                     true,
@@ -246,7 +233,7 @@ export class ChangeRun {
             );
         }
         const inRow = (write: (where: string) => string): Statement =>
-            this.statement((value) => write(keyCondition(this.table, key, value)));
+            this.rows.statement((value) => write(keyCondition(this.table, key, value)));
         for await (const append of restOf(file, this.table, this.files)) {
             await this.session.query(inRow(append), { signal: this.signal });
         }
@@ -263,7 +250,7 @@ export class ChangeRun {
         const { engine, key } = this.table;
         // Whoever keeps a NULL tells nothing of the kind of the value that takes its place.
         const kept = storage && new Map([...storage].filter(([, kind]) => kind !== "null"));
-        const { text, ...values } = this.statement((write) => changeText(this.table, edit, write, kept));
+        const { text, ...values } = this.rows.statement((write) => changeText(this.table, edit, write, kept));
         const isInsert = edit.does === "insert";
         const ownCount = isInsert ? undefined : ownCounts[engine];
         const { changed, results } = await this.session.query({ text: text + (ownCount?.asked ?? ""), ...values }, { signal: this.signal });
@@ -290,7 +277,7 @@ export class ChangeRun {
         const missing = key.filter(({ name }) => (edit.values[name] ?? null) === null);
         // SQL Server counts the rows of triggers, too, or none at all; there the new row itself tells.
         const isSought = engine === "mssql" && missing.length === 0;
-        const rows = isSought ? (await this.read([key.map(({ name }) => edit.values[name]!)], [], false)).size : count;
+        const rows = isSought ? (await this.rows.read([key.map(({ name }) => edit.values[name]!)], [], false)).size : count;
         if (!given && rows !== 1) {
             throw new RefusedEdit(`A new row gave ${rows} rows: a trigger or a rule of the database saw to that.`);
         }
@@ -302,24 +289,5 @@ export class ChangeRun {
         return isWhole
             ? key.map((column) => (missing.includes(column) ? told[missing.indexOf(column)]! : edit.values[column.name]!))
             : undefined;
-    }
-
-    private async readBack(keys: ReadonlyMap<string, Key>): Promise<Saved["rows"]> {
-        const saved: Saved["rows"] = [];
-        const shownColumns = new ShownColumns(this.table.engine, this.table.columns, this.table.key);
-        for (const lot of lots([...keys])) {
-            const rows = await this.read(
-                lot.map(([, key]) => key),
-                shownColumns.select,
-                false,
-            );
-            for (const [name, key] of lot) {
-                const row = rows.get(nameOf(key));
-                if (row) {
-                    saved.push({ name, ...shownColumns.read(row) });
-                }
-            }
-        }
-        return saved;
     }
 }

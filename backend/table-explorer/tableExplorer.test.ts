@@ -1,4 +1,7 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { connect, createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -15,6 +18,7 @@ import { createSchemaAnnotationStore } from "../schema-overview/schemaAnnotation
 import { createSessions } from "../sessions/sessions.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 import type { RowEdit, TablePage, TablePlace } from "./requests.ts";
+import { SaveNotes } from "./saveNotes.ts";
 import { createTableExplorer } from "./tableExplorer.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
@@ -35,10 +39,13 @@ const sessions = createSessions({ processes, home: join(folder, "results"), targ
 const metaInfo = createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
 const files = createFileProcess(processes);
 const annotations = createSchemaAnnotationStore(folder);
-const explorer = createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations });
+const saves = new SaveNotes(folder);
+const explorer = createTableExplorer({ saves, processes, files, open: sessions.open, targetOf, metaInfo, annotations });
 
 const { signal } = new AbortController();
 const call = { signal, send: async () => {} };
+const saveRows = async (tab: string, of: TablePlace, edits: RowEdit[], by = explorer) =>
+    by.save.lasting(call, tab, of, edits, randomUUID());
 const everything: TableQuery = { filters: [], order: [] };
 const schemas: Record<string, string> = { pgsql: "explorer", mysql: "", sqlite: "" };
 const place = (engine: string, name: string): TablePlace => ({ connection: engine, schema: schemas[engine]!, name });
@@ -103,8 +110,7 @@ describe.each(engines)("%s", (engine) => {
     const ids = async (query: Partial<TableQuery>): Promise<number> =>
         Number(await explorer.count.lasting(call, "tab", odd, { ...everything, ...query }));
     const save = async (...edits: Partial<RowEdit>[]) =>
-        explorer.save.lasting(
-            call,
+        saveRows(
             "tab",
             odd,
             edits.map((edit, at) => ({ name: String(at), does: "update", key: [], values: {}, before: {}, ...edit })),
@@ -274,7 +280,7 @@ test.each(engines)("%s: a file goes into a column and comes back from there, lon
     const [given, taken] = [join(folder, `${engine}.given`), join(folder, `${engine}.taken`)];
     writeFileSync(given, bytes);
     const insert: RowEdit = { name: "", does: "insert", key: [], values: { id: "1", photo: `file:${given}`, size: "5" }, before: {} };
-    const saved = await explorer.save.lasting(call, "tab", photos, [insert]);
+    const saved = await saveRows("tab", photos, [insert]);
     const beginning = bytes.subarray(0, 250).toString("hex");
     expect(saved).toEqual({ conflicts: [], rows: [{ name: "", values: ["1", beginning, "5"], cut: [[1, bytes.length]] }] });
     const { rows, cut } = await explorer.page.lasting(call, "tab", photos, everything, undefined, 10);
@@ -285,7 +291,7 @@ test.each(engines)("%s: a file goes into a column and comes back from there, lon
     await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).rejects.toThrow("there already");
     await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["2"], 1, `${taken}2`)).rejects.toThrow("isn't there");
     const missing = { ...insert, values: { id: "2", photo: `file:${given}.no` } };
-    expect(await explorer.save.lasting(call, "tab", photos, [missing])).toMatchObject({ refused: { why: `${given}.no isn't there.` } });
+    expect(await saveRows("tab", photos, [missing])).toMatchObject({ refused: { why: `${given}.no isn't there.` } });
 });
 
 test.each(engines)(
@@ -332,7 +338,7 @@ test.each(engines)("%s: rows whose long keys begin alike are told apart, and for
     );
     const links = place(engine, "links");
     const save = async (edit: Partial<RowEdit>, of = links) =>
-        explorer.save.lasting(call, "tab", of, [{ name: "a", does: "update", key: [], values: {}, before: {}, ...edit }]);
+        saveRows("tab", of, [{ name: "a", does: "update", key: [], values: {}, before: {}, ...edit }]);
     const { rows, cut } = await explorer.page.lasting(call, "tab", links, everything, undefined, 10);
     expect([rows.map(([url]) => url), cut]).toEqual([[key, `${key}2`, `${key}3`], []]);
     const first = await explorer.page.lasting(call, "tab", links, everything, undefined, 1);
@@ -351,7 +357,7 @@ test.each(engines)("%s: rows whose long keys begin alike are told apart, and for
 test("SQLite's rows can be changed although a foreign key names a table that was never made", async () => {
     await run("sqlite", "create table orphans (id integer primary key, parent references nowhere)", "insert into orphans values (1, 1)");
     const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { parent: "1" }, values: { parent: "2" } };
-    expect(await explorer.save.lasting(call, "tab", place("sqlite", "orphans"), [edit])).toMatchObject({ rows: [{ values: ["1", "2"] }] });
+    expect(await saveRows("tab", place("sqlite", "orphans"), [edit])).toMatchObject({ rows: [{ values: ["1", "2"] }] });
 });
 
 test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {
@@ -362,7 +368,7 @@ test("SQLite keeps each value of the kind that it was, whatever its column says"
     );
     const kinds = place("sqlite", "kinds");
     const edit = { does: "update", name: "" } as const;
-    const saved = await explorer.save.lasting(call, "tab", kinds, [
+    const saved = await saveRows("tab", kinds, [
         { ...edit, key: ["1"], values: { v: "6.5", n: "six" }, before: { v: "5", n: "five" } },
         { ...edit, key: ["1a"], values: { v: "99999999999999999999" }, before: { v: "5" } },
         { ...edit, key: ["2.5"], values: { v: "2" }, before: { v: "1.5" } },
@@ -402,9 +408,7 @@ test.runIf(postgresql)("who isn't told until the end that it was refused is told
         "insert into explorer.late values (1, 1)",
     );
     const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { friend: "1" }, values: { friend: "2" } };
-    await expect(async () => explorer.save.lasting(call, "tab", place("pgsql", "late"), [edit])).rejects.toThrow(
-        /foreign key.*\. Nothing was saved\.$/,
-    );
+    await expect(async () => saveRows("tab", place("pgsql", "late"), [edit])).rejects.toThrow(/foreign key.*\. Nothing was saved\.$/);
     expect(await run("pgsql", "select friend from explorer.late")).toEqual([["1"]]);
 });
 
@@ -420,9 +424,9 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
         await session.query("set sql_mode = ''");
         return session;
     };
-    const explorer = createTableExplorer({ processes, files, open, targetOf, metaInfo, annotations });
+    const explorer = createTableExplorer({ saves, processes, files, open, targetOf, metaInfo, annotations });
     const old = place("mysql", "old");
-    const save = async (...edits: RowEdit[]) => explorer.save.lasting(call, "tab", old, edits);
+    const save = async (...edits: RowEdit[]) => saveRows("tab", old, edits, explorer);
     for (const values of [{ code: "three" }, { made: "2026-02-30" }, { flag: "yes" }] as Record<string, string>[]) {
         expect(await save({ ...edit, key: [...key], before, values })).toMatchObject({ refused: { name: "a" } });
     }
@@ -452,7 +456,7 @@ test.runIf(mariadb)("a new row of a table without transactions is there although
     const photo = join(folder, "old.photo");
     writeFileSync(photo, Buffer.alloc(9_000_000, 1));
     const edit: RowEdit = { name: "a", does: "insert", key: [], values: { id: "1", photo: `file:${photo}` }, before: {} };
-    expect(await explorer.save.lasting(call, "tab", place("mysql", "old_photos"), [edit])).toEqual({
+    expect(await saveRows("tab", place("mysql", "old_photos"), [edit])).toEqual({
         conflicts: [],
         refused: { name: "a", why: expect.stringContaining("No more"), stays: [], isPartlySaved: true },
         rows: [],
@@ -484,7 +488,7 @@ test.runIf(mariadb)("MySQL gives each moment once, also of the hour in which the
         await session.query("set time_zone = 'Test/Autumn'");
         return session;
     };
-    const explorer = createTableExplorer({ processes, files, open, targetOf, metaInfo, annotations });
+    const explorer = createTableExplorer({ saves, processes, files, open, targetOf, metaInfo, annotations });
     for (const descending of [false, true]) {
         const ids: unknown[] = [];
         let after: TablePage["end"];
@@ -515,7 +519,7 @@ test("a tab whose connection leads to another database reads and saves nothing t
     const before = await read(false);
     connections.moving = { engine: "sqlite", file: other };
     const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { note: "first" }, values: { note: "second" } };
-    const save = async (of: TablePlace) => explorer.save.lasting(call, "moving", of, [edit]);
+    const save = async (of: TablePlace) => saveRows("moving", of, [edit]);
     await expect(save(before)).rejects.toThrow("leads to another database now");
     const now = await read(true);
     // Whoever still has the old rows in front of them can't save them here either.
@@ -524,4 +528,51 @@ test("a tab whose connection leads to another database reads and saves nothing t
     await save(now);
     expect(await run("sqlite", "select note from moved")).toEqual([["first"]]);
     expect(await run("moving", "select note from moved")).toEqual([["second"]]);
+});
+
+test.each([
+    ["pgsql", "answer"],
+    ["pgsql", "commit"],
+    ["mysql", "answer"],
+    ["mysql", "commit"],
+])("%s: whether new rows are there can be asked when the %s was lost", async (engine, lost) => {
+    const server = engine === "pgsql" ? postgresql : mariadb;
+    if (!server) {
+        return;
+    }
+    let isCut = false;
+    const proxy = createServer((client) => {
+        const to = connect(server.port, "127.0.0.1");
+        client.on("error", () => {});
+        to.on("error", () => {});
+        client.on("data", (data) => {
+            if (!isCut && data.includes("COMMIT")) {
+                isCut = true;
+                to.removeAllListeners("data");
+                to.on("data", () => client.destroy());
+                if (lost === "commit") {
+                    client.destroy();
+                    // PostgreSQL isn't told: there the session is ended by whoever asks.
+                    return engine === "mysql" && to.destroy();
+                }
+            }
+            return to.write(data);
+        });
+        to.on("data", (data) => client.write(data));
+        client.on("end", () => to.end());
+    }).listen(0, "127.0.0.1");
+    await once(proxy, "listening");
+    connections.distant = { ...connections[engine], port: (proxy.address() as AddressInfo).port };
+    const table = `${engine === "pgsql" ? "explorer." : ""}sent_${lost}`;
+    await run(engine, `create table ${table} (id ${engine === "pgsql" ? "serial" : "int auto_increment"} primary key, a int)`);
+    const of: TablePlace = { ...place(engine, `sent_${lost}`), connection: "distant" };
+    const id = randomUUID();
+    const edit: RowEdit = { name: "new 1", does: "insert", key: [], values: { a: "5" }, before: {} };
+    await expect(async () => explorer.save.lasting(call, "distant", of, [edit], id)).rejects.toThrow(
+        "while the changes were being committed",
+    );
+    expect(await explorer.outcome.lasting(call, "distant", of, id)).toEqual({ saved: lost === "answer" ? ["new 1"] : [], unclear: [] });
+    expect(await run(engine, `select a from ${table}`)).toEqual(lost === "answer" ? [["5"]] : []);
+    await explorer.end("distant");
+    proxy.close();
 });

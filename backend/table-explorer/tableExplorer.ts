@@ -12,16 +12,19 @@ import { writtenEdits } from "./changeGenerator/index.ts";
 import { declaredSrids, hasDeclaredSrids } from "./declaredSrids.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { knownObjects } from "./knownObjects.ts";
+import { findOutcome } from "./lostSave.ts";
 import { TableQueries } from "./pageQuery.ts";
 import { readPage } from "./readPage.ts";
 import { choicesOf, countRelated, labelsOf } from "./relatedRows.ts";
 import type { TableExplorerRequests } from "./requests.ts";
 import { ChangeRun } from "./saveChanges.ts";
+import type { SaveNotes } from "./saveNotes.ts";
 import { tableScript } from "./tableScripts.ts";
 import { TabTables, type TabTablesSurroundings } from "./tabTables.ts";
 import { wholeValues } from "./wholeValues.ts";
 
 interface Surroundings extends TabTablesSurroundings {
+    saves: SaveNotes;
     processes: Processes;
     files: FileProcess;
 }
@@ -32,7 +35,7 @@ const isSameRelation = (one: Relation, other: Relation): boolean =>
     );
 
 export function createTableExplorer(surroundings: Surroundings): Handlers<TableExplorerRequests> {
-    const { processes, files, open, targetOf, metaInfo, annotations } = surroundings;
+    const { saves, processes, files, open, targetOf, metaInfo, annotations } = surroundings;
     const tables = new TabTables(surroundings);
 
     const changeRelations = (
@@ -117,16 +120,28 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
             lasting: async ({ signal }, tab, place, edits) => writtenEdits(changedTable(await tables.find(tab, place, signal)), edits),
         },
         save: {
-            async lasting({ signal, send }, tab, place, edits) {
-                const table = changedTable(await tables.find(tab, place, signal));
-                const session = await open(place.connection, place.database, signal);
-                try {
-                    return await new ChangeRun(session, table, files, signal).save(edits, (done) => void send(done));
-                } finally {
-                    await session.close();
+            lasting: ({ signal, send }, tab, place, edits, id) =>
+                saves.during(id, async (note) => {
+                    const table = changedTable(await tables.find(tab, place, signal));
+                    const session = await open(place.connection, place.database, signal);
+                    try {
+                        return await new ChangeRun(session, table, files, signal, note).save(edits, (done) => void send(done));
+                    } finally {
+                        await session.close();
+                    }
+                }),
+        },
+        outcome: {
+            async lasting({ signal }, tab, place, id) {
+                const note = await saves.read(id);
+                if (!note) {
+                    return { saved: [], unclear: [] };
                 }
+                const table = changedTable(await tables.find(tab, place, signal));
+                return findOutcome(note, table, () => open(place.connection, place.database, signal));
             },
         },
+        forgetSave: (id) => saves.forget(id),
         script: {
             lasting: ({ signal }, tab, place, kind) =>
                 tables.within(tab, place, "rows", signal, async (table) =>

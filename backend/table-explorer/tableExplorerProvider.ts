@@ -67,6 +67,11 @@ export interface TableExplorerProvider {
     /** Where the session says whether foreign keys hold. `tried` is refused where those of a table can't work at all. */
     foreignKeys?: { on: string; off: string; tried: (path: string) => string };
     begin?: string;
+    /**
+     * Names the session, and ends the one of that name as long as it is there. A session that has lost its client may still commit. It
+     * has to be ended where `locked` doesn't wait for rows that it has added.
+     */
+    lostSession?: { name: string; end: (name: string) => string };
     commit: string;
     rollback: string;
     /** Keeps others from changing the rows that a query of the transaction has read. */

@@ -17,6 +17,8 @@ interface KeptRow {
     does: "insert" | "update" | "delete";
     values: Record<string, string | null>;
     before: Record<string, string | null>;
+    /** On the first of a table's rows: the save whose answer isn't here yet. */
+    save?: string;
 }
 
 /** By the number of the step. There may be many, so they are made when somebody reads or writes them. */
@@ -55,7 +57,15 @@ export function keepChanges(tab: string, at: number, model: TableModel): void {
     const others = madeElsewhere.get(model) ?? [];
     const { from } = model.place;
     if (rows.size + others.length > 0) {
-        kept.set(at, () => [...others, ...[...rows].map(([name, change]) => ({ from, keyColumns, ...editOf(model, name, change) }))]);
+        const { save } = model.tableRows;
+        const own = (): KeptRow[] =>
+            Array.from(rows, ([name, change], row) => ({
+                from,
+                keyColumns,
+                ...editOf(model, name, change),
+                ...(row === 0 && save !== undefined && { save }),
+            }));
+        kept.set(at, () => [...others, ...own()]);
     }
     keptByTab.set(tab, kept);
     writeTabText(tab, () => textOf(kept));
@@ -94,6 +104,7 @@ export async function keptChanges(tab: string, at: number, model: TableModel): P
                 return column < 0 ? [] : [[column, value] as const];
             }),
         );
+    model.tableRows.save = kept.find(({ save }) => save !== undefined)?.save;
     if (rows.length > 0) {
         model.changes.restore(
             new Map(

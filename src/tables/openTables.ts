@@ -4,6 +4,7 @@ import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { arrangeAsLeft, keepArrangement } from "./keptArrangements.ts";
 import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
+import { learnOutcome } from "./pendingChanges.ts";
 import { cellEntries } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
@@ -91,6 +92,7 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         keepChanges(tab, at, model);
         model.onWanted = (wanted) => keepStep(tab, at, wanted);
         let rows = model.changes.rows;
+        let { save } = model.tableRows;
         let layout = model.columns.version;
         model.subscribe(() => {
             if (model.columns.version !== layout) {
@@ -98,14 +100,18 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
                 keepArrangement(model);
             }
             if (model.changes.rows !== rows) {
-                ({ rows } = model.changes);
-                keepChanges(tab, at, model);
                 void model.learnTyped();
+            }
+            if (model.changes.rows !== rows || model.tableRows.save !== save) {
+                ({ rows } = model.changes);
+                ({ save } = model.tableRows);
+                keepChanges(tab, at, model);
             }
             tell();
         });
         model.ownEntries = () => cellEntries(tab, model);
         void learnValues(model);
+        await learnOutcome(tab, model);
         put({ is: "open", model });
         if (model.missing.length > 0) {
             // All rows would pass for those that were wanted.
@@ -154,6 +160,7 @@ async function checkShape(tab: string, at: number, model: TableModel, told: (sha
 /** Reads the rows again, and then what the table is. */
 export async function refreshTable(tab: string, state: TableState): Promise<void> {
     const model = modelInFront(tab, state)!;
+    await learnOutcome(tab, model);
     await model.refresh();
     const hasFailed = model.problem !== undefined;
     if (!(await checkShape(tab, state.at, model, JSON.stringify)) && hasFailed) {

@@ -1,7 +1,9 @@
 import { byName, type Conflict, type RowEdit, type Saved } from "../../backend/table-explorer/requests.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
+import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
+import { tabTextSaved } from "../stores/workspaceStore.ts";
 import { editOf } from "./keptChanges.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests, until } from "./tableRequests.ts";
@@ -71,7 +73,97 @@ function takeOutcome(model: TableModel, edits: readonly RowEdit[], changes: Tabl
     return { isDone: !refused, isUnseen: !isSeen };
 }
 
+/** So long a disk may take that must know of a save before the database does (ms). One that is full keeps nobody from saving. */
+const diskPatience = 3000;
+
+/** Keeps the id of a save with the waiting changes, so that a reloaded window can ask what became of it. */
+async function keepSave(tab: string, model: TableModel, id: string): Promise<void> {
+    model.tableRows.save = id;
+    model.changed(0, 0);
+    await Promise.race([tabTextSaved(tab), new Promise((resolve) => setTimeout(resolve, diskPatience))]);
+}
+
+/** What became of the save is known, and the changes are kept accordingly. */
+async function forgetSave(tab: string, model: TableModel): Promise<void> {
+    const id = model.tableRows.save!;
+    model.tableRows.save = undefined;
+    model.changed(0, 0);
+    await tabTextSaved(tab);
+    await tableRequests.forgetSave(id);
+}
+
+const endSave = (tab: string, model: TableModel): unknown => forgetSave(tab, model).catch(() => {});
+
+/** Finds out what became of a save whose answer was lost. What is saved waits no more. Answers the new rows of which nobody knows. */
+async function findOut(tab: string, model: TableModel, signal?: AbortSignal): Promise<string[]> {
+    const { save } = model.tableRows;
+    const { saved, unclear } =
+        save === undefined ? { saved: [], unclear: [] } : await until(signal, tableRequests.outcome(tab, model.place, save));
+    if (save === undefined || model.tableRows.save !== save) {
+        // Another question was answered first.
+        return [];
+    }
+    if (saved.length > 0) {
+        const names = new Set(saved);
+        model.changes.restore(new Map([...model.changes.rows].filter(([name]) => !names.has(name))));
+        model.changed();
+        tell(`${counted(saved.length)} of ${model.place.name} had been saved already.`);
+    }
+    if (unclear.length === 0) {
+        endSave(tab, model);
+    }
+    return unclear;
+}
+
+function unclearText({ length }: readonly string[]): string {
+    const [were, they] = length === 1 ? ["was", "it is"] : ["were", "they are"];
+    return `The connection was lost while ${counted(length, "new row")} ${were} being saved. Nobody knows whether ${they} in the table.`;
+}
+
+/** For a newly opened or refreshed table: the window or the connection may have been lost during its last save. */
+export async function learnOutcome(tab: string, model: TableModel): Promise<void> {
+    if (model.tableRows.save !== undefined && !isSaving(model)) {
+        // Without an answer the changes stay locked, and the next save asks again.
+        const unclear = await findOut(tab, model).catch(() => []);
+        if (unclear.length > 0) {
+            tell(`${unclearText(unclear)} Look there before you save again.`, { failed: true });
+        }
+    }
+}
+
+/** Nothing else can be saved before it is known what became of the last save. Answers whether that is so. */
+async function settleSave(tab: string, model: TableModel): Promise<boolean> {
+    const { rows } = model.changes;
+    const unclear = await model.work("Finding out what was saved", (signal) => findOut(tab, model, signal), "changes");
+    if (model.changes.rows !== rows) {
+        await model.refresh();
+    }
+    if (!unclear || unclear.length === 0) {
+        return unclear !== undefined;
+    }
+    const isOne = unclear.length === 1;
+    const choice = await ask({
+        title: `Save ${counted(unclear.length, "new row")} again?`,
+        text: `${unclearText(unclear)} Look for ${isOne ? "it" : "them"} first: what is saved again may be there twice.`,
+        stay: "Look first",
+        choices: [
+            { id: "drop", label: isOne ? "It is there: don't save it" : "They are there: don't save them" },
+            { id: "save", label: isOne ? "It is missing: save it" : "They are missing: save them" },
+        ],
+    });
+    if (choice === "drop") {
+        model.changes.restore(new Map([...model.changes.rows].filter(([name]) => !unclear.includes(name))));
+    }
+    if (choice) {
+        endSave(tab, model);
+    }
+    return choice !== undefined;
+}
+
 async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
+    if (model.tableRows.save !== undefined && !(await settleSave(tab, model))) {
+        return false;
+    }
     model.tableRows.isSaving = true;
     const outcome = await model.work(
         "Saving",
@@ -83,11 +175,28 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
             }
             const all = counted(edits.length);
             say(`Saving ${all}`);
+            const id = crypto.randomUUID();
+            await keepSave(tab, model, id);
+            signal.throwIfAborted();
             const saving = tableRequests
-                .save(tab, model.place, edits)
+                .save(tab, model.place, edits, id)
                 .onPart((done) => say(`Saving ${done.toLocaleString("en")} of ${all}`));
-            // Stopped too late it is saved all the same, and is taken for that.
-            return takeOutcome(model, edits, changes, await until(signal, saving));
+            try {
+                // Stopped too late it is saved all the same, and is taken for that.
+                const taken = takeOutcome(model, edits, changes, await until(signal, saving));
+                endSave(tab, model);
+                return taken;
+            } catch (error) {
+                say("Finding out what was saved");
+                const unclear = await findOut(tab, model, signal).catch(() => [...model.changes.rows.keys()]);
+                if (unclear.length > 0) {
+                    throw new Error(`${(error as Error).message} Save again to find out whether the changes are there.`, { cause: error });
+                }
+                if (edits.some(({ name }) => model.changes.rows.has(name))) {
+                    throw error;
+                }
+                return { isDone: true, isUnseen: true };
+            }
         },
         "changes",
     );
@@ -102,7 +211,8 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
 export function saveChanges(tab: string, model: TableModel): Promise<boolean> {
     model.finishEditing();
     const running = saving.get(model);
-    if (running || (model.changes.rows.size === 0 && !model.works.has("changes"))) {
+    const isIdle = model.changes.rows.size === 0 && model.tableRows.save === undefined && !model.works.has("changes");
+    if (running || isIdle) {
         return running ?? Promise.resolve(true);
     }
     const run = saveOnce(tab, model).finally(() => {

@@ -11,6 +11,7 @@ import { createProcesses } from "../../backend/processes/processes.ts";
 import { createSchemaAnnotationStore } from "../../backend/schema-overview/schemaAnnotations.ts";
 import { createSessions } from "../../backend/sessions/sessions.ts";
 import { registerTableExplorerIpcHandlers } from "../../backend/table-explorer/ipcHandlers.ts";
+import { SaveNotes } from "../../backend/table-explorer/saveNotes.ts";
 import { createTableExplorer } from "../../backend/table-explorer/tableExplorer.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
@@ -56,6 +57,7 @@ function sql(text: string): Record<string, unknown>[] {
 
 beforeAll(async () => {
     const explorer = createTableExplorer({
+        saves: new SaveNotes(folder),
         processes,
         files: createFileProcess(processes),
         open: sessions.open,

@@ -59,6 +59,8 @@ export class TableRows implements PagedSource {
     public isComplete = false;
     /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
     public isSaving = false;
+    /** The save whose answer isn't here yet, or was lost. */
+    public save: string | undefined;
     private readonly tab: string;
     private readonly place: TablePlace;
     private readonly shape: TableShape;
@@ -93,7 +95,12 @@ export class TableRows implements PagedSource {
     }
 
     public get whyLocked(): string | undefined {
-        return this.isSaving ? "the changes are being saved" : undefined;
+        if (this.isSaving) {
+            return "the changes are being saved";
+        }
+        return this.save === undefined
+            ? undefined
+            : "the connection was lost during the last save. Save again to find out whether it reached the database";
     }
 
     public whyFixed(column: number, isNewRow: boolean): string | undefined {

@@ -76,7 +76,7 @@ export const tableTab: TabKind<TableState> = {
             label: "Take all changes back",
             applies(id, state) {
                 const model = modelInFront(id, state);
-                return model !== undefined && model.changes.rows.size > 0 && !isSaving(model);
+                return model !== undefined && model.changes.rows.size > 0 && model.source.whyLocked === undefined;
             },
             run: (id, state) => undoAll(modelInFront(id, state)!),
         },

@@ -92,6 +92,39 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
     await page.locator(".statements").getByText("INSERT INTO orders (customer) VALUES (2) RETURNING id;").waitFor();
 });
 
+test("a new row that was saved before the window was lost doesn't wait after the reload", async () => {
+    const { page } = window;
+    await openTable("orders");
+    await page.addInitScript(() => {
+        const listen = WebSocket.prototype.addEventListener;
+        WebSocket.prototype.addEventListener = function (this: WebSocket, ...given: Parameters<typeof listen>) {
+            listen.call(this, "message", (event) => "isDeaf" in window && event.stopImmediatePropagation());
+            listen.apply(this, given);
+        };
+    });
+    await page.reload();
+    await cell(0, 3).click();
+    await press("Insert");
+    await page.keyboard.type("once");
+    await press("Enter");
+    await page.locator(".statements").getByText("VALUES ('once')").waitFor();
+    await page.evaluate(() => Object.assign(window, { isDeaf: true }));
+    await press("Control+S");
+    await expect.poll(() => sql("select id from orders where note = 'once'"), { timeout: 20_000 }).toEqual([{ id: 1001 }]);
+    await page.reload();
+    await page.getByText("1 row of orders had been saved already.").waitFor();
+    await cell(0, 0).waitFor();
+    expect(await page.locator(".statements li").count()).toBe(0);
+    await cell(0, 3).click();
+    await page.keyboard.type("next");
+    await press("Control+S");
+    await page.getByText("1 row saved.").waitFor();
+    expect(sql("select id, note from orders where note is not null")).toEqual([
+        { id: 1, note: "next" },
+        { id: 1001, note: "once" },
+    ]);
+});
+
 test("a long value stays whole when others' changes are taken, and nothing that is begun meanwhile stops a saving", async () => {
     const { page } = window;
     const long = "x".repeat(2000);
