@@ -49,7 +49,7 @@ export class FileRow {
             case written.doubled:
                 return withoutQuotes(text);
             case written.escaped:
-                return JSON.parse(`"${text}"`) as string;
+                return withoutEscapes(text);
             default:
                 return text;
         }
@@ -63,6 +63,10 @@ export class FileRow {
         (this.how = new Uint8Array(size)).set(how);
     }
 }
+
+/** The text that a JSON text stands for. Some programs don't escape the ends of lines and the like. */
+export const withoutEscapes = (text: string): string =>
+    JSON.parse(`"${text.replaceAll(/\p{Cc}/gu, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`)}"`) as string;
 
 /** Of two quotes one is left. Anything after the closing one belongs to the value, too. */
 function withoutQuotes(text: string): string {

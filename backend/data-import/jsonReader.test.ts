@@ -52,6 +52,13 @@ const files: [what: string, text: string, names: string, rows: Found["rows"]][] 
     ["lines that are no objects", '{"a":1}\n{"a":\n[2]\n{"a":3}', "a", [["1"], { broken: 2 }, { broken: 3 }, ["3"]]],
     ["an object with the list in it", '{"count": 2, "tags": ["a"], "rows": [{"a":1},{"a":2}], "next": null}', "a", [["1"], ["2"]]],
     ["a single object with two lists", '{"a":[{"x":1}],"b":[{"x":2}]}', "a b", [['[{"x":1}]', '[{"x":2}]']]],
+    ["lists and lines one behind the other", '[{"a":1}]\n[{"a":2}] {"a":3}', "a", [["1"], ["2"], ["3"]]],
+    [
+        "an escape that means nothing, and a line end without one",
+        '[{"a":"c:\\data"},{"a":"x\n\\u12"},{"a":"x\n\\ty"}]',
+        "a",
+        [{ broken: 1 }, { broken: 2 }, ["x\n\ty"]],
+    ],
     ["a list that ends too early", '[{"a":1},{"a":', "a", [["1"], { broken: 2 }]],
 ];
 

@@ -1,4 +1,4 @@
-import { FileRow, written, type RowReader, type RowTaker } from "./fileRow.ts";
+import { FileRow, withoutEscapes, written, type RowReader, type RowTaker } from "./fileRow.ts";
 
 const [quote, comma, colon, openList, closeList, openObject, closeObject] = [...'",:[]{}'].map((sign) => sign.charCodeAt(0)) as [
     number,
@@ -16,7 +16,20 @@ const largestObject = 1 << 27;
 /** What a piece ends in the middle of. */
 const unfinished = -1;
 
-class SyntaxFault extends Error {}
+class SyntaxFault extends Error {
+    override readonly message = "The file isn't valid JSON.";
+}
+
+/** The first escape of a text that JSON doesn't know, between two places. */
+function unknownEscape(text: string, from: number, to: number): string | undefined {
+    for (let at = text.indexOf("\\", from); at >= 0 && at < to; at = text.indexOf("\\", at + 2)) {
+        const escape = text.slice(at, Math.min(at + 6, to));
+        if (!/^\\(?:["\\/bfnrt]|u[\da-f]{4})/i.test(escape)) {
+            return escape.startsWith("\\u") ? escape : escape.slice(0, 2);
+        }
+    }
+    return undefined;
+}
 
 /** Parts of a JSON text, found without making values of them. Each tells where something ends, or that the text ends before. */
 const json = {
@@ -87,15 +100,29 @@ const json = {
     },
 };
 
-const nameAt = (text: string, from: number, to: number): string => {
+function nameAt(text: string, from: number, to: number): string {
+    if (unknownEscape(text, from, to) !== undefined) {
+        throw new SyntaxFault();
+    }
     const name = text.slice(from, to);
-    return name.includes("\\") ? (JSON.parse(`"${name}"`) as string) : name;
-};
+    return name.includes("\\") ? withoutEscapes(name) : name;
+}
 
 /**
  * The member of a text's only object that lists the rows, if they aren't the text's own objects. `text` may be a beginning.
  */
 export function listWithin(text: string): string | undefined {
+    try {
+        return findList(text);
+    } catch (error) {
+        if (error instanceof SyntaxFault) {
+            return undefined;
+        }
+        throw error;
+    }
+}
+
+function findList(text: string): string | undefined {
     const open = json.afterBlanks(text, 0);
     if (text.charCodeAt(open) !== openObject) {
         return undefined;
@@ -134,11 +161,13 @@ export class JsonReader implements RowReader {
     private readonly within: string | undefined;
     private readonly take: RowTaker;
     private readonly row = new FileRow();
-    private place: "start" | "members" | "list" | "lines" | "end" = "start";
+    private place: "start" | "members" | "list" | "lines" = "start";
     private rest = "";
     private enough = 0;
     /** The next backslash from the value on that is read. */
     private slash = 0;
+    /** Why the object that is read can't be a row. */
+    private fault: string | undefined;
 
     constructor(names: readonly string[], within: string | undefined, take: RowTaker) {
         this.names = [...names];
@@ -162,7 +191,7 @@ export class JsonReader implements RowReader {
         // A number at the very end has nothing behind it that ends it.
         this.rest += "\n";
         this.read();
-        const isWhole = this.place === "end" || (this.place === "lines" && this.rest.trim() === "");
+        const isWhole = this.place === "lines" && this.rest.trim() === "";
         if (!isWhole && this.place !== "start") {
             this.take.broken({ line: this.row.line + 1, value: this.rest.trim(), why: "The file ends in the middle" });
         }
@@ -175,13 +204,13 @@ export class JsonReader implements RowReader {
         this.row.text = text;
         for (;;) {
             at = json.afterBlanks(text, at);
-            const next = at < text.length && this.place !== "end" ? this.step(text, at) : unfinished;
+            const next = at < text.length ? this.step(text, at) : unfinished;
             if (next === unfinished) {
                 break;
             }
             at = next;
         }
-        this.rest = this.place === "end" ? "" : text.slice(at);
+        this.rest = text.slice(at);
     }
 
     /** Reads what begins at a place and answers where it ends. */
@@ -195,7 +224,8 @@ export class JsonReader implements RowReader {
                 return this.member(text, at, code);
             case "list":
                 if (code === closeList) {
-                    this.place = "end";
+                    // Another list may follow, or another object with one.
+                    this.place = this.within === undefined ? "start" : "members";
                 }
                 return code === comma || code === closeList ? at + 1 : this.object(text, at);
             default:
@@ -204,7 +234,8 @@ export class JsonReader implements RowReader {
     }
 
     private member(text: string, at: number, code: number): number {
-        if (code === comma) {
+        if (code === comma || code === closeObject) {
+            this.place = code === comma ? "members" : "start";
             return at + 1;
         }
         const nameEnd = code === quote ? json.textEnd(text, at) : at;
@@ -223,7 +254,9 @@ export class JsonReader implements RowReader {
         try {
             if (text.charCodeAt(at) === openObject) {
                 const end = this.members(text, at);
-                if (end !== unfinished) {
+                if (end !== unfinished && this.fault !== undefined) {
+                    this.broken(text.slice(at, end), this.fault);
+                } else if (end !== unfinished) {
                     this.row.line++;
                     this.take.row(this.row);
                 }
@@ -260,6 +293,7 @@ export class JsonReader implements RowReader {
     /** Finds an object's values and answers where it ends. */
     private members(text: string, open: number): number {
         const { row, names } = this;
+        this.fault = undefined;
         row.how.fill(written.nothing, 0, names.length);
         row.from.fill(0, 0, names.length);
         row.to.fill(0, 0, names.length);
@@ -314,7 +348,12 @@ export class JsonReader implements RowReader {
                 const slash = text.indexOf("\\", from);
                 this.slash = slash < 0 ? Infinity : slash;
             }
-            this.row.set(column, from + 1, to - 1, this.slash < to ? written.escaped : written.quoted);
+            const isEscaped = this.slash < to;
+            const unknown = isEscaped ? unknownEscape(text, from, to - 1) : undefined;
+            if (unknown !== undefined) {
+                this.fault ??= `${this.names[column]} has ${unknown}, which means nothing in JSON. A backslash is written as \\\\`;
+            }
+            this.row.set(column, from + 1, to - 1, isEscaped ? written.escaped : written.quoted);
         } else if (code === openObject || code === openList) {
             this.row.set(column, from, to, written.nested);
         } else if (to - from === 4 && text.startsWith("null", from)) {

@@ -67,6 +67,8 @@ interface Work {
     /** The newest guesses. They are shown when all that follows from them is known. */
     seen?: FileSeen;
     isWhole?: boolean;
+    /** The newest look. */
+    look?: symbol;
     looking?: { cancel(): void };
     checking?: { cancel(): void };
 }
@@ -111,9 +113,11 @@ export async function readIfChanged(tab: string): Promise<void> {
 }
 
 async function look(tab: string, work: Work): Promise<void> {
-    const { looked } = work;
     const { file, known } = work.state;
-    const isNewest = (): boolean => works.get(tab) === work && work.looked === looked;
+    // The same file may be read again before the first answer.
+    const own = Symbol();
+    work.look = own;
+    const isNewest = (): boolean => works.get(tab) === work && work.look === own;
     work.looking?.cancel();
     work.checking?.cancel();
     work.checked = undefined;
