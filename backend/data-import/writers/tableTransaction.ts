@@ -39,6 +39,8 @@ export class TableTransaction {
     private readonly ask: AskRows;
     /** Whether the import has made the table. */
     private isMade = false;
+    /** Whether nobody knows if the server has made it. It isn't dropped then: it may be somebody else's. */
+    private mayBeMade = false;
     /** Whether nobody knows if the server has heard the commit. */
     private isInDoubt = false;
 
@@ -54,7 +56,10 @@ export class TableTransaction {
         const text = columns && this.newTable(columns, options);
         const make = async (): Promise<void> => {
             if (text) {
-                await this.ask({ text });
+                await this.ask({ text }).catch((error: Error) => {
+                    this.mayBeMade = commitsTables[this.engine] && !(error instanceof StatementError);
+                    throw error;
+                });
                 this.isMade = true;
             }
         };
@@ -97,6 +102,10 @@ export class TableTransaction {
         // A session that is lost takes its changes along.
         await (mustDrop ? ask({ text: rollback }) : ask({ text: rollback }).catch(() => {}));
         if (mustDrop) {
+            if (this.engine === "mysql") {
+                // A server that hasn't noticed that the first session is lost may keep the table locked for hours.
+                await ask({ text: "set session lock_wait_timeout = 10" });
+            }
             await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
             return { rows: 0, what: `The new table ${this.name.name} has been removed again.` };
         }
@@ -107,6 +116,9 @@ export class TableTransaction {
     remains(error?: Error): Remains {
         const { name } = this.name;
         const { lastingRows: rows = 0 } = this;
+        if (this.mayBeMade) {
+            return { rows: 0, what: `The connection broke while ${name} was made: it may be there now, without rows.` };
+        }
         if (this.isInDoubt) {
             return { rows: 0, what: `Check ${name} before you import again: the rows may be there.` };
         }
