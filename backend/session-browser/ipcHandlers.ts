@@ -108,7 +108,11 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
             }
             return ask(server, async (provider, rows) => {
                 const ended = await provider.end(rows, session, what);
-                return ended.is === "ended" && what === "session" && !(await isGone(provider, rows, session)) ? { is: "ending" } : ended;
+                if (ended.is !== "ended" || what !== "session") {
+                    return ended;
+                }
+                // The server has ended it, whether or not it can still be asked for its sessions.
+                return (await isGone(provider, rows, session).catch(() => true)) ? ended : { is: "ending" };
             });
         },
     });

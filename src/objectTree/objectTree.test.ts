@@ -96,6 +96,9 @@ test.runIf(postgresql)("a connection that leads to another server shows nothing 
     await row("former_table").waitFor();
     await open("Users");
     await row("former_user").waitFor();
+    const sessions = window.page.getByRole("grid", { name: /^Sessions/ });
+    await row("Sessions").dblclick();
+    await sessions.waitFor();
 
     await leadTo(other!.port);
     await row("later").waitFor();
@@ -108,4 +111,7 @@ test.runIf(postgresql)("a connection that leads to another server shows nothing 
     await leadTo(1);
     await row("postgres").locator(".failed").waitFor();
     expect((await rows()).filter((label) => label.startsWith("later"))).toEqual([]);
+    await row("Sessions").dblclick();
+    await window.page.getByRole("button", { name: "Try again" }).waitFor();
+    expect(await sessions.count()).toBe(0);
 });

@@ -8,6 +8,7 @@ import {
 } from "../../backend/performance-dashboard/requests.ts";
 import { backend } from "../backend/index.ts";
 import { outageAfter, type Outage } from "../backend/outages.ts";
+import { onRedirected } from "../connections/connectionStore.ts";
 
 export const performanceRequests = backend.client<PerformanceRequests>(PERFORMANCE_CHANNELS);
 
@@ -31,6 +32,11 @@ export const useServer = (connection: string): SeenServer => useServers(({ serve
 
 const change = (connection: string, next: (before: SeenServer) => SeenServer): void =>
     useServers.setState(({ servers }) => ({ servers: new Map(servers).set(connection, next(servers.get(connection) ?? nothing)) }));
+
+// A page that is paused would go on to show the former server's figures.
+onRedirected((connection) =>
+    useServers.setState(({ servers }) => ({ servers: new Map([...servers].filter(([id]) => id !== connection)) })),
+);
 
 function withPoints(before: PerformanceNews["points"] = {}, added: NonNullable<PerformanceNews["points"]>): PerformanceNews["points"] {
     const points = { ...before };

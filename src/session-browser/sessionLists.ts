@@ -5,6 +5,7 @@ import { SESSION_BROWSER_CHANNELS, type BrowsedServer, type SessionBrowserReques
 import type { ServerSession, SessionDetails, SessionList } from "../../backend/session-browser/sessionTypes.ts";
 import { backend } from "../backend/index.ts";
 import { isTryDue, outageAfter, type Outage } from "../backend/outages.ts";
+import { onRedirected, serverBehind } from "../connections/connectionStore.ts";
 
 export const sessionBrowser = backend.client<SessionBrowserRequests>(SESSION_BROWSER_CHANNELS);
 
@@ -44,15 +45,26 @@ export async function readSessions(server: BrowsedServer, isAsked: boolean): Pro
     if (isReading) {
         return;
     }
+    const place = serverBehind(server.connection);
     put(server, { list, failure, outage, isReading: true, at });
+    let next: Partial<Reading>;
     try {
         // What was refused may have been granted since, which only a new session knows.
-        const read = await sessionBrowser.read(serverOf(server), isAsked && (failure !== undefined || list?.lacks !== undefined));
-        put(server, { list: read, isReading: false, at: Date.now() });
+        next = { list: await sessionBrowser.read(serverOf(server), isAsked && (failure !== undefined || list?.lacks !== undefined)) };
     } catch (error) {
-        put(server, { list, failure: (error as Error).message, outage: outageAfter(error, outage), isReading: false, at: Date.now() });
+        next = { list, failure: (error as Error).message, outage: outageAfter(error, outage) };
+    }
+    // An answer may come after the connection was led elsewhere.
+    if (serverBehind(server.connection) === place) {
+        put(server, { ...next, isReading: false, at: Date.now() });
     }
 }
+
+onRedirected((connection) =>
+    useLists.setState(({ lists }) => ({
+        lists: new Map([...lists].filter(([key]) => (JSON.parse(key) as string[])[0] !== connection)),
+    })),
+);
 
 /**
  * Reads the list while the component is shown: at once if there is none, then again and again if that is wanted.
@@ -84,7 +96,7 @@ interface KnownDetails {
 /** Reads them again with each list: `at` is when that was read. */
 export function useDetails(server: BrowsedServer, { id, started }: ServerSession, at: number): KnownDetails {
     const { connection, database } = server;
-    const key = JSON.stringify([connection, database, id, started]);
+    const key = JSON.stringify([connection, database, id, started, serverBehind(connection)]);
     const [known, setKnown] = useState<KnownDetails & { key: string }>();
     const asked = useRef<string>(undefined);
     useEffect(() => {
