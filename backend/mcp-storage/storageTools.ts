@@ -219,7 +219,7 @@ Gives their values, and where the next page begins. ${dataNotice}`,
         reads: true,
         run: ({ account, table, filter, from, count }, call) =>
             readStorage(surroundings, account, call, `Read table ${table}`, async () => {
-                const { entities, next } = await tables.page(call, account, table, filter, from, count);
+                const { entities, next } = await tables.page(call, { account, table }, filter, from, count);
                 const rows = entities.map(({ partition, row, values }) => ({
                     PartitionKey: partition,
                     RowKey: row,

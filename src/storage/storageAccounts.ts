@@ -5,7 +5,7 @@ import {
     type StorageAccountRequests,
     type StorageAccountsState,
 } from "../../backend/azure-storage/accounts/requests.ts";
-import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { placesOf, type StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { backend } from "../backend/index.ts";
 import { askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -53,11 +53,22 @@ function askForSecrets({ accounts, questions }: StorageAccountsState): void {
     }
 }
 
+const movedListeners = new Set<(account: string) => void>();
+
+/** Calls back with the id of an account that was edited and leads elsewhere now. */
+export const onAccountMoved = (listener: (account: string) => void): unknown => movedListeners.add(listener);
+
 export function followStorageAccounts(): void {
     storageAccountRequests
         .watch()
         .onPart((state) => {
+            const before = new Map(useStorageAccounts.getState().accounts.map((account) => [account.id, placesOf(account)]));
             useStorageAccounts.setState({ accounts: state.accounts });
+            for (const account of state.accounts.filter(({ id }) => before.has(id))) {
+                if (before.get(account.id) !== placesOf(account)) {
+                    movedListeners.forEach((listener) => listener(account.id));
+                }
+            }
             askForSecrets(state);
         })
         // It ends with the back end, which the window tells in its own way.

@@ -52,6 +52,9 @@ export interface StorageAccess {
     credential?: TokenCredential;
 }
 
+/** Tells whether an account that was edited leads elsewhere. How Pelquin gets in doesn't matter. */
+export const placesOf = (account: StorageAccount): string => storageServices.map((service) => endpointOf(account, service)).join(" ");
+
 /** Without a slash at its end. */
 export const endpointOf = ({ account, environment, endpoints }: StorageAccount, service: StorageService): string =>
     endpoints?.[service]?.replace(/\/$/, "") ?? `https://${account}.${service}.${azureEnvironments[environment].storageSuffix}`;

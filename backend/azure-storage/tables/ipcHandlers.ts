@@ -11,15 +11,21 @@ import { executeTableWrites } from "./tableWrites.ts";
 export { S4_CHANNELS } from "./requests.ts";
 
 export function createS4Handlers({ clients, folder }: Pick<StorageTools, "clients" | "folder">): Handlers<TableRequests> {
-    const tablesOf = (account: string): TablePort => createSdkTablePort(clients, account);
+    const tablesOf = (account: string, address?: string): TablePort => createSdkTablePort(clients, account, address);
     return {
         create: (account, table) => tablesOf(account).create(table),
         remove: (account, table) => tablesOf(account).remove(table),
-        page: { lasting: ({ signal }, account, ...wanted) => tablesOf(account).page(...wanted, signal) },
-        write: {
-            lasting: ({ signal, send }, account, table, writes) => executeTableWrites(tablesOf(account), table, writes, signal, send),
+        page: {
+            lasting: ({ signal }, { account, table, address }, ...wanted) => tablesOf(account, address).page(table, ...wanted, signal),
         },
-        exportTo: { lasting: (call, account, table, filter, file) => exportEntities(tablesOf(account), table, filter, file, call) },
+        write: {
+            lasting: ({ signal, send }, { account, table, address }, writes) =>
+                executeTableWrites(tablesOf(account, address), table, writes, signal, send),
+        },
+        exportTo: {
+            lasting: (call, { account, table, address }, filter, file) =>
+                exportEntities(tablesOf(account, address), table, filter, file, call),
+        },
         checkFile: { lasting: checkFile },
         ...createTableImports(tablesOf, folder),
     };

@@ -33,15 +33,23 @@ export interface TableImport extends ImportJobInputs {
     why?: string;
 }
 
+export interface TableAddress {
+    /** The id of the saved account. */
+    account: string;
+    table: string;
+    /** The address of the tables that are meant. Requests are refused once the account leads to others. */
+    address?: string;
+}
+
 export interface TableRequests {
     create: (account: string, table: string) => void;
     remove: (account: string, table: string) => void;
     /** In the order of their keys. The filter is in the service's own words, "" for all. */
-    page: (account: string, table: string, filter: string, from: string | undefined, count: number) => Lasting<never, EntityPage>;
+    page: (table: TableAddress, filter: string, from: string | undefined, count: number) => Lasting<never, EntityPage>;
     /** Tells how many have been tried. */
-    write: (account: string, table: string, writes: NamedWrite[]) => Lasting<number, WrittenEntities>;
+    write: (table: TableAddress, writes: NamedWrite[]) => Lasting<number, WrittenEntities>;
     /** Writes all entities that fit the filter into a CSV file, and tells how many have come. */
-    exportTo: (account: string, table: string, filter: string, file: string) => Lasting<number, number>;
+    exportTo: (table: TableAddress, filter: string, file: string) => Lasting<number, number>;
     /** Reads a whole CSV file, and tells which share (0 to 1) has been read. */
     checkFile: (file: string) => Lasting<number, CheckedFile>;
     startImport: (inputs: ImportJobInputs) => void;

@@ -90,9 +90,25 @@ async function pageOf<Item>(pages: AsyncIterableIterator<Item[]>): Promise<{ ite
     return { items: value ?? [], ...(next !== undefined && { next }) };
 }
 
-/** The tables of a saved account, by the vendor's client. */
-export function createSdkTablePort(clients: StorageClients, account: string): TablePort {
-    const clientOf = (table: string): Promise<TableClient> => clients.table(account, table);
+/**
+ * The tables of a saved account, by the vendor's client. They are those at `address`, or else those to which the account leads when it
+ * is first asked: what is meant for them never goes elsewhere when the account is edited meanwhile.
+ */
+export function createSdkTablePort(clients: StorageClients, account: string, address?: string): TablePort {
+    let known = address;
+    async function clientOf(table: string): Promise<TableClient> {
+        const client = await clients.table(account, table);
+        known ??= client.url;
+        if (client.url !== known) {
+            throw new StorageRefusal(
+                storageError(
+                    "conflict",
+                    "The account has been changed and leads to other tables now. Read them again to see their entities.",
+                ),
+            );
+        }
+        return client;
+    }
     return {
         async list(from, abortSignal) {
             const pages = (await clients.tables(account))
@@ -113,11 +129,12 @@ export function createSdkTablePort(clients: StorageClients, account: string): Ta
             await (await clientOf(table)).deleteTable();
         },
         async page(table, filter, from, count, abortSignal) {
-            const pages = (await clientOf(table))
+            const client = await clientOf(table);
+            const pages = client
                 .listEntities({ abortSignal, disableTypeConversion: true, ...(filter !== "" && { queryOptions: { filter } }) })
                 .byPage({ maxPageSize: count, continuationToken: from });
             const { items, ...next } = await pageOf(pages);
-            return { entities: items.map(entityOf), ...next };
+            return { entities: items.map(entityOf), ...next, address: client.url };
         },
         async look(table, { partition, row }, abortSignal) {
             try {

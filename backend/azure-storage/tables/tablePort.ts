@@ -16,6 +16,8 @@ export interface EntityPage {
     entities: Entity[];
     /** Where the next page begins; nothing behind the last one. A page may be empty and yet not the last. */
     next?: string;
+    /** The address of the tables that it comes from. An account can be edited to lead to others. */
+    address: string;
 }
 
 /** Those with an etag happen only if the entity is still that one. */

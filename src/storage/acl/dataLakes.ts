@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
+import { onAccountMoved } from "../storageAccounts.ts";
 import { lakeRequests } from "./lakeRequests.ts";
 
 /** Whether accounts are Data Lakes, by their ids, as far as somebody has asked. */
@@ -15,6 +16,8 @@ const put = (account: string, isLake: boolean | undefined): void =>
         }
         return { known: next };
     });
+
+onAccountMoved((account) => put(account, undefined));
 
 /** Finds out whether the account is one. */
 export function learnLake(holder: StorageHolder): void {

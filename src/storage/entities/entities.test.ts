@@ -6,7 +6,7 @@ import type { EntityValue } from "../../../backend/azure-storage/tables/entityVa
 import { createSdkTablePort } from "../../../backend/azure-storage/tables/sdkTablePort.ts";
 import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
-import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { connectionString, emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
@@ -96,6 +96,49 @@ test("entities keep their types when they are changed, and others' changes are n
         ["000385", double("12.0")],
     ]);
     expect(entities[1]!.values).toEqual({ weight: double("5.0"), track, sentAt, note: text("theirs") });
+}, 60_000);
+
+test("changes stay with the account in which they were made when the saved one leads to another", async () => {
+    const backup = createSdkTablePort(emulatorClients(emulator), "shopbackup");
+    const noted = { type: "String", text: "before" } as const;
+    await fill("moving", { "1": { note: noted } });
+    await backup.create("moving");
+    await backup.write("moving", [{ does: "add", partition: "other", row: "1", values: { note: noted } }], signal);
+    const leadTo = async (name: "shopfiles" | "shopbackup"): Promise<void> => {
+        const { page } = window;
+        await page.getByRole("treeitem", { name: "shopfiles" }).click();
+        await press("F2");
+        await page.getByRole("textbox", { name: "Account", exact: true }).fill(connectionString(emulator, name));
+        await press("Tab");
+        await page.getByRole("button", { name: "Save", exact: true }).click();
+        await page.getByText("shopfiles is saved.").waitFor();
+        await page.getByRole("tab", { name: "moving" }).click();
+    };
+    const change = async (typed: string): Promise<void> => {
+        await cell(0, 2).click();
+        await window.page.keyboard.type(typed);
+        await press("Enter");
+        await window.page.locator(".statements").getByText(`note "${typed}"`).waitFor();
+    };
+    await openTable("moving");
+    const { page } = window;
+    await change("here");
+
+    await leadTo("shopbackup");
+    await page.getByText("1 change to moving was made in another account").waitFor();
+    await cell(0, 0).getByText("other").waitFor();
+    await expect.poll(() => page.locator(".statements li").count()).toBe(0);
+    await change("there");
+    await press("Control+S");
+    await page.getByText("1 entity saved.").waitFor();
+
+    await leadTo("shopfiles");
+    await page.locator(".statements").getByText('note "here"').waitFor();
+    await press("Control+S");
+    const noteIn = async (port: typeof tables): Promise<string> =>
+        (await port.page("moving", "", undefined, 10, signal)).entities.map(({ values }) => values["note"]!.text).join();
+    await expect.poll(() => noteIn(tables)).toBe("here");
+    expect(await noteIn(backup)).toBe("there");
 }, 60_000);
 
 test("entities go into a file and come from one, and those that are there can stay", async () => {

@@ -1,4 +1,5 @@
 import type { EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
+import type { TableAddress } from "../../../backend/azure-storage/tables/requests.ts";
 import type { Order } from "../../../backend/sessions/requests.ts";
 import type { GridModel } from "../../grid/gridModel.ts";
 import { PagedModel } from "../../grid/pagedModel.ts";
@@ -18,6 +19,8 @@ export class EntityModel extends PagedModel {
     public etags: ReadonlyMap<string, string> = new Map();
     /** Told when the user wants other entities, so that they can be wanted again after a restart. */
     public onWanted: (wanted: Pick<EntityState, "filters" | "where">) => void = () => {};
+    /** Told when the account leads to other tables than those at this address, from which the entities were until now. */
+    public onOtherTables: (before: string) => void = () => {};
 
     public constructor({ account, table, filters, where }: EntityState) {
         const entities = new EntityRows(account, table);
@@ -31,6 +34,11 @@ export class EntityModel extends PagedModel {
         this.takeColumns();
         this.columns.hide(TIMESTAMP);
         this.showsFilters = true;
+    }
+
+    /** The table itself, wherever the account leads by now. */
+    public get address(): TableAddress {
+        return { account: this.account, table: this.table, address: this.entities.address };
     }
 
     /** What the service is asked for. Throws what is wrong with a filter. */
@@ -93,7 +101,11 @@ export class EntityModel extends PagedModel {
         const hasCome = await this.work(
             "Reading entities",
             async (signal) => {
+                const before = this.entities.address;
                 await this.entities.begin(this.filterText(filters, where), signal, atLeast);
+                if (before !== undefined && before !== this.entities.address) {
+                    this.onOtherTables(before);
+                }
                 Object.assign(this, { filters, where, hasBegun: true });
                 this.takeRows();
                 return true;

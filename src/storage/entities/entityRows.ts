@@ -1,5 +1,6 @@
 import { cellOf, ownTypeAt, valueIn, type EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
-import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
+import type { TableAddress } from "../../../backend/azure-storage/tables/requests.ts";
+import type { Entity, EntityPage } from "../../../backend/azure-storage/tables/tablePort.ts";
 import type { ResultColumn, ValueKind } from "../../../backend/sessions/engineSession.ts";
 import type { RowWindow } from "../../../backend/sessions/requests.ts";
 import type { PagedSource } from "../../grid/pagedModel.ts";
@@ -35,6 +36,11 @@ export const TIMESTAMP = 2;
 /** Those that every entity has. */
 const ownColumns = [columnOf("PartitionKey", "String"), columnOf("RowKey", "String"), columnOf("Timestamp", "DateTime")];
 
+interface EntityPages extends Pick<EntityPage, "entities"> {
+    next: string | undefined;
+    address: string | undefined;
+}
+
 /** The entities of a table that have been read so far. Their columns are those of the entities that have come. */
 export class EntityRows implements PagedSource {
     public readonly columns: EntityColumn[] = [...ownColumns];
@@ -50,16 +56,16 @@ export class EntityRows implements PagedSource {
     public isComplete = false;
     /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
     public isSaving = false;
-    private readonly account: string;
-    private readonly table: string;
+    /** The address of the tables that these are from, once they have come. */
+    public address: string | undefined;
+    private readonly place: Pick<TableAddress, "account" | "table">;
     private filter = "";
     private next: string | undefined;
     private loaded: Entity[] = [];
     private byName = new Map<string, Entity>();
 
     public constructor(account: string, table: string) {
-        this.account = account;
-        this.table = table;
+        this.place = { account, table };
     }
 
     public get count(): number {
@@ -114,7 +120,7 @@ export class EntityRows implements PagedSource {
     /** Asks for the first entities; the old ones stay until these have arrived. */
     public async begin(filter: string, signal: AbortSignal, atLeast = 0): Promise<void> {
         const read = await this.read(filter, undefined, Math.min(atLeast, mostAgain), signal);
-        Object.assign(this, { filter, loaded: [], byName: new Map() });
+        Object.assign(this, { filter, loaded: [], byName: new Map(), address: read.address });
         this.take(read);
     }
 
@@ -158,25 +164,21 @@ export class EntityRows implements PagedSource {
     }
 
     /** A page may be empty although others follow: the service looks through so many entities at once. */
-    private async read(
-        filter: string,
-        from: string | undefined,
-        atLeast: number,
-        signal: AbortSignal,
-    ): Promise<{ entities: Entity[]; next: string | undefined }> {
+    private async read(filter: string, from: string | undefined, atLeast: number, signal: AbortSignal): Promise<EntityPages> {
         const entities: Entity[] = [];
         let next = from;
+        let address = from === undefined ? undefined : this.address;
         do {
             const count = Math.min(mostAtOnce, Math.max(pageEntities, atLeast - entities.length));
-            const page = await until(signal, entityRequests.page(this.account, this.table, filter, next, count));
+            const page = await until(signal, entityRequests.page({ ...this.place, address }, filter, next, count));
             signal.throwIfAborted();
             entities.push(...page.entities);
-            ({ next } = page);
+            ({ next, address } = page);
         } while (next !== undefined && entities.length < Math.max(1, atLeast));
-        return { entities, next };
+        return { entities, next, address };
     }
 
-    private take({ entities, next }: { entities: Entity[]; next: string | undefined }): void {
+    private take({ entities, next }: EntityPages): void {
         this.learnColumns(entities);
         // Those that were added here may come again.
         for (const entity of entities) {

@@ -56,7 +56,8 @@ async function checked(file: string): Promise<CheckedFile> {
 }
 
 /** Nothing is written before the whole file has been looked at and the user has agreed. */
-export async function importEntities({ account, table }: EntityModel): Promise<void> {
+export async function importEntities({ address }: EntityModel): Promise<void> {
+    const { table } = address;
     const chosen = await chooseFile({ title: `Import a CSV file into ${table}`, verb: "Import" });
     if (!chosen) {
         return;
@@ -78,8 +79,7 @@ export async function importEntities({ account, table }: EntityModel): Promise<v
         });
         if (existing) {
             await entityRequests.startImport({
-                account,
-                table,
+                ...address,
                 file: file.file,
                 stamp: file.stamp,
                 of: file.of,
@@ -97,13 +97,13 @@ export async function importEntities({ account, table }: EntityModel): Promise<v
 
 /** Writes all entities that fit the filters, also those that aren't here. */
 export async function exportEntities(model: EntityModel): Promise<void> {
-    const { account, table } = model;
+    const { table } = model;
     const chosen = await chooseFile({ title: `Export ${table} as CSV`, verb: "Export", newName: `${table}.csv` });
     if (!chosen) {
         return;
     }
     const name = nameOfPath(chosen.path);
-    const exporting = entityRequests.exportTo(account, table, model.filterText(), chosen.path);
+    const exporting = entityRequests.exportTo(model.address, model.filterText(), chosen.path);
     const shown = tellWork(`Reading all entities of ${table}`, () => exporting.cancel());
     try {
         const count = await exporting.onPart((done) => shown.update(`${entitiesCounted(done)} of ${table} for ${name}`, 0));

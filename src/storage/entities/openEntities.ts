@@ -1,9 +1,11 @@
 import { useSyncExternalStore } from "react";
 import { activateTab, onTabClosed, openTab, setTabState, setTabSubject, useWorkspaceStore } from "../../stores/workspaceStore.ts";
+import { onAccountMoved } from "../storageAccounts.ts";
 import { EntityModel } from "./entityModel.ts";
 import { restoreEntityState, type EntityState } from "./entityState.ts";
 import { typeEntries } from "./typeEntries.ts";
-import { keepChanges, takeKeptChanges } from "./keptEntities.ts";
+import { keepChanges, partChanges, takeKeptChanges } from "./keptEntities.ts";
+import { forgetOutcome } from "./pendingEntities.ts";
 
 export const entitiesKind = "entities";
 
@@ -43,8 +45,16 @@ export async function openEntities(tab: string, state: EntityState): Promise<voi
     try {
         const model = new EntityModel(state);
         await takeKeptChanges(tab, model);
+        if (!useWorkspaceStore.getState().getTab(tab)) {
+            // It was closed meanwhile.
+            return;
+        }
         model.onWanted = (wanted) => setTabState(tab, { ...state, ...wanted });
         model.ownEntries = () => typeEntries(model);
+        model.onOtherTables = (before) => {
+            forgetOutcome(model);
+            partChanges(model, before);
+        };
         let { rows } = model.changes;
         model.subscribe(() => {
             if (model.changes.rows !== rows) {
@@ -73,6 +83,12 @@ export function openEntitiesTab(account: string, table: string): void {
         setTabSubject(openTab(entitiesKind, "Entities", restoreEntityState({ account, table })), table);
     }
 }
+
+onAccountMoved((account) => {
+    for (const model of [...models.values()].filter((one) => one.account === account)) {
+        void model.refresh();
+    }
+});
 
 onTabClosed(({ id }) => {
     models.get(id)?.works.stopAll();

@@ -27,6 +27,8 @@ export function refusalOf(model: EntityModel, name: string): string | undefined 
     return refusal?.change === model.changes.rows.get(name) ? refusal?.why : undefined;
 }
 
+export const forgetOutcome = (model: EntityModel): unknown => outcomes.delete(model);
+
 export const isSaving = (model: EntityModel): boolean => saving.has(model);
 
 function takeWritten(
@@ -82,7 +84,7 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
             }
             say(`Saving ${entitiesCounted(writes.length)}`);
             const request = entityRequests
-                .write(model.account, model.table, writes)
+                .write(model.address, writes)
                 .onPart((tried) => say(`Saving ${tried.toLocaleString("en")} of ${entitiesCounted(writes.length)}`));
             // Stopped too late it is saved all the same, and is taken for that.
             return takeWritten(model, writes, rows, await until(signal, request));
@@ -133,13 +135,20 @@ export function keepMine(model: EntityModel, name: string, now: Entity): void {
 export function undoAll(model: EntityModel): void {
     const { etags } = model;
     const { rows } = model.changes;
+    const { address } = model.entities;
     model.changes.clear();
-    outcomes.delete(model);
+    forgetOutcome(model);
     model.changed();
     tell(`The changes of ${entitiesCounted(rows.size)} are taken back.`, {
         action: {
             label: "Bring them back",
             run() {
+                if (model.entities.address !== address) {
+                    tell("These changes were made in another account. Let this one lead there again, then make them again.", {
+                        failed: true,
+                    });
+                    return;
+                }
                 model.etags = new Map([...etags, ...model.etags]);
                 model.changes.restore(new Map([...rows, ...model.changes.rows]));
                 model.changed();

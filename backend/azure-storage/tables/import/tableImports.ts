@@ -13,13 +13,13 @@ import { runImportAttempt } from "./job/importRun.ts";
 type ImportRequests = Pick<TableRequests, "startImport" | "stopImport" | "goOnWithImport" | "forgetImport" | "watchImports">;
 
 /** Imports go on whether a window shows them or not. How far they are lies on the disk, so that they can go on after any end. */
-export function createTableImports(tablesOf: (account: string) => TablePort, folder: string): Handlers<ImportRequests> {
+export function createTableImports(tablesOf: (account: string, address?: string) => TablePort, folder: string): Handlers<ImportRequests> {
     const saved = createSavedItems<TableImport>(join(folder, "tableImports.json"), "imports into tables");
     const runs = new BackgroundRuns<{ now: TableImport }>();
     const changed = new Listeners();
 
     async function carryOut(run: { now: TableImport }, signal: AbortSignal): Promise<void> {
-        const { account, file } = run.now;
+        const { account, address, file } = run.now;
         const save = async (changes: Partial<TableImport>): Promise<void> => {
             run.now = { ...run.now, ...changes };
             await saved.save(run.now);
@@ -27,7 +27,7 @@ export function createTableImports(tablesOf: (account: string) => TablePort, fol
         };
         const attempt = async (): Promise<void> => {
             await save({});
-            await explained(file, () => runImportAttempt(run.now, tablesIo(tablesOf(account)), signal, save));
+            await explained(file, () => runImportAttempt(run.now, tablesIo(tablesOf(account, address)), signal, save));
         };
         const ending = await endingOf(signal, attempt, serviceMessage);
         // Where it can't be saved, the next start finds it as it was last.

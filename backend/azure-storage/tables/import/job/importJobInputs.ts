@@ -3,6 +3,8 @@ export interface ImportJobInputs {
     /** The id of the saved account. */
     account: string;
     table: string;
+    /** The address of the tables that the user meant. It goes into no others, wherever the account leads later. */
+    address?: string;
     /** With its whole path. */
     file: string;
     /** Of the file's content. */
