@@ -192,7 +192,7 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
 const keptFor = 1000;
 
 /** For whoever needs one for each of thousands of files: the account is asked for once a second, and not for each of them. */
-export function keepClients(clients: StorageClients): StorageClients {
+export function keepClients(...[access, leases, habits]: Parameters<typeof createStorageClients>): StorageClients {
     const kept = new Map<string, { client: Promise<unknown>; until: number }>();
     const keep =
         <Given extends string[], Client>(name: string, make: (...given: Given) => Promise<Client>) =>
@@ -207,10 +207,10 @@ export function keepClients(clients: StorageClients): StorageClients {
             client.catch(() => kept.delete(key));
             return client;
         };
+    const clients = createStorageClients(keep("access", access), leases, habits);
     return {
         // Those of tables take no second user.
         ...clients,
-        access: keep("access", clients.access),
         blob: keep("blob", clients.blob),
         dataLake: keep("dataLake", clients.dataLake),
         share: keep("share", clients.share),

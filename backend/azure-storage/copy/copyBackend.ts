@@ -4,6 +4,7 @@ import type { SendFacts, SendFile } from "../transfers/sendFile.ts";
 import type { TransferBackend, TransferItem } from "../transfers/transferItemSeams.ts";
 import type { CopiedItem, CopyOrder } from "../transfers/transferManagerTypes.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
+import { pathsAt } from "./copyPlanning.ts";
 import { runCopyItem, type CopyFacts } from "./copyItemRun.ts";
 import type { CopySource, CopySourcePort, CopyTargetPort } from "./copyPort.ts";
 import { discardGrowing } from "./followCopy.ts";
@@ -11,6 +12,9 @@ import { discardGrowing } from "./followCopy.ts";
 interface CopyItem extends TransferItem, CopiedItem {
     etag?: string;
 }
+
+/** In bytes. */
+const comparedAtOnce = 4 * 1024 * 1024;
 
 export interface CopyDeps extends TypedRunDeps {
     sourceOf: (holder: StorageHolder) => Promise<CopySourcePort>;
@@ -35,12 +39,17 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
 
     return {
         atOnce: 16,
-        async *plan({ from, items }, signal) {
+        async *plan({ from, to: holder, items, ifThere }, signal) {
             const provider = await providerOf(from);
             for (const { path: top, to } of items) {
+                const there = ifThere === "replace" ? await pathsAt(await providerOf(holder), holder.name, to, signal) : undefined;
+                const withTarget = (item: Omit<CopyItem, "to">): CopyItem => {
+                    const goal = to + item.path.slice(top.length);
+                    return { ...item, to: goal, ...(there && { isFree: !there.has(goal) }) };
+                };
                 if (!isFolder(top)) {
                     const file = await provider.look(from.name, top, signal);
-                    yield [{ path: top, to, size: file?.size ?? 0, etag: file?.etag }];
+                    yield [withTarget({ path: top, size: file?.size ?? 0, etag: file?.etag })];
                     continue;
                 }
                 /** Folders that something lies in: they come by themselves. */
@@ -49,7 +58,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                     found.forEach(({ path }) => filled.add(folderOf(path)));
                     yield found
                         .filter(({ path }) => !isFolder(path) || !filled.delete(path))
-                        .map(({ path, size = 0, etag }) => ({ path, to: to + path.slice(top.length), size, etag }));
+                        .map(({ path, size = 0, etag }) => withTarget({ path, size, etag }));
                 }
                 if (top !== "" && !filled.has(top)) {
                     yield [{ path: top, to, size: 0 }];
@@ -80,10 +89,24 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                 const facts = isSent(run.facts) ? run.facts : undefined;
                 return sendFile(file, to, item.to, { blobType, contentType, metadata, tier }, { ...run, facts });
             };
+            const isCopy = async (source: CopySource): Promise<boolean> => {
+                const [provider, target] = await Promise.all([from, to].map(providerOf));
+                for (let at = 0; at < source.size; at += comparedAtOnce) {
+                    const end = Math.min(source.size, at + comparedAtOnce);
+                    const [own, other] = await Promise.all([
+                        provider!.read(from.name, item.path, at, end, source.etag, run.signal),
+                        target!.read(to.name, item.to, at, end, undefined, run.signal),
+                    ]);
+                    if (Buffer.compare(own!, other!) !== 0) {
+                        return false;
+                    }
+                }
+                return true;
+            };
             const source = await sourceOf(order);
             const target = isSent(run.facts) ? undefined : await deps.targetOf(to);
             const facts = isSent(run.facts) ? undefined : run.facts;
-            return runCopyItem(item, { ...run, facts }, { source, target, throughHere });
+            return runCopyItem(item, { ...run, facts }, { source, target, throughHere, isCopy });
         },
         async cleanUp({ to }, { to: path }, facts) {
             if (isSent(facts)) {

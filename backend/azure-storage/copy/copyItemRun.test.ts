@@ -42,6 +42,48 @@ function slowService() {
     return { blobs, begun, target };
 }
 
+test("a file that came under the name of a broken copy counts as the copy only if it has the same content", async () => {
+    const small = { ...source, size: 5 };
+    const outcomes: Record<string, unknown> = {};
+    for (const [name, there, isSame] of [
+        ["same sum", { sum: "1" }, false],
+        ["other sum", { sum: "2" }, true],
+        ["no sum, same content", {}, true],
+        ["no sum, other content", {}, false],
+    ] as const) {
+        const conflict = Object.assign(new Error("It is there."), { statusCode: 409, code: "BlobAlreadyExists" });
+        const target: CopyTargetPort = {
+            ...slowService().target,
+            look: async () => ({ type: "block", size: 5, ...there }),
+            copyAtOnce: () => Promise.reject(conflict),
+        };
+        outcomes[name] = await runCopyItem(
+            { path: "small", to: "copy" },
+            {
+                signal: new AbortController().signal,
+                ifThere: "ask",
+                isAgain: true,
+                facts: { job: "1", etag: small.etag },
+                keep: () => {},
+                progress: () => {},
+                repeat: (part) => part(),
+            },
+            {
+                source: { look: async () => ({ ...small, sum: "1" }), addressOf: async () => "at:small" },
+                target,
+                throughHere: () => Promise.reject(new Error("The service can copy it.")),
+                isCopy: async () => isSame,
+            },
+        );
+    }
+    expect(outcomes).toEqual({
+        "same sum": "done",
+        "other sum": "there",
+        "no sum, same content": "done",
+        "no sum, other content": "there",
+    });
+});
+
 test("a large copy that is broken off at any question goes on with the same one", async () => {
     for (let broken = 1; broken < 12; broken++) {
         const { blobs, begun, target } = slowService();
@@ -72,6 +114,7 @@ test("a large copy that is broken off at any question goes on with the same one"
                     source: { look: async () => source, addressOf: async () => "at:large" },
                     target: port,
                     throughHere: () => Promise.reject(new Error("The service can copy it.")),
+                    isCopy: () => Promise.reject(new Error("It is too large.")),
                 },
             );
         };

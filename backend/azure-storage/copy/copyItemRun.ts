@@ -24,6 +24,8 @@ export interface CopyItemPorts {
     target?: CopyTargetPort;
     /** Reads the file here and writes it there. */
     throughHere: (item: CopiedItem, source: CopySource) => Promise<ItemOutcome>;
+    /** Reads both files to find out whether what is there has the source's content. */
+    isCopy: (source: CopySource) => Promise<boolean>;
 }
 
 /** The one service doesn't get to the other, or not to this file. */
@@ -93,7 +95,7 @@ async function copyLarge(
 export async function runCopyItem(
     item: CopiedItem,
     run: ItemRun<CopyFacts>,
-    { source: from, target, throughHere }: CopyItemPorts,
+    { source: from, target, throughHere, isCopy }: CopyItemPorts,
 ): Promise<ItemOutcome> {
     const { path, to } = item;
     const { signal, ifThere } = run;
@@ -134,7 +136,8 @@ export async function runCopyItem(
                 throw error;
             }
             // Nothing was there when it began. What is there now may be the copy, whose answer got lost.
-            if (!broken || there.size !== source.size || (there.sum && source.sum && there.sum !== source.sum)) {
+            const isOurs = there.sum && source.sum ? () => there.sum === source.sum : () => isCopy(source);
+            if (!broken || there.size !== source.size || !(await isOurs())) {
                 run.keep(undefined);
                 return ifThere === "skip" ? "skipped" : "there";
             }

@@ -20,6 +20,25 @@ function isFit(kind: StorageHolder["kind"], path: string): boolean {
     }
 }
 
+/** All files below a folder, or the one file. */
+export async function pathsAt(
+    provider: Pick<StorageProvider, "look" | "walk">,
+    holder: string,
+    path: string,
+    signal: AbortSignal,
+): Promise<Set<string>> {
+    const there = new Set<string>();
+    if (await provider.look(holder, path, signal)) {
+        if (!isFolder(path)) {
+            return there.add(path);
+        }
+        for await (const found of provider.walk(holder, path, signal)) {
+            found.filter((item) => item.kind === "file").forEach((item) => there.add(item.path));
+        }
+    }
+    return there;
+}
+
 /** Finds out what a copy will be, before anything is written. */
 export async function planCopy(
     wanted: { from: StorageHolder; paths: readonly string[]; to: StorageHolder; folder: string },
@@ -59,17 +78,6 @@ export async function planCopy(
         return free;
     }
 
-    /** All files below a folder of the target. */
-    async function pathsIn(path: string): Promise<Set<string>> {
-        const there = new Set<string>();
-        if (await target.look(to.name, path, signal)) {
-            for await (const found of target.walk(to.name, path, signal)) {
-                found.filter((item) => item.kind === "file").forEach((item) => there.add(item.path));
-            }
-        }
-        return there;
-    }
-
     for (const path of paths) {
         if (isWithin && isFolder(path) && folder.startsWith(path)) {
             throw new StorageRefusal(
@@ -78,7 +86,7 @@ export async function planCopy(
         }
         const goal = await targetOf(path);
         plan.items.push({ path, to: goal });
-        const there = isFolder(path) ? await pathsIn(goal) : new Set((await target.look(to.name, goal, signal)) ? [goal] : []);
+        const there = await pathsAt(target, to.name, goal, signal);
         const pages = isFolder(path) ? source.walk(from.name, path, signal) : [[await source.look(from.name, path, signal)]];
         for await (const page of pages) {
             for (const item of page) {

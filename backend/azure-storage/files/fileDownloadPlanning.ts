@@ -1,19 +1,13 @@
-import { stat } from "node:fs/promises";
 import { relative, sep } from "node:path";
 import { each } from "../each.ts";
 import type { StorageProvider } from "../storageItems.ts";
 import { sharedFolder } from "../transfers/localPlaces.ts";
 import type { DownloadPlan } from "../transfers/requests.ts";
 import { filesToDownload } from "../transfers/sdkBackend.ts";
+import { isThere } from "../transfers/sdkDownloadItem.ts";
 import type { DownloadOrder } from "../transfers/transferManagerTypes.ts";
 
 const mostNamed = 5;
-
-const isThere = async (path: string): Promise<boolean> =>
-    stat(path).then(
-        () => true,
-        () => false,
-    );
 
 /** Finds out what a download will be, before anything is written to this computer. */
 export async function planFileDownload(

@@ -127,8 +127,9 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
                 await folderAt(share, path).delete();
                 return;
             }
-            // The service has no condition for it.
-            if (etag !== undefined && (await port.look(share, path, new AbortController().signal))?.etag !== etag) {
+            // The service has no condition for it. What is gone it tells by itself.
+            const there = etag === undefined ? undefined : await port.look(share, path, new AbortController().signal);
+            if (there && there.etag !== etag) {
                 throw changedSince();
             }
             await fileAt(share, path).delete();

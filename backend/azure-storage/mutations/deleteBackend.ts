@@ -1,13 +1,18 @@
 import { serviceError } from "../serviceErrors.ts";
-import type { StorageError } from "../storageErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import { isFolder } from "../storageItems.ts";
 import type { TransferBackend, TransferItem } from "../transfers/transferItemSeams.ts";
 import type { DeleteOrder } from "../transfers/transferManagerTypes.ts";
 import type { MutationPortOf } from "./mutationPort.ts";
 
 interface DeleteItem extends TransferItem {
-    /** Only what was chosen itself is compared with what the user has seen. */
+    /** As the user has seen it, or as it was found in its folder when that was to go. */
     etag?: string;
+}
+
+interface DeleteFacts {
+    /** The user knows that it has changed, and that trying again deletes it all the same. */
+    hasChanged: true;
 }
 
 /** Somebody else, or an earlier start, was quicker. */
@@ -22,19 +27,37 @@ async function unlessGone(work: Promise<void>): Promise<void> {
 }
 
 /** Deletes files several at once, and the folders that they were in when all are gone. */
-export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<DeleteOrder, DeleteItem> => ({
+export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<DeleteOrder, DeleteItem, DeleteFacts> => ({
     atOnce: 8,
     async *plan({ from, items }, signal) {
         const port = await portOf(from);
         yield items.filter(({ path }) => !isFolder(path)).map(({ path, etag }) => ({ path, etag, size: 0 }));
         for (const { path: folder } of items.filter(({ path }) => isFolder(path))) {
             for await (const found of port.walk(from.name, folder, signal)) {
-                yield found.filter(({ path }) => !isFolder(path)).map(({ path }) => ({ path, size: 0 }));
+                yield found.filter(({ path }) => !isFolder(path)).map(({ path, etag }) => ({ path, etag, size: 0 }));
             }
         }
     },
-    async run({ from }, { path, etag }) {
-        await unlessGone((await portOf(from)).remove(from.name, path, etag));
+    async run({ from }, { path, etag }, { facts, keep, signal }) {
+        const port = await portOf(from);
+        try {
+            await unlessGone(port.remove(from.name, path, facts?.hasChanged ? undefined : etag));
+        } catch (error) {
+            if ((serviceError(error) as StorageError).code !== "ConditionNotMet") {
+                throw error;
+            }
+            // Where the answer got lost, the service says the same of a file that is gone.
+            if (!(await port.look(from.name, path, signal))) {
+                return "done";
+            }
+            keep({ hasChanged: true });
+            throw new StorageRefusal(
+                storageError(
+                    "conflict",
+                    "It has changed since it was to be deleted, so it is still there. Try again to delete it all the same.",
+                ),
+            );
+        }
         return "done";
     },
     cleanUp: async () => {},

@@ -13,7 +13,7 @@ import { dataLakeOf, isDataLake } from "../hns/dataLakes.ts";
 import { createDeleteBackend } from "../mutations/deleteBackend.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
-import { createStorageClients, keepClients } from "../storageClients.ts";
+import { keepClients } from "../storageClients.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import type { StorageHolder } from "../storageItems.ts";
 import { createTableCopyBackend } from "../tables/copy/tableCopyBackend.ts";
@@ -23,6 +23,7 @@ import { createLakeWriter } from "../upload-options/lakeWriter.ts";
 import { createBlockWriter } from "../upload-options/sdkBlobWriter.ts";
 import { createShareWriter } from "../upload-options/sdkShareWriter.ts";
 import { createTypedWriter } from "../upload-options/typedBlobWriter.ts";
+import { placesOf } from "../accounts/storageAccount.ts";
 import type { Pauses } from "./patience.ts";
 import type { TransferRequests } from "./requests.ts";
 import { createSdkBackend } from "./sdkBackend.ts";
@@ -58,7 +59,7 @@ interface Waits {
 /** The manager with all that it can transfer. */
 export function openTransfers(given: TransferTools, { pauses, silence }: Waits = {}): Promise<TransferManager> {
     const { access } = given.clients;
-    const tools = { ...given, clients: keepClients(createStorageClients(access, given.leases, { changesOnce: true, silence })) };
+    const tools = { ...given, clients: keepClients(access, given.leases, { changesOnce: true, silence }) };
     const { clients, folder } = tools;
     async function writerOf(holder: StorageHolder, type: BlobType, replaces: boolean): Promise<FileWriter> {
         const { account, kind, name } = holder;
@@ -108,7 +109,8 @@ export function openTransfers(given: TransferTools, { pauses, silence }: Waits =
         pauses,
         async ready(order) {
             try {
-                await ("signIn" in order ? undefined : Promise.all(accountsOf(order).map(clients.access)));
+                const reached = "signIn" in order ? [] : await Promise.all(accountsOf(order).map(clients.access));
+                return reached.map(({ account }) => placesOf(account)).join("\n");
             } catch (error) {
                 // A key that is missing may still be given. An account that was removed doesn't come back.
                 throw (error as Partial<StorageError>).category === "missing" ? error : waitFor(error as Error);

@@ -3,6 +3,7 @@ import { opendir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { platform } from "node:process";
 import { inWords } from "../../files/problems.ts";
+import { each } from "../each.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { isFolder, nameOf, outermost, type StorageItem, type StorageProvider } from "../storageItems.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
@@ -10,7 +11,7 @@ import { withUploadOptions } from "../upload-options/uploadOptionsBackend.ts";
 import { createLocalPlaces, joinName, sharedFolder } from "./localPlaces.ts";
 import { openLocalFile, type SendFacts, type SendFile } from "./sendFile.ts";
 import type { Slots } from "./slots.ts";
-import { downloadSdkItem, removeGrowing, type DownloadFacts, type DownloadItem } from "./sdkDownloadItem.ts";
+import { downloadSdkItem, isThere, removeGrowing, type DownloadFacts, type DownloadItem } from "./sdkDownloadItem.ts";
 import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
 import type { DownloadOrder, UploadOrder } from "./transferManagerTypes.ts";
 
@@ -182,7 +183,11 @@ export function createSdkBackend(
             atOnce: filesAtOnce,
             async *plan(order, signal) {
                 for await (const found of filesToDownload(order, await providerOf(order.from), signal)) {
-                    yield found.map(({ file: { path, size = 0, etag }, to }) => ({ path, size, etag, to }));
+                    const items = found.map(({ file: { path, size = 0, etag }, to }): DownloadItem => ({ path, size, etag, to }));
+                    if (order.ifThere === "replace") {
+                        await each(items, async (item) => void (item.isFree = !(await isThere(item.to))));
+                    }
+                    yield items;
                 }
             },
             run: async ({ from }, item, run) => downloadSdkItem(await providerOf(from), from.name, item, run, slots),

@@ -48,7 +48,7 @@ const numberOf = async (path: string): Promise<string | undefined> =>
         () => undefined,
     );
 
-const isThere = async (path: string): Promise<boolean> =>
+export const isThere = async (path: string): Promise<boolean> =>
     stat(path).then(
         () => true,
         () => false,

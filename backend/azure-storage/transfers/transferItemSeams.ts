@@ -6,6 +6,8 @@ export interface TransferItem {
     path: string;
     /** Bytes to go; 0 where they don't count. */
     size: number;
+    /** No file had its name when the user agreed to replace those that did: one that comes later isn't replaced unasked. */
+    isFree?: boolean;
 }
 
 export interface ItemRun<Facts> {

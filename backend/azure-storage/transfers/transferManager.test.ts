@@ -18,11 +18,13 @@ const order = (to: string): TransferOrder => ({
     to,
     ifThere: "ask",
 });
+/** Where the accounts lead. */
+let places = "here";
 const open = (name: string, backend: Partial<TransferBackend>): Promise<TransferManager> =>
     createTransferManager({
         folder: join(folder, name),
         backends: { download: { atOnce: 4, cleanUp: async () => {}, ...backend } } as never,
-        ready: (given) => ((given as { to: string }).to === "locked" ? new Promise<never>(() => {}) : Promise.resolve()),
+        ready: (given) => ((given as { to: string }).to === "locked" ? new Promise<never>(() => {}) : Promise.resolve(places)),
         pauses: { first: 1, longest: 1 },
     });
 const clicks = ["pause", "goOn", "retry", "cancel"] as const;
@@ -172,6 +174,51 @@ test("what failed goes on from where it stood, and the reasons are told although
     manager.retry(id);
     await expect.poll(() => stateOf(manager, id)!.state).toBe("done");
     expect(kept).toEqual([undefined, undefined, { until: "one" }, { until: "two" }]);
+    await manager.end();
+});
+
+test("a transfer whose account was edited goes nowhere else until the user tries it again", async () => {
+    const went: string[] = [];
+    const manager = await open("moved", {
+        atOnce: 1,
+        async *plan() {
+            yield ["one", "two", "three"].map((path): TransferItem => ({ path, size: 5 }));
+        },
+        async run(_, { path }) {
+            went.push(`${path} ${places}`);
+            places = "there";
+            return "done";
+        },
+    });
+    const id = manager.start(order("x"), "x", "");
+    const state = (wanted: string) => expect.poll(() => stateOf(manager, id)!.state).toBe(wanted);
+    await state("failed");
+    expect(stateOf(manager, id)).toMatchObject({ files: { done: 1, failed: 0 }, why: expect.stringContaining("leads elsewhere now") });
+    manager.retry(id);
+    await state("done");
+    expect(went).toEqual(["one here", "two there", "three there"]);
+    await manager.end();
+});
+
+test("who agreed to replace some files is asked about those that came later", async () => {
+    const seen: string[] = [];
+    const manager = await open("later", {
+        async *plan() {
+            yield [
+                { path: "seen", size: 5, isFree: false },
+                { path: "later", size: 5, isFree: true },
+            ];
+        },
+        async run(_, { path }, { ifThere }) {
+            seen.push(`${path} ${ifThere}`);
+            return ifThere === "ask" ? "there" : "done";
+        },
+    });
+    const id = manager.start({ ...order("x"), ifThere: "replace" } as TransferOrder, "x", "");
+    await expect.poll(() => stateOf(manager, id)!.state).toBe("asks");
+    manager.answer(id, "replace");
+    await expect.poll(() => stateOf(manager, id)!.state).toBe("done");
+    expect(seen).toEqual(["seen replace", "later ask", "later replace"]);
     await manager.end();
 });
 

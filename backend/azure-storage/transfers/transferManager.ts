@@ -38,8 +38,8 @@ interface Surroundings {
     /** Where the transfers are kept. */
     folder: string;
     backends: { [Kind in TransferOrder["kind"]]: TransferBackend };
-    /** Settles when what an order reaches can be had. */
-    ready: (order: TransferOrder) => Promise<unknown>;
+    /** Settles when what an order reaches can be had, and tells where its accounts lead. */
+    ready: (order: TransferOrder) => Promise<string>;
     pauses?: Pauses;
 }
 
@@ -59,6 +59,8 @@ interface Listed {
     isAgain: boolean;
     /** Settles when it is out of the list, or has to stay. */
     cancelling?: Promise<void>;
+    /** It ended since an account leads elsewhere. The user knows that trying again goes on there. */
+    isElsewhere?: boolean;
     /** The user knows that something of it could not be removed. */
     hasRemains?: boolean;
 }
@@ -129,7 +131,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             return;
         }
         const run = new TransferRun({ kept, manifest, backend: backends[manifest.order.kind], ready, changed: tell, isAgain, pauses });
-        Object.assign(transfer, { run, isAgain: true, why: undefined, hasRemains: false });
+        Object.assign(transfer, { run, isAgain: true, why: undefined, hasRemains: false, isElsewhere: false });
         transfer.quiet = (async () => {
             await quiet;
             const end = await run.go(again);
@@ -137,6 +139,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
                 transfer.isAgain = end.isBroken ?? false;
                 transfer.rests = end.state;
                 transfer.why = end.why;
+                transfer.isElsewhere = end.isElsewhere;
             }
             if (transfer.run === run) {
                 transfer.run = undefined;
@@ -263,6 +266,9 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             const transfer = find(id);
             if (!transfer.run) {
                 transfer.manifest.answer = undefined;
+                if (transfer.isElsewhere) {
+                    transfer.manifest.places = undefined;
+                }
                 transfer.kept.forgetFailures();
                 go(transfer, "failed");
             }

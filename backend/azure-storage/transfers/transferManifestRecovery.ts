@@ -17,6 +17,8 @@ export interface TransferManifest {
     isCancelled?: boolean;
     /** What the user has decided for the files whose names were taken. It holds for what waits now, and for nothing later. */
     answer?: Exclude<IfThere, "ask">;
+    /** Where its accounts led when it began. What was meant for them doesn't go elsewhere unasked. */
+    places?: string;
     /** How its items stood when it last came to rest. */
     counts?: ItemCounts;
 }

@@ -13,8 +13,8 @@ interface Surroundings {
     kept: KeptTransfer;
     manifest: TransferManifest;
     backend: TransferBackend;
-    /** Rejects when what the transfer reaches can't be had, such as an account without its key. */
-    ready: (order: TransferOrder) => Promise<unknown>;
+    /** Tells where the accounts lead. Rejects when what the transfer reaches can't be had, such as an account without its key. */
+    ready: (order: TransferOrder) => Promise<string>;
     /** Called when anything that is shown has changed. */
     changed: () => void;
     /** Parts of it were tried before, and may have been done without anybody noting it. */
@@ -33,6 +33,16 @@ export interface RunEnd {
     why?: string;
     /** Something of our own went wrong, so that an item may be done without being noted. */
     isBroken?: boolean;
+    /** An account leads elsewhere now, so the user has to say where it goes on. */
+    isElsewhere?: boolean;
+}
+
+class LeadsElsewhere extends Error {
+    public constructor() {
+        super(
+            "An account of this transfer was changed and leads elsewhere now. Try again to go on there. If that is wrong, let the account lead where it did before first.",
+        );
+    }
 }
 
 export const ifThereOf = (order: TransferOrder): IfThere =>
@@ -89,12 +99,16 @@ export class TransferRun {
         }
         const beats = setInterval(changed, pulse);
         try {
-            await this.patience.repeat(() => Promise.race([ready(manifest.order), this.stopped]));
+            const places = await this.patience.repeat(() => Promise.race([ready(manifest.order), this.stopped]));
+            if ((manifest.places ??= places) !== places) {
+                throw new LeadsElsewhere();
+            }
             await (manifest.isPlanned ? this.takeUp(again) : this.patience.repeat(() => this.plan()));
             await this.doItems();
             return this.isStopped ? undefined : await this.finish();
         } catch (error) {
-            return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder), isBroken: true };
+            const isElsewhere = error instanceof LeadsElsewhere;
+            return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder), isBroken: true, isElsewhere };
         } finally {
             clearInterval(beats);
             if (this.items) {
@@ -163,19 +177,25 @@ export class TransferRun {
     }
 
     private async doItem(at: number): Promise<void> {
-        const { kept, manifest, backend, changed, isAgain } = this.surroundings;
+        const { kept, manifest, backend, changed, isAgain, ready } = this.surroundings;
         const items = this.items!;
         const item = items.read(at);
         let state: ItemState;
         try {
-            state = await this.patience.repeat((tries) => {
+            state = await this.patience.repeat(async (tries) => {
                 this.underWay.set(at, 0);
-                return backend.run(manifest.order, item, this.itemRun(at, isAgain || tries > 0));
+                if ((await ready(manifest.order)) !== manifest.places) {
+                    throw new LeadsElsewhere();
+                }
+                return backend.run(manifest.order, item, this.itemRun(at, item, isAgain || tries > 0));
             });
         } catch (error) {
             if (this.isStopped) {
                 this.underWay.delete(at);
                 return;
+            }
+            if (error instanceof LeadsElsewhere) {
+                throw error;
             }
             state = "failed";
             kept.noteFailure({ path: item.path, why: reasonOf(error, item.path) });
@@ -194,11 +214,11 @@ export class TransferRun {
         changed();
     }
 
-    private itemRun(at: number, isAgain: boolean): ItemRun<unknown> {
+    private itemRun(at: number, { isFree }: TransferItem, isAgain: boolean): ItemRun<unknown> {
         const { kept, manifest, changed } = this.surroundings;
         return {
             signal: this.stopping.signal,
-            ifThere: manifest.answer ?? ifThereOf(manifest.order),
+            ifThere: manifest.answer ?? (isFree ? "ask" : ifThereOf(manifest.order)),
             isAgain,
             facts: kept.readFacts(at),
             keep: (facts, surely) => kept.keepFacts(at, facts, surely),

@@ -12,13 +12,15 @@ import { processProgram } from "../../../tools/sessionTest.ts";
 import { emulatorAccess, emulatorClients, emulatorTools } from "../../../tools/storageEmulator.ts";
 import { createProcesses } from "../../processes/processes.ts";
 import type { StorageAccess } from "../accounts/storageAccount.ts";
+import { createCopyBackend } from "../copy/copyBackend.ts";
 import { planFileDownload } from "../files/fileDownloadPlanning.ts";
+import { createDeleteBackend } from "../mutations/deleteBackend.ts";
 import { providerOf } from "../providerOf.ts";
 import { passToStorageProcess } from "../storageProcess.ts";
 import { openTransfers } from "./ipcHandlers.ts";
 import { createLedgerDiskIndex } from "./itemLedgerIndex.ts";
 import { TRANSFER_CHANNELS, type TransferRequests } from "./requests.ts";
-import { applyLocalRename } from "./sdkBackend.ts";
+import { applyLocalRename, createSdkBackend } from "./sdkBackend.ts";
 import type { TransferManager } from "./transferManager.ts";
 import type { Transfer, UploadOrder } from "./transferManagerTypes.ts";
 
@@ -94,6 +96,44 @@ test("a folder goes up and comes back with every name and byte", async () => {
     expect(readdirSync(join(own, "data/transfers"))).toEqual([]);
     await manager.end();
 }, 60_000);
+
+async function planned<Item>(plan: AsyncIterable<Item[]>): Promise<Item[]> {
+    const items: Item[] = [];
+    for await (const page of plan) {
+        items.push(...page);
+    }
+    return items;
+}
+
+test("what comes later isn't taken for what the user has agreed to replace or to delete", async () => {
+    const put = (name: string, text: string) => container.getBlockBlobClient(name).upload(text, text.length);
+    await Promise.all(["from/a", "from/b", "to/a"].map((name) => put(`later/${name}`, "old")));
+    writeFileSync(join(own, "a"), "");
+    const portOf = () => providerOf({ clients }, holder);
+    const { signal } = new AbortController();
+    const copies = createCopyBackend({ providerOf: portOf } as never).plan(
+        { kind: "copy", from: holder, to: holder, items: [{ path: "later/from/", to: "later/to/" }], ifThere: "replace" },
+        signal,
+    );
+    const items = ["a", "b"].map((name) => ({ kind: "file", path: `later/from/${name}` }) as const);
+    const { download } = createSdkBackend({ providerOf: portOf } as never, undefined as never, undefined as never);
+    const downloads = download.plan({ kind: "download", from: holder, items, to: own, ifThere: "replace" }, signal);
+    for (const found of [await planned(copies), await planned(downloads)]) {
+        expect(found).toMatchObject([{ isFree: false }, { isFree: true }]);
+    }
+
+    const deletion = createDeleteBackend(portOf);
+    const order = { kind: "delete", from: holder, items: [{ kind: "folder", path: "later/" }] } as const;
+    const [first] = await planned(deletion.plan({ ...order, items: [...order.items] }, signal));
+    await put("later/from/a", "new");
+    let facts: unknown;
+    const run = () =>
+        deletion.run({ ...order, items: [...order.items] }, first!, { facts, keep: (kept: unknown) => (facts = kept) } as never);
+    await expect(run()).rejects.toThrow("It has changed since it was to be deleted");
+    expect((await container.getBlobClient("later/from/a").downloadToBuffer()).toString()).toBe("new");
+    expect(await run()).toBe("done");
+    expect(await container.getBlobClient("later/from/a").exists()).toBe(false);
+});
 
 test("what can't be sent of a folder is told, and the rest goes up", async () => {
     mkdirSync(join(own, "links/inner"), { recursive: true });
