@@ -1,16 +1,26 @@
 import { useEffect, useState, type ClipboardEvent, type ReactNode } from "react";
 import type { Remedy } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
-import { readAddress } from "../../backend/connections/readAddress.ts";
+import { readAddress, type Address } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
 import { AssistantRows } from "../assistant/AssistantRows.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { isComplete, isThisComputer, nameOf, serverText, tlsOf, withAddress, withServer, type ConnectionDraft } from "./connectionDraft.ts";
+import {
+    currentDraft,
+    isComplete,
+    isThisComputer,
+    nameOf,
+    serverText,
+    tlsOf,
+    withAddress,
+    withServer,
+    type ConnectionDraft,
+    type ConnectionFormState,
+} from "./connectionDraft.ts";
 import { connectDraft, saveDraft, setSecrets, stopTrial, tryDraft, useFormWork } from "./connectionForms.ts";
 import { useConnection, useConnectionStore } from "./connectionStore.ts";
-import type { ConnectionFormState } from "./connectionTab.tsx";
 import { DiagnosisView } from "./DiagnosisView.tsx";
 import { ChoiceRow, FileRow, Row, SecretRow, TextRow } from "../pieces/formRows.tsx";
 import { TrialButton } from "../pieces/TrialButton.tsx";
@@ -35,7 +45,12 @@ interface Part {
 }
 
 /** Takes a whole address, too: pasted at once, typed when the field is left. */
-function ServerRow({ draft, change, onAddress }: Part & { onAddress: (text: string) => boolean }): ReactNode {
+function ServerRow({
+    draft,
+    change,
+    onAddress,
+    leftOut = [],
+}: Part & { onAddress: (text: string) => boolean; leftOut: Address["leftOut"] }): ReactNode {
     const [typed, setTyped] = useState<string>();
     const take = (text: string): void => {
         if (!onAddress(text)) {
@@ -48,7 +63,11 @@ function ServerRow({ draft, change, onAddress }: Part & { onAddress: (text: stri
             data-focus
             value={typed ?? serverText(draft)}
             placeholder="localhost"
-            hint="A name with or without port, or a whole address to paste"
+            hint={
+                leftOut.length > 0
+                    ? `Not taken as it stands: ${leftOut.map(({ what, why }) => `${what}. ${why}`).join(" ")}`
+                    : "A name with or without port, or a whole address to paste"
+            }
             onValue={(text) => {
                 setTyped(text);
                 change(withServer(draft, text));
@@ -115,19 +134,21 @@ function whyNoEncryption({ engine, host = "", port, tunnel }: ConnectionDraft): 
     return `${isUsual ? "Oracle speaks none at its usual port: what" : "What"} is sent can be read on the way`;
 }
 
-export default function ConnectionForm({ id, state: { draft }, setState }: TabProps<ConnectionFormState>): ReactNode {
+export default function ConnectionForm({ id, state, setState }: TabProps<ConnectionFormState>): ReactNode {
     const { secrets, trial } = useFormWork(id);
-    const saved = useConnection(draft.id);
+    const saved = useConnection(state.draft.id);
+    const draft = currentDraft(state, saved);
+    const [leftOut, setLeftOut] = useState<Address["leftOut"]>();
     const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
     const { engine } = draft;
     const isFile = engine === "sqlite";
     const title = saved?.name ?? "New connection";
     const change = (changes: Partial<ConnectionDraft>): void => {
-        setState({ draft: { ...draft, ...changes } });
+        setState({ draft: { ...draft, ...changes }, base: saved });
         // A closed tab can only be reopened when it has a text.
         writeTabText(id, () => title);
         // What was found holds no longer. A problem stays in sight while it is being mended.
-        if (trial && (!trial.diagnosis?.problem || changes.engine)) {
+        if (trial && (!trial.diagnosis?.problem || (changes.engine ?? engine) !== engine)) {
             stopTrial(id);
         }
     };
@@ -138,15 +159,19 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
         const address = readAddress(text, engine);
         if (address) {
             const changed = withAddress(draft, secrets, address);
-            setState({ draft: changed.draft });
+            // It is also read when the field is left as it was.
+            if (JSON.stringify(changed.draft) !== JSON.stringify(draft)) {
+                change(changed.draft);
+            }
             setSecrets(id, changed.secrets);
+            setLeftOut(address.leftOut);
         }
         return address !== undefined;
     }
 
     function mend({ change: changes, trustedHostKey }: Remedy): void {
         const mended = { ...draft, ...changes };
-        setState({ draft: mended });
+        setState({ draft: mended, base: saved });
         void tryDraft(id, mended, { trustedHostKey });
     }
 
@@ -190,7 +215,7 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
                         />
                     ) : (
                         <>
-                            <ServerRow {...part} onAddress={takeAddress} />
+                            <ServerRow {...part} onAddress={takeAddress} leftOut={leftOut} />
                             <TextRow
                                 label={engine === "oracle" ? "Service" : "Database"}
                                 value={draft.database}

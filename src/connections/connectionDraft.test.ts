@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readAddress } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import { withAddress } from "./connectionDraft.ts";
+import { currentDraft, withAddress } from "./connectionDraft.ts";
 
 test("a pasted address changes what it names, and takes no kept password to another server", () => {
     const draft: SavedConnection = {
@@ -29,4 +29,12 @@ test("a pasted address changes what it names, and takes no kept password to anot
         const changed = withAddress(draft, {}, readAddress(address, "pgsql")!);
         expect(JSON.parse(JSON.stringify(changed)), address).toEqual({ draft: changes, secrets });
     }
+});
+
+test("a form that stays open takes over what is changed elsewhere, and keeps what was typed", () => {
+    const base: SavedConnection = { id: "a", engine: "pgsql", name: "Shop", host: "db", tls: "verify", assistant: "read", user: "anna" };
+    const { assistant: _, ...saved }: SavedConnection = { ...base, host: "moved", user: "bert", production: true };
+    const draft = { ...base, user: "carl", assistant: "ask" } as const;
+    expect(currentDraft({ draft, base }, saved)).toEqual({ ...saved, user: "carl", assistant: undefined });
+    expect(currentDraft({ draft, base }, base)).toBe(draft);
 });

@@ -93,3 +93,28 @@ export function withAddress(
         },
     };
 }
+
+/** What a form's tab keeps. */
+export interface ConnectionFormState {
+    draft: ConnectionDraft;
+    /** The saved connection as it was when the draft was last changed. */
+    base?: SavedConnection;
+}
+
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
+
+/**
+ * The draft with what has been changed elsewhere since, by an import, say: a form may stay open for days. What was typed here stays, except
+ * for the assistant's rights, which somebody may have taken away.
+ */
+export function currentDraft({ draft, base }: ConnectionFormState, saved: SavedConnection | undefined): ConnectionDraft {
+    if (!base || !saved) {
+        return draft;
+    }
+    const typed = completed(draft);
+    const fields = [...new Set(Object.keys({ ...base, ...saved }))] as (keyof SavedConnection)[];
+    const changed = fields.filter(
+        (field) => !isSame(base[field], saved[field]) && (field === "assistant" || isSame(typed[field], base[field])),
+    );
+    return changed.length === 0 ? draft : { ...draft, ...Object.fromEntries(changed.map((field) => [field, saved[field]])) };
+}

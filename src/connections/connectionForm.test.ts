@@ -19,7 +19,8 @@ describe.runIf(server)("a connection", () => {
             const clipboardData = new DataTransfer();
             clipboardData.setData("text", text);
             field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
-        }, `jdbc:mysql://localhost:${server!.port}/nowhere?user=root`);
+        }, `jdbc:mysql://localhost:${server!.port},other.example/nowhere?user=root`);
+        await form.getByText("1 more address. A connection goes to one server").waitFor();
         await expect.poll(() => serverField.inputValue()).toBe(`localhost:${server!.port}`);
         await form.getByText("Encryption, tunnel").click();
         await form.getByLabel("Encryption", { exact: true }).selectOption("verify");

@@ -5,9 +5,9 @@ import type { ConnectionSecrets, SavedConnection } from "../../backend/connectio
 import { engines } from "../../language/engines.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { closeTab, openTab } from "../stores/workspaceStore.ts";
+import { closeTab, openTab, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { connectionRequests } from "./connectionStore.ts";
-import { completed, type ConnectionDraft } from "./connectionDraft.ts";
+import { completed, type ConnectionDraft, type ConnectionFormState } from "./connectionDraft.ts";
 
 /** A test, as far as it is. */
 export interface Trial {
@@ -77,10 +77,17 @@ export async function tryDraft(
     return diagnosis.problem === undefined;
 }
 
+const stateOf = (tabId: string): ConnectionFormState | undefined =>
+    useWorkspaceStore.getState().getTab(tabId)?.state as ConnectionFormState | undefined;
+
 async function save(tabId: string, connection: SavedConnection): Promise<boolean> {
     const { secrets } = workOf(tabId);
     try {
         await connectionRequests.save(connection, secrets);
+        const state = stateOf(tabId);
+        if (state) {
+            setTabState(tabId, { ...state, base: connection } satisfies ConnectionFormState);
+        }
         // They are kept elsewhere now, except for what was typed meanwhile.
         if (workOf(tabId).secrets === secrets) {
             setSecrets(tabId, {});
@@ -104,10 +111,24 @@ export function openScriptOn({ id, engine }: Pick<SavedConnection, "id" | "engin
     openTab("script", "Script", { language: engines[engine].language, connection: id, database, connectsAtOnce: true });
 }
 
-/** Tests, saves, and goes on to a script on the connection. What fails is told by the form. */
+/** Forms whose connection is being tested and saved. */
+const connecting = new Set<string>();
+
+/** Tests, saves, and goes on to a script on the connection. What fails is told by the form, which stays if something was typed meanwhile. */
 export async function connectDraft(tabId: string, draft: ConnectionDraft): Promise<void> {
-    if ((await tryDraft(tabId, draft)) && (await save(tabId, completed(draft)))) {
-        openScriptOn(draft);
-        await closeTab(tabId);
+    if (connecting.has(tabId)) {
+        return;
+    }
+    connecting.add(tabId);
+    const begun = stateOf(tabId)?.draft;
+    try {
+        if ((await tryDraft(tabId, draft)) && (await save(tabId, completed(draft)))) {
+            openScriptOn(draft);
+            if (stateOf(tabId)?.draft === begun && Object.keys(workOf(tabId).secrets).length === 0) {
+                await closeTab(tabId);
+            }
+        }
+    } finally {
+        connecting.delete(tabId);
     }
 }

@@ -7,10 +7,9 @@ import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { sampleShop } from "../sample-shop/firstLook.ts";
 import { activateTab, openTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
-import { newDraft, type ConnectionDraft } from "./connectionDraft.ts";
+import { newDraft, type ConnectionDraft, type ConnectionFormState } from "./connectionDraft.ts";
 import { openScriptOn } from "./connectionForms.ts";
-import type { ConnectionFormState } from "./connectionTab.tsx";
-import { connectionRequests } from "./connectionStore.ts";
+import { connectionOf, connectionRequests } from "./connectionStore.ts";
 
 /** Opens the connection's form, or goes to the one that is open. */
 export function openForm(draft: ConnectionDraft = newDraft("pgsql")): void {
@@ -19,7 +18,7 @@ export function openForm(draft: ConnectionDraft = newDraft("pgsql")): void {
     if (open) {
         activateTab(open.id);
     } else {
-        openTab("connection", "Connection", { draft } satisfies ConnectionFormState);
+        openTab("connection", "Connection", { draft, base: connectionOf(draft.id) } satisfies ConnectionFormState);
     }
 }
 

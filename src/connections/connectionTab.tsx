@@ -1,20 +1,17 @@
 import { lazy } from "react";
 import { isEngineId } from "../../language/engines.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
-import { completed, nameOf, newDraft, serverText, type ConnectionDraft } from "./connectionDraft.ts";
+import { completed, currentDraft, nameOf, newDraft, serverText, type ConnectionFormState } from "./connectionDraft.ts";
 import { saveDraft, useFormWork } from "./connectionForms.ts";
-import { useConnection } from "./connectionStore.ts";
-
-export interface ConnectionFormState {
-    draft: ConnectionDraft;
-}
+import { connectionOf, useConnection } from "./connectionStore.ts";
 
 /** The same for equal connections, whatever the order of their values. */
 const textOf = (connection: object): string =>
     JSON.stringify(Object.entries(connection).toSorted(([one], [other]) => (one < other ? -1 : 1)));
 
-function useFormSigns(id: string, { draft }: ConnectionFormState): TabSigns {
-    const saved = useConnection(draft.id);
+function useFormSigns(id: string, state: ConnectionFormState): TabSigns {
+    const saved = useConnection(state.draft.id);
+    const draft = currentDraft(state, saved);
     const { trial } = useFormWork(id);
     const isUntouched = saved ? textOf(completed(draft)) === textOf(saved) : Object.keys(draft).length === 2;
     const isRunning = trial !== undefined && trial.diagnosis === undefined;
@@ -36,12 +33,16 @@ export const connectionTab: TabKind<ConnectionFormState> = {
         return [{ label: "Connection…", state: { draft: newDraft("pgsql") } }];
     },
     restore(stored) {
-        const { draft } = (stored ?? {}) as { draft?: Partial<ConnectionDraft> };
-        return { draft: typeof draft?.id === "string" && isEngineId(draft.engine) ? (draft as ConnectionDraft) : newDraft("pgsql") };
+        const { draft, base } = (stored ?? {}) as Partial<ConnectionFormState>;
+        return typeof draft?.id === "string" && isEngineId(draft.engine) ? { draft, base } : { draft: newDraft("pgsql") };
     },
     useSigns: useFormSigns,
     commands: {
-        saveConnection: { label: "Save the connection", keys: ["Ctrl+S"], run: (id, { draft }) => void saveDraft(id, draft) },
+        saveConnection: {
+            label: "Save the connection",
+            keys: ["Ctrl+S"],
+            run: (id, state) => void saveDraft(id, currentDraft(state, connectionOf(state.draft.id))),
+        },
     },
     render: (props) => <ConnectionForm {...props} />,
 };
