@@ -49,7 +49,7 @@ function ServerRow({
     draft,
     change,
     onAddress,
-    leftOut = [],
+    leftOut,
 }: Part & { onAddress: (text: string) => boolean; leftOut: Address["leftOut"] }): ReactNode {
     const [typed, setTyped] = useState<string>();
     const take = (text: string): void => {
@@ -64,7 +64,7 @@ function ServerRow({
             value={typed ?? serverText(draft)}
             placeholder="localhost"
             hint={
-                leftOut.length > 0
+                leftOut
                     ? `Not taken as it stands: ${leftOut.map(({ what, why }) => `${what}. ${why}`).join(" ")}`
                     : "A name with or without port, or a whole address to paste"
             }
