@@ -25,7 +25,7 @@ import type { OrderedTable } from "./keyRules.ts";
 import { followingRows } from "./followingRows.ts";
 import { onlyOwnRows } from "./ownRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
-import { runChanges } from "./runChanges.ts";
+import { runChanges, type ChangeNews, type ChangesMade } from "./runChanges.ts";
 import { scriptFrame } from "./scriptFrame.ts";
 import { changedTable, foldsTexts, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
 import { keyTextOf, ownForm } from "./valueForm.ts";
@@ -165,15 +165,16 @@ class Changes {
 export default job(
     async (
         { target, source, tables, does }: ChangesOrder,
-        send: (done: number) => Promise<void>,
+        send: (news: ChangeNews) => Promise<void>,
         signal,
-    ): Promise<ShownScript | string | number> => {
+    ): Promise<ShownScript | string | ChangesMade> => {
         watchParent();
         const { engine } = target.connection;
         // What reads the catalog changes its session's settings.
         const reader = await openEngineSession(target, () => {});
         const known: { table: Table | undefined; only: string }[] = [];
         const notes: string[] = [];
+        const lasting: string[] = [];
         for (const changes of tables) {
             const { table, counts, taken } = changes;
             if (takenCount(taken.missing, counts.missing) + takenCount(taken.changed, counts.changed) > 0) {
@@ -187,6 +188,7 @@ export default job(
             }
             const found = await readTable(engine, askSession(reader), table);
             if (engine === "mysql" && keepsNoTransaction.test(found?.options.engine ?? "")) {
+                lasting.push(table.name);
                 notes.push(
                     `${table.name} is a table of ${found!.options.engine}, which knows no transactions: what is done stays if a later statement fails.`,
                 );
@@ -222,7 +224,7 @@ export default job(
         }
 
         if (does === "run") {
-            return runChanges(target, frame, changes.written(), send, signal);
+            return runChanges(target, frame, lasting, changes.written(), send, signal);
         }
         if (does === "text") {
             let text = "";

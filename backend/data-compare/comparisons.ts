@@ -15,6 +15,7 @@ import type { ChangesOrder, TableChanges } from "./changesTask.ts";
 import type { ComparedColumn, ComparedPair, ComparedRows, ComparePlace, ShownScript, TakenRows } from "./compareTypes.ts";
 import { describeRows } from "./describeRows.ts";
 import type { DataCompareRequests } from "./requests.ts";
+import type { ChangeNews, ChangesMade } from "./runChanges.ts";
 
 /** How long servers may take to stop (ms), and to take back what has been changed. SQLite can't be stopped while it sorts. */
 const longestStop = 2000;
@@ -71,7 +72,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
         taken: readonly TakenRows[],
         does: ChangesOrder["does"],
         signal: AbortSignal,
-        onPart?: (done: number) => void,
+        onPart?: (news: ChangeNews) => void,
     ): Promise<Answer> {
         const comparison = comparisons.get(tab);
         if (!comparison) {
@@ -177,7 +178,27 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
         script: { lasting: ({ signal }, tab, taken) => change<ShownScript>(tab, taken, { show: mostShown }, signal) },
         scriptText: { lasting: ({ signal }, tab, taken) => change<string>(tab, taken, "text", signal) },
         writeScript: { lasting: ({ signal }, tab, taken, file) => change(tab, taken, { write: wholePath(file) }, signal) },
-        run: { lasting: ({ signal, send }, tab, taken) => change<number>(tab, taken, "run", signal, (done) => void send(done)) },
+        run: {
+            async lasting({ signal, send }, tab, taken) {
+                let isCommitting = false;
+                const made = await change<ChangesMade>(tab, taken, "run", signal, (news) => {
+                    if (news === "committing") {
+                        isCommitting = true;
+                    } else {
+                        void send(news);
+                    }
+                }).catch((error: unknown) => {
+                    if (isCommitting) {
+                        throw new Error("The changes were being committed when this ended. Compare again to see whether they are there.");
+                    }
+                    throw error;
+                });
+                if (typeof made === "number") {
+                    return made;
+                }
+                throw new Error(made.failure);
+            },
+        },
         forget,
     };
 }

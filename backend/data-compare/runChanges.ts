@@ -86,14 +86,29 @@ async function changedRows(
     return { counts, ...(failure && { failure }) };
 }
 
-/** Makes all changes in one transaction, each to exactly one row, or none. Answers how many they were. */
+/** What is told while the changes are made: how many there are by now, and that the server is about to be asked to commit them. */
+export type ChangeNews = number | "committing";
+
+/** How many changes were made, or why it isn't all or nothing, or isn't known. That must be told even when the user has cancelled. */
+export type ChangesMade = number | { failure: string };
+
+const wordsOf = (error: unknown): string => {
+    const { message, detail } = error as Error & { detail?: string };
+    return [message, detail].flatMap((text) => (text ? text.replace(/\.?$/, ".") : [])).join(" ");
+};
+
+/**
+ * Makes all changes in one transaction, each to exactly one row, or none. `lasting` names the tables whose changes the server can't
+ * take back.
+ */
 export async function runChanges(
     target: Target,
     { before, after, last }: ScriptFrame,
+    lasting: readonly string[],
     changes: Iterable<WrittenChange>,
-    tell: (done: number) => Promise<void>,
+    tell: (news: ChangeNews) => Promise<void>,
     signal: AbortSignal,
-): Promise<number> {
+): Promise<ChangesMade> {
     const { engine } = target.connection;
     const session = await openEngineSession(target, () => {});
     const ask = askSession(session);
@@ -102,6 +117,7 @@ export async function runChanges(
     let done = 0;
     let toldAt = 0;
     let waiting: Due[] = [];
+    const stays = lasting.length === 0 ? "Nothing was changed." : `What was done in ${lasting.join(", ")} stays. Compare again.`;
 
     async function runWaiting(): Promise<void> {
         signal.throwIfAborted();
@@ -112,9 +128,9 @@ export async function runChanges(
         if (wrong >= 0) {
             const { sql, rows } = waiting[wrong]!;
             const why = failure
-                ? [failure.message, (failure as StatementError).detail].filter(Boolean).join(" ")
+                ? wordsOf(failure)
                 : `It changed ${counts[wrong] ?? 0} rows in place of ${rows === 1 ? "one" : rows}: somebody has changed them since, or the key doesn't tell them apart.`;
-            throw new Error(`${why} Nothing was changed. The statement was: ${sql.slice(0, longestTold)}`);
+            throw new Error(`${why} ${stays} The statement was: ${sql.slice(0, longestTold)}`);
         }
         done += waiting.reduce((sum, { rows }) => sum + rows, 0);
         waiting = [];
@@ -141,18 +157,24 @@ export async function runChanges(
         }
         signal.throwIfAborted();
         isCommitting = true;
+        await tell("committing");
         for (const text of after) {
             await ask({ text });
         }
     } catch (error) {
-        await ask({ text: explorerProviders[engine].rollback }).catch(() => {
-            if (isCommitting) {
-                throw new Error(
-                    `The session was lost while the changes were being committed: ${(error as Error).message} Compare again to see whether they are there.`,
-                    { cause: error },
-                );
-            }
-        });
+        const isTakenBack = await ask({ text: explorerProviders[engine].rollback }).then(
+            () => true,
+            () => false,
+        );
+        if (isCommitting) {
+            const failure = isTakenBack
+                ? `${wordsOf(error)} ${stays}`
+                : `The session was lost while the changes were being committed: ${wordsOf(error)} Compare again to see whether they are there.`;
+            return { failure };
+        }
+        if (signal.aborted && lasting.length > 0) {
+            return { failure: `You stopped it. ${stays}` };
+        }
         throw error;
     }
     for (const text of last) {

@@ -26,14 +26,15 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
 const quoted = (text: string): string => quotedText("pgsql", text);
 
 /**
- * Otherwise the next row that gets its number from the database would meet one of the new ones. Others may add rows while the highest
+ * Otherwise the next row that gets its number from the database would meet one of the new ones. Others may add rows while the last
  * number is looked for, so the sequence is asked last and never goes back.
  */
 const countOn = ({ path, columns }: ChangedTable): string[] =>
-    columns.flatMap(({ isNumbered, name, target }) => {
+    columns.flatMap(({ numbers, name, target }) => {
         const sequence = `pg_get_serial_sequence(${quoted(path)}, ${quoted(target.name)})`;
-        const highest = `(SELECT max(${name}) AS highest FROM ${path}) AS numbers`;
-        return isNumbered ? `SELECT setval(${sequence}, highest) FROM ${highest} WHERE highest > nextval(${sequence})` : [];
+        const [last, beyond] = numbers === "fall" ? ["min", "<"] : ["max", ">"];
+        const rows = `(SELECT ${last}(${name}) AS last FROM ${path}) AS numbers`;
+        return numbers ? `SELECT setval(${sequence}, last) FROM ${rows} WHERE last ${beyond} nextval(${sequence})` : [];
     });
 
 /** `all` are the tables that change, `filled` those that get new rows. */

@@ -28,8 +28,8 @@ interface WrittenColumn extends ComparedColumn {
     /** Whether the database gives its numbers and wants to be told when somebody else does. */
     isGiven: boolean;
     isNullable: boolean;
-    /** Whether the database counts its new rows. */
-    isNumbered: boolean;
+    /** How the database counts its new rows, if it does. */
+    numbers?: "rise" | "fall";
     /** Whether the database notes there when a row changes, unless it is told what the column shall have. */
     isStamped: boolean;
 }
@@ -85,6 +85,8 @@ export function changedTable(
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
             const { value, nullable = true, options } = table?.columns.find((other) => other.name === column.target.name) ?? {};
+            const isNumbered = value?.from === "identity" || (value?.from === "default" && value.expression.startsWith("nextval("));
+            const falls = value?.from === "identity" && value.options["increment by"]?.startsWith("-");
             return {
                 ...column,
                 name: nameOf(column.target.name),
@@ -94,7 +96,7 @@ export function changedTable(
                 hasForeignShapes: engine !== source && column.source.kind === "spatial",
                 isNullable: nullable,
                 isStamped: options?.["on update"] !== undefined,
-                isNumbered: value?.from === "identity" || (value?.from === "default" && value.expression.startsWith("nextval(")),
+                ...(isNumbered && { numbers: falls ? "fall" : "rise" }),
                 isGiven: value?.from === "identity" && (engine === "mssql" || value.always),
             };
         }),

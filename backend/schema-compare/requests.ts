@@ -24,8 +24,11 @@ export type ChangesMade =
     | { is: "done" }
     /** Others have changed these objects since they were compared. Nothing ran. */
     | { is: "changed"; names: string[] }
-    /** `done` statements stay done. Without a step all had run, but something else in the database wouldn't work any more. */
-    | { is: "refused"; step?: ChangeStep; why: string; done: number };
+    /**
+     * `done` statements stay done. Without a step all had run, but something else in the database wouldn't work any more. `isUnknown`
+     * says that the session was lost, and that nobody knows whether the step was finished, or all of them without a step.
+     */
+    | { is: "refused"; step?: ChangeStep; why: string; done: number; isUnknown?: boolean };
 
 /** Each tab has one comparison, which is kept until the tab compares again or forgets it. */
 export interface SchemaCompareRequests {

@@ -211,10 +211,16 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     for (const steps of [plan.ahead, plan.steps].filter(({ length }) => length > 0)) {
                         const refused = await runSteps(session, engine, steps, signal, (step) => void send(before + step), structure);
                         if (refused) {
-                            const { error, step, done } = refused;
+                            const { error, step, done, isUnknown } = refused;
                             const { detail } = error as { detail?: string };
                             const why = [error.message, detail].filter(Boolean).join(" ");
-                            return { is: "refused", ...(step && { step: step as ChangeStep }), why, done: before + done };
+                            return {
+                                is: "refused",
+                                ...(step && { step: step as ChangeStep }),
+                                why,
+                                done: before + done,
+                                ...(isUnknown && { isUnknown }),
+                            };
                         }
                         before += steps.length;
                         structure = await structureNumber(session, engine);

@@ -13,6 +13,8 @@ export interface RefusedStep {
     done: number;
     /** Whether nothing ran, since the structure is no longer the one that the steps were written for. */
     isOutdated?: boolean;
+    /** Whether the session was lost, so that nobody knows if the server has finished the step. Without a step that is the commit. */
+    isUnknown?: boolean;
 }
 
 /**
@@ -63,14 +65,20 @@ export async function runSteps(
         try {
             await session.query(step.sql, { signal });
         } catch (error) {
-            if (isOne) {
+            const isLost = session.isLost();
+            if (isOne && !isLost) {
                 await session.query(rollback);
             }
             const isCancelled = signal.aborted;
-            if (!isCancelled && !(error instanceof StatementError)) {
+            if (!isCancelled && !isLost && !(error instanceof StatementError)) {
                 throw error;
             }
-            return { step, error: isCancelled ? new Error("You cancelled it.") : (error as Error), done: isOne ? 0 : at };
+            return {
+                step,
+                error: isCancelled ? new Error("You cancelled it.") : (error as Error),
+                done: isOne ? 0 : at,
+                ...(isLost && !isOne && { isUnknown: true }),
+            };
         }
     }
     const fault = before && newFault(before, await faults());
@@ -79,7 +87,11 @@ export async function runSteps(
         return { error: new Error(fault), done: 0 };
     }
     if (isOne) {
-        await session.query(commit);
+        try {
+            await session.query(commit);
+        } catch (error) {
+            return { error: error as Error, done: 0, ...(session.isLost() && { isUnknown: true }) };
+        }
     }
     return undefined;
 }

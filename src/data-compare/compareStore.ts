@@ -289,17 +289,22 @@ export async function changeTarget(tab: string, asked: Comparison): Promise<void
     const changing = compareRequests.run(tab, takenNow(asked)).onPart((changed) => change(tab, { changed }));
     change(tab, { phase: "changing", changed: 0, failure: undefined, wasStopped: false });
     put(tab, { cancel: () => changing.cancel() });
+    const isOpen = (): boolean => compareTabOf(tab).comparison?.of === asked.of;
     try {
         const count = await changing;
         tell(`${counted(count)} changed.`);
-        change(tab, { phase: "compared" });
-        await compare(tab, asked.of);
+        if (isOpen()) {
+            change(tab, { phase: "compared" });
+            await compare(tab, asked.of);
+        }
     } catch (error) {
-        change(tab, {
-            phase: "compared",
-            ...(wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message }),
-        });
-        put(tab, { cancel: undefined });
+        const failure = wasCancelled(error) ? undefined : (error as Error).message;
+        if (isOpen()) {
+            change(tab, { phase: "compared", ...(failure === undefined ? { wasStopped: true } : { failure }) });
+            put(tab, { cancel: undefined });
+        } else if (failure !== undefined) {
+            tell(failure, { failed: true });
+        }
     }
 }
 

@@ -69,7 +69,7 @@ export const compareTab: TabKind<DataCompareState> = {
         }
         const answer = await ask({
             title: "Stop changing rows?",
-            text: "The changes are one transaction. If the tab closes now, none of them stays.",
+            text: "The changes are one transaction. If the tab closes now, the server takes them back unless it is committing them already.",
             stay: "Go on",
             choices: [{ id: "stop", label: "Stop and close", kind: "danger" }],
         });

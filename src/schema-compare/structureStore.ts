@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { ComparedObject, ComparedSchemas, CompareProgress, ObjectState } from "../../backend/schema-compare/compareTypes.ts";
-import { SCHEMA_COMPARE_CHANNELS, type SchemaCompareRequests, type ShownPlan } from "../../backend/schema-compare/requests.ts";
+import { SCHEMA_COMPARE_CHANNELS, type ChangesMade, type SchemaCompareRequests, type ShownPlan } from "../../backend/schema-compare/requests.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
@@ -132,6 +132,14 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
     return () => planning.cancel();
 }
 
+function whatStays({ done, step, isUnknown }: Extract<ChangesMade, { is: "refused" }>): string {
+    const before = done === 0 ? "" : `The ${counted(done, "statement")} before it stay. `;
+    if (isUnknown) {
+        return `${before}The server may have ${step ? "finished this one" : "made all the changes"}. Compare again to see.`;
+    }
+    return done === 0 ? "Nothing was changed." : `${before}Compare again to see what is left.`;
+}
+
 /** Runs the script that is shown, and compares again: nothing of it should be left. */
 export async function changeStructure(tab: string, { of }: StructureComparison, { number, count }: ShownPlan, name: string): Promise<void> {
     const { comparison } = structureTabOf(tab);
@@ -141,27 +149,32 @@ export async function changeStructure(tab: string, { of }: StructureComparison, 
     const running = structureRequests.run(tab, number).onPart((step) => change(tab, { step }));
     change(tab, { phase: "changing", step: 0, failure: undefined });
     putStructureTab(tab, { cancel: () => running.cancel() });
-    const end = (failure: string): void => {
-        change(tab, { phase: "compared", step: undefined, failure });
-        putStructureTab(tab, { cancel: undefined });
+    const isOpen = (): boolean => structureTabOf(tab).comparison?.of === of;
+    /** `leaves` says whether something is there that wasn't before, or may be. */
+    const end = (failure: string, leaves: boolean): void => {
+        if (isOpen()) {
+            change(tab, { phase: "compared", step: undefined, failure });
+            putStructureTab(tab, { cancel: undefined });
+        } else if (leaves) {
+            tell(failure, { failed: true });
+        }
     };
     try {
         const made = await running;
         if (made.is === "done") {
             tell(`${counted(count, "statement")} run on ${name}.`);
-            change(tab, { phase: "compared", step: undefined });
-            await compareStructures(tab, of);
+            if (isOpen()) {
+                change(tab, { phase: "compared", step: undefined });
+                await compareStructures(tab, of);
+            }
         } else if (made.is === "changed") {
-            end(`${made.names.join(", ")} changed since the comparison, so nothing ran. Compare again.`);
+            end(`${made.names.join(", ")} changed since the comparison, so nothing ran. Compare again.`, false);
         } else {
-            const stays =
-                made.done === 0
-                    ? "Nothing was changed."
-                    : `The ${counted(made.done, "statement")} before it stay. Compare again to see what is left.`;
-            end(`${made.why} ${stays}${made.step ? `\n${made.step.sql}` : ""}`);
+            end([`${made.why} ${whatStays(made)}`, made.step?.sql].filter(Boolean).join("\n"), made.done > 0 || made.isUnknown === true);
         }
     } catch (error) {
-        end(wasCancelled(error) ? "You stopped it before anything ran." : (error as Error).message);
+        const isStopped = wasCancelled(error);
+        end(isStopped ? "You stopped it before anything ran." : (error as Error).message, !isStopped);
     }
 }
 
