@@ -54,6 +54,12 @@ export const sequenceText = (options: Options): string =>
         .join("")
         .trim();
 
+/** Whether its numbers fall. */
+export const countsDown = (sequence: Options): boolean => sequence["increment by"]?.startsWith("-") ?? false;
+
+export const firstNumber = (sequence: Options): string =>
+    sequence["start with"] ?? (countsDown(sequence) ? (sequence.maxvalue ?? "-1") : (sequence.minvalue ?? "1"));
+
 export function identityText({ always, options }: { always: boolean; options: Options }): string {
     const words = sequenceText(options);
     return `GENERATED ${always ? "ALWAYS" : "BY DEFAULT"} AS IDENTITY${words && ` (${words})`}`;

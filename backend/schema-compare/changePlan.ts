@@ -17,6 +17,7 @@ import { callsOf } from "./loosenedTables.ts";
 import { keptDefaults } from "./keptDefaults.ts";
 import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
+import { partitionMoves } from "./partitionMoves.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
 import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
@@ -138,10 +139,12 @@ function withSettings(engine: EngineId, steps: readonly ChangeStep[]): ChangeSte
 /** The statements that make the objects of the target that are taken like those of the source, and nothing else, in an order that runs. */
 export async function planChanges(
     engine: EngineId,
-    pair: ComparedPair,
+    compared: ComparedPair,
     taken: ReadonlySet<string>,
     server: PlanServer,
 ): Promise<ChangePlan> {
+    const partitions = engine === "pgsql" ? await partitionMoves(compared, taken, server.ask) : { pair: compared, first: [], last: [] };
+    const { pair } = partitions;
     const { target, source, sameness } = pair;
     const { keyOf } = sameness;
     const words: ObjectWords = objectWords[engine];
@@ -181,7 +184,11 @@ export async function planChanges(
     const tableSteps = new Map<Table, ChangeStep[]>();
     const looseningSteps = new Map<Table, ChangeStep[]>();
     const impossible = new Map<string, string>();
-    const onlyTable = { ...server, isOnlyTable: true };
+    const keptSequences = new Set(
+        [...have].flatMap(([key, { kind, schema, name }]) => (kind === "sequence" && want.has(key) ? `${schema}.${name}` : [])),
+    );
+    const keepsSequence = (sequence: string): boolean => keptSequences.has(sequence.replaceAll('"', ""));
+    const onlyTable = { ...server, isOnlyTable: true, keepsSequence };
     for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
         const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
         // What the table has from another one may have gone with that one's.
@@ -225,13 +232,14 @@ export async function planChanges(
                 impossible.set(key, "A table in it stays. It stays as it is.");
             }
         }
-        const others = await planChanges(engine, pair, new Set([...taken].filter((key) => !impossible.has(key))), server);
+        const others = await planChanges(engine, compared, new Set([...taken].filter((key) => !impossible.has(key))), server);
         return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
     }
     const madeAgain = comesBack.map((key) => have.get(key)!);
     plan.grants = engine === "pgsql" ? await pgsqlGrants(server.ask, madeAgain) : [];
 
     const sequences = engine === "pgsql" ? sequenceMoves(scope, taken, keyOf) : undefined;
+    partitions.first.forEach(({ table, sql }) => add(keyOf(table), [sql], "change"));
     // What is in the way goes, from the outside in.
     for (const { table, dropped } of moves) {
         const statements = dropped.map((foreignKey) => dropForeignKey(engine, table, foreignKey));
@@ -333,7 +341,7 @@ export async function planChanges(
             const emptied = await rowsWithoutTarget(engine, scope, keyOf, table, foreignKey, server);
             const told = emptied ?? (isNew && isThere ? await rowsAgainst(engine, change, foreignKey, server.count) : {});
             const costs = "All rows are read to see whether they keep to it.";
-            add(keyOf(table), addForeignKey(engine, table, foreignKey), "add", { ...told, costs });
+            add(keyOf(table), addForeignKey(engine, table, foreignKey, design.indexes), "add", { ...told, costs });
         }
     }
     for (const table of created.filter(isTable)) {
@@ -344,6 +352,9 @@ export async function planChanges(
             "add",
         );
     }
+    partitions.last.forEach(({ table, sql }) =>
+        add(keyOf(table), [sql], "change", { costs: "All its rows are read to see whether they fit." }),
+    );
     // New ones may need changed ones, and the other way round.
     const lateChanges = new Map(changed.filter(({ from }) => isLate(from)).map(({ key, to, change }) => [to, { key, change }]));
     let fresh: SchemaObject[] = [];

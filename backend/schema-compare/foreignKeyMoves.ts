@@ -3,7 +3,7 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { switchedOff } from "../ddl/mssqlTableDdl.ts";
 import { partComment } from "../ddl/pgsqlTableDdl.ts";
 import { tableDdl } from "../ddl/tableDdls.ts";
-import type { ForeignKey, Table } from "../metaInfo/schemaModel.ts";
+import type { ForeignKey, Index, Table } from "../metaInfo/schemaModel.ts";
 import { isTable, type ChangeScope } from "./changeScope.ts";
 import type { Sameness } from "./sameness.ts";
 
@@ -22,10 +22,22 @@ export function dropForeignKey(engine: EngineId, { schema, name }: Table, key: F
     return `ALTER TABLE ${pathInSql(engine, schema, name)} DROP ${engine === "mysql" ? "FOREIGN KEY" : "CONSTRAINT"} ${pathInSql(engine, key.name)}`;
 }
 
-export function addForeignKey(engine: EngineId, table: Table, key: ForeignKey): string[] {
-    const unchecked = engine === "mssql" && "not trusted" in key.options ? "WITH NOCHECK " : "";
+/** MySQL replaces an index that it once made for these columns by one with another name, unless the same statement makes that index. */
+function keptIndex({ name, columns }: ForeignKey, indexes: readonly Index[]): string {
+    const own = indexes.find(
+        ({ role, parts }) =>
+            role === "index"
+            && parts.length === columns.length
+            && parts.every(({ column, descending, options }, at) => column === columns[at] && !descending && !options.length),
+    );
+    return own && own.name !== name ? `DROP INDEX ${pathInSql("mysql", own.name)}, ADD ${tableDdl.mysql.key(own)}, ` : "";
+}
+
+/** `indexes` are those that the table had before the script. */
+export function addForeignKey(engine: EngineId, table: Table, key: ForeignKey, indexes: readonly Index[] = []): string[] {
+    const first = engine === "mysql" ? keptIndex(key, indexes) : engine === "mssql" && "not trusted" in key.options ? "WITH NOCHECK " : "";
     return [
-        `ALTER TABLE ${pathInSql(engine, table.schema, table.name)} ${unchecked}ADD ${tableDdl[engine].foreignKey(key)}`,
+        `ALTER TABLE ${pathInSql(engine, table.schema, table.name)} ${first}ADD ${tableDdl[engine].foreignKey(key)}`,
         ...(engine === "mssql" ? switchedOff(table, key) : []),
         ...(engine === "pgsql" ? partComment(table, key) : []),
     ];

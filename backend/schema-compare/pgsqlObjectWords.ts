@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { calledInDdl, commentText, viewDefault } from "../ddl/pgsqlSchemaDdl.ts";
-import { columnComment, indexRoles, partComment, pgsqlTableDdl } from "../ddl/pgsqlTableDdl.ts";
+import { columnComment, firstNumber, indexRoles, partComment, pgsqlTableDdl } from "../ddl/pgsqlTableDdl.ts";
 import { enclosed, isKey, optionText } from "../ddl/tableDdl.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import type { Check, Column, Index, Routine, Sequence, Table, UserType, View } from "../metaInfo/schemaModel.ts";
@@ -31,11 +31,9 @@ export const ownerOfSequence = (sequence: Sequence, column: string | undefined):
 /** But for the column that owns it, which may not be there yet. */
 function changeSequence(to: Sequence): string[] {
     const { options } = to;
-    const isRising = !options["increment by"]?.startsWith("-");
-    const start = options["start with"] ?? (isRising ? (options.minvalue ?? "1") : (options.maxvalue ?? "-1"));
     const least = options.minvalue === undefined ? "NO MINVALUE" : `MINVALUE ${options.minvalue}`;
     const most = options.maxvalue === undefined ? "NO MAXVALUE" : `MAXVALUE ${options.maxvalue}`;
-    const words = `INCREMENT BY ${options["increment by"] ?? 1} ${least} ${most} START WITH ${start} CACHE ${options.cache ?? 1}`;
+    const words = `INCREMENT BY ${options["increment by"] ?? 1} ${least} ${most} START WITH ${firstNumber(options)} CACHE ${options.cache ?? 1}`;
     return [`ALTER SEQUENCE ${path(to)} AS ${to.type} ${words} ${"cycle" in options ? "CYCLE" : "NO CYCLE"}`];
 }
 

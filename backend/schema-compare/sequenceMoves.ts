@@ -1,6 +1,7 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import type { SchemaObject, Sequence, Table } from "../metaInfo/schemaModel.ts";
+import { countsDown } from "../ddl/pgsqlTableDdl.ts";
 import { isTable, type ChangeScope } from "./changeScope.ts";
 import { ownerOfSequence } from "./pgsqlObjectWords.ts";
 
@@ -20,6 +21,9 @@ function ownersIn(tables: readonly Table[]): (sequence: SchemaObject) => Owner |
     );
     return ({ options }) => owners.get(plain(options["owned by"] ?? ""));
 }
+
+const isOfIdentity = ({ table, column }: Owner): boolean =>
+    table.columns.some(({ name, value }) => name === column && value.from === "identity");
 
 interface SequenceMoves {
     /** They stay, and would go with their column or belong to another one by then. */
@@ -48,7 +52,9 @@ export function sequenceMoves(
     });
     const moved = wanted.filter(({ own, sequence }) => {
         const owner = own && ownerNow(own);
-        const isKept = owner && !gone.has(keyOf(owner.table)) && ownerAfter(own) !== undefined;
+        const next = own && ownerAfter(own);
+        // A column with an identity has a second sequence, and the server can't tell them apart.
+        const isKept = owner && next && !gone.has(keyOf(owner.table)) && isOfIdentity(owner) === isOfIdentity(next);
         return !own || (owner !== undefined && !isKept) || own.options["owned by"] !== sequence.options["owned by"];
     });
     const replaced = [...gone].flatMap((key) => {
@@ -69,14 +75,18 @@ export function sequenceMoves(
                 const { table, column } = owner;
                 const path = pathInSql("pgsql", table.schema, table.name);
                 const name = nameInSql("pgsql", column);
-                const isFilled = !own && tables.some((other) => other.schema === table.schema && other.name === table.name);
-                const place = textInSql("pgsql", pathInSql("pgsql", sequence.schema, sequence.name));
+                const before = tables.find((other) => other.schema === table.schema && other.name === table.name);
+                const isNew = !own || (before && isOfIdentity({ table: before, column }));
+                const sequencePath = pathInSql("pgsql", sequence.schema, sequence.name);
+                const [last, orBeyond] = countsDown(sequence.options) ? ["min", "<="] : ["max", ">="];
+                const number = `${last}(${name})`;
+                const goOn = `SELECT setval(${textInSql("pgsql", sequencePath)}, ${number}) FROM ${path} HAVING ${number} ${orBeyond} (SELECT last_value FROM ${sequencePath})`;
                 return {
                     sequence,
                     statements: [
                         ownerOfSequence(sequence, `${path}.${name}`),
-                        // A new one would give numbers that rows have already.
-                        ...(isFilled ? [`SELECT setval(${place}, max(${name})) FROM ${path} HAVING max(${name}) > 0`] : []),
+                        // It would give numbers that rows have already.
+                        ...(isNew && before ? [goOn] : []),
                     ],
                 };
             }),

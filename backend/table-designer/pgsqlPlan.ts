@@ -4,6 +4,8 @@ import { textInSql } from "../../language/sqlTexts.ts";
 import {
     columnComment,
     columnSettings,
+    countsDown,
+    firstNumber,
     identityText,
     indexRoles,
     partComment,
@@ -164,7 +166,7 @@ async function changeColumn(
     change: ColumnChange,
     path: string,
     old: string,
-    { ask, count, isOnlyTable }: PlanServer,
+    { ask, count, isOnlyTable, keepsSequence }: PlanServer,
 ): Promise<DesignStep[]> {
     const was = change.after.was!;
     const { type, nullable, options, value } = change.after;
@@ -174,10 +176,14 @@ async function changeColumn(
     const { first, last } = valueClauses(change, isTyped);
     /** The sequence that has counted until now. */
     let counter: string | undefined;
+    let staysThere = false;
     if (change.before.value.from === "default" && value.from === "identity") {
         // Numbers have come from a sequence of the column's own, whose place the identity's takes.
         const [[sequence] = []] = await ask({ text: "select pg_get_serial_sequence($1, $2)", parameters: [old, was] });
-        if (typeof sequence === "string") {
+        if (typeof sequence === "string" && keepsSequence?.(sequence)) {
+            counter = sequence;
+            staysThere = true;
+        } else if (typeof sequence === "string") {
             steps.push({ sql: `ALTER TABLE ${path} ${alter}${first.pop()}`, does: "change", about: was });
             // It stays until the new one goes on where it is, and leaves its name to that.
             const [, schema = "", own = ""] = /^(.*\.)?("(?:[^"]|"")+"|[^."]+)$/.exec(sequence) ?? [];
@@ -226,12 +232,18 @@ async function changeColumn(
     }
     if (change.before.value.from !== "identity" && value.from === "identity") {
         const place = `pg_get_serial_sequence(${textInSql("pgsql", path)}, ${textInSql("pgsql", change.after.name)})`;
-        const most = `SELECT max(${name(change.after.name)}) FROM ${path}`;
-        if (counter === undefined) {
-            steps.push({ sql: `SELECT setval(${place}, (${most}))`, does: "change", about: was });
+        const first = firstNumber(value.options);
+        const [last, orBeyond] = countsDown(value.options) ? ["min", "<="] : ["max", ">="];
+        const number = `${last}(${name(change.after.name)})`;
+        if (counter === undefined || countsDown(value.options)) {
+            const sql = `SELECT setval(${place}, ${number}) FROM ${path} HAVING ${number} ${orBeyond} ${first}`;
+            steps.push({ sql, does: "change", about: was });
         } else {
-            const last = `greatest(last_value, (${most})), is_called OR EXISTS (SELECT FROM ${path})`;
-            steps.push({ sql: `SELECT setval(${place}, ${last}) FROM ${counter}`, does: "change", about: was });
+            const least = first === "1" ? "" : `, ${first}`;
+            const from = `greatest(last_value, (SELECT ${number} FROM ${path})${least}), is_called OR EXISTS (SELECT FROM ${path})`;
+            steps.push({ sql: `SELECT setval(${place}, ${from}) FROM ${counter}`, does: "change", about: was });
+        }
+        if (counter !== undefined && !staysThere) {
             steps.push({ sql: `DROP SEQUENCE ${counter}`, does: "change", about: was });
         }
     }

@@ -7,4 +7,6 @@ export interface PlanServer {
     count(query: string): Promise<number | undefined>;
     /** Whether the caller takes care of everything around the table: views that use it have been dropped, and sequences get their types. */
     isOnlyTable?: boolean;
+    /** Whether a sequence stays when its column gets its numbers from the table itself. Its name is written as the server does it. */
+    keepsSequence?(sequence: string): boolean;
 }

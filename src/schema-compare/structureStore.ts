@@ -1,6 +1,11 @@
 import { create } from "zustand";
 import type { ComparedObject, ComparedSchemas, CompareProgress, ObjectState } from "../../backend/schema-compare/compareTypes.ts";
-import { SCHEMA_COMPARE_CHANNELS, type ChangesMade, type SchemaCompareRequests, type ShownPlan } from "../../backend/schema-compare/requests.ts";
+import {
+    SCHEMA_COMPARE_CHANNELS,
+    type ChangesMade,
+    type SchemaCompareRequests,
+    type ShownPlan,
+} from "../../backend/schema-compare/requests.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";

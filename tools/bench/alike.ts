@@ -59,7 +59,7 @@ async function makeAlike(engine: Engine, ask: AskRows, askSource: AskRows): Prom
         return { outcome: "refused beforehand", why: told };
     }
     const rows = (statement: string | { text: string }) => ask(typeof statement === "string" ? { text: statement } : statement);
-    const session = { rows, query: rows } as unknown as BackendSession;
+    const session = { rows, query: rows, isLost: () => false } as unknown as BackendSession;
     for (const steps of [plan.ahead, plan.steps]) {
         const refused = await runSteps(session, engine, steps, newSignal(), () => {}, await structureNumber(session, engine));
         if (refused) {
