@@ -1,5 +1,5 @@
 import { useEffect, useState, type ReactNode } from "react";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { placeOf, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { callText, type AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
 import type { AgentThings as Things } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -11,7 +11,7 @@ import { keepFree, tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { ListTable } from "../pieces/ListTable.tsx";
 import { agentRequests, jobListOf, readJobs, readThings, useJobList, useThings, type ThingPart } from "./agentStore.ts";
-import { setThingDraft, thingDraftIn, useThingDraft } from "./thingDrafts.ts";
+import { hasChangedThing, setThingDraft, thingDraftIn, useThingDraft } from "./thingDrafts.ts";
 import { thingKinds, type ThingKind } from "./thingKinds.tsx";
 import { WaitingCalls } from "./WaitingCalls.tsx";
 
@@ -22,11 +22,16 @@ interface Props {
 }
 
 /** The alerts, operators or proxies of an Agent, and the one that is being changed. */
-export function AgentThings({ tab, connection: { id, name: server, readOnly = false }, part }: Props): ReactNode {
+export function AgentThings({ tab, connection, part }: Props): ReactNode {
     type Thing = Things[typeof part];
+    const { id, name: server, readOnly = false } = connection;
+    const place = placeOf(connection);
     const kind = thingKinds[part] as unknown as ThingKind<Thing>;
     const { answer: things, failure } = useThings(id, part);
-    const draft = useThingDraft(tab);
+    const kept = useThingDraft(tab);
+    // The server that the connection leads to now may have another one of the same name.
+    const isElsewhere = kept?.before !== undefined && kept.place !== place;
+    const draft = isElsewhere && !hasChangedThing(tab) ? undefined : kept;
     const { answer: jobList } = useJobList(id);
     const [news, setNews] = useState<string>();
     const [isSaving, setSaving] = useState(false);
@@ -67,7 +72,7 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
             return;
         }
         setNews(undefined);
-        setThingDraft(tab, { part, first: thing ?? kind.empty, now: thing ?? kind.empty, ...(thing && { before: thing }) });
+        setThingDraft(tab, { part, place, first: thing ?? kind.empty, now: thing ?? kind.empty, ...(thing && { before: thing }) });
     };
     /** While the server works, the tab may turn to something else or be closed. */
     const isStillShown = (): boolean => thingDraftIn(tab) === draft;
@@ -93,7 +98,11 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
     };
     // What was so before is no reason to refuse another change.
     const unfinished = now && kind.whyUnfinished(now);
-    const why = before && kind.whyUnfinished(before) === unfinished ? undefined : unfinished;
+    const why = isElsewhere
+        ? `${server} leads to another server now. Undo this, and make the change there.`
+        : before && kind.whyUnfinished(before) === unfinished
+          ? undefined
+          : unfinished;
     const save = (): void => {
         const wrong = document.querySelector<HTMLInputElement>(`[data-things="${tab}"] input:invalid`);
         if (wrong) {
@@ -168,7 +177,12 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
                                 type="button"
                                 className="plain-button"
                                 disabled={isSaving}
-                                onClick={() => setThingDraft(tab, before && { part, before, first: before, now: before })}
+                                onClick={() =>
+                                    setThingDraft(
+                                        tab,
+                                        isElsewhere ? undefined : before && { part, place, before, first: before, now: before },
+                                    )
+                                }
                             >
                                 Undo
                             </button>

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { JobGone } from "../../backend/job-scheduler/providers/mssqlAgentProvider.ts";
 import {
     JOB_CRUD_CHANNELS,
@@ -17,7 +17,7 @@ import { loadWorkspace, openTab, useWorkspaceStore } from "../stores/workspaceSt
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { jobListOf, readJobs } from "./agentStore.ts";
 import { addSchedule, newJob } from "./jobDraft.ts";
-import { callsOf, editJob, editorIn, openEditor } from "./jobEditors.ts";
+import { callsOf, editJob, editorIn, isUnsaved, openEditor, saveJob } from "./jobEditors.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "pelquin-"));
 const [step] = newJob("Shop").steps;
@@ -31,7 +31,8 @@ let end: () => Promise<void>;
 beforeAll(async () => {
     end = await openBackend(backend, (ipc) => {
         registerWorkspaceIpcHandlers(ipc, userData);
-        ipc.handle<Pick<JobCrudRequests, "read" | "offers">>(JOB_CRUD_CHANNELS, {
+        ipc.handle<Pick<JobCrudRequests, "read" | "offers" | "save">>(JOB_CRUD_CHANNELS, {
+            save: async () => ({ is: "changed", job: onServer }),
             async read() {
                 if (!onServer) {
                     throw new JobGone("This job is no longer there.");
@@ -49,6 +50,18 @@ beforeAll(async () => {
 afterAll(async () => {
     await end();
     rmSync(userData, { recursive: true });
+});
+
+test("a save whose answer was lost is told as one when it is tried again", async () => {
+    vi.stubGlobal("document", { querySelector: () => null });
+    const tab = openTab("job", "Job", { connection: "s", job: "A5" });
+    await openEditor(tab);
+    editJob(tab, (job) => ({ ...job, description: "Loads the prices" }));
+    const before = onServer!;
+    onServer = { ...before, description: "Loads the prices" };
+    expect(await saveJob(tab)).toBe(true);
+    expect(isUnsaved(tab)).toBe(false);
+    onServer = before;
 });
 
 test("what was changed survives a reading that follows at once, and the job's end", async () => {
@@ -72,6 +85,21 @@ test("jobs of the server that a connection led to before are not offered as thos
     leadTo("test");
     await readJobs("s", false);
     expect(jobListOf("s")?.jobs).toHaveLength(1);
+    const tab = openTab("job", "Job", { connection: "s", job: "A5" });
+    onServer = { ...scheduled };
+    await openEditor(tab);
+    editJob(tab, (job) => ({ ...job, description: "Loads the prices" }));
     leadTo("production");
     expect(jobListOf("s")).toBeUndefined();
+
+    // A job that isn't there hasn't been deleted.
+    onServer = undefined;
+    expect(await saveJob(tab)).toBe(false);
+    expect(editorIn(tab)?.news).toContain("leads to another server");
+    await openEditor(tab);
+    expect(editorIn(tab)).toBeUndefined();
+    leadTo("test");
+    onServer = { ...scheduled };
+    await openEditor(tab);
+    expect(editorIn(tab)?.job.description).toBe("Loads the prices");
 });

@@ -4,6 +4,7 @@ import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
 import type { JobOffers } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { placeOf } from "../../backend/connections/savedConnection.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
@@ -24,6 +25,8 @@ export interface JobEditor {
     /** As the server has it; missing for a new one. */
     before?: JobDefinition;
     job: JobDefinition;
+    /** The server that it was read from. */
+    place?: string;
     offers: JobOffers;
     /** The key of the step whose details are shown. */
     step?: string;
@@ -55,6 +58,11 @@ export function changeEditor(tab: string, changes: Partial<JobEditor>): void {
     }
 }
 
+const placeNow = (connection: string): string | undefined => {
+    const on = connectionOf(connection);
+    return on && placeOf(on);
+};
+
 const stateOf = (tab: string): JobState => useWorkspaceStore.getState().getTab(tab)!.state as JobState;
 
 /** What would run now. A new job waits until it has been given a name. */
@@ -71,9 +79,9 @@ export const isUnsaved = (tab: string): boolean => {
 };
 
 function keep(tab: string): void {
-    const { before, job } = editorIn(tab)!;
+    const { before, job, place } = editorIn(tab)!;
     // By the time that it is read again, the editor may be gone.
-    const text = JSON.stringify(isUnsaved(tab) ? { before, job } : {});
+    const text = JSON.stringify(isUnsaved(tab) ? { before, job, place } : {});
     writeTabText(tab, () => text);
     setTabSubject(tab, job.name || "New job");
 }
@@ -94,13 +102,17 @@ const changedMeanwhile = ({ lost }: Pick<RebasedJob, "lost">): string =>
 
 const deletedMeanwhile = "Somebody else has deleted this job. Saving creates it again.";
 
+const leadsElsewhere =
+    "The connection leads to another server now, which doesn't have this job. Your changes are kept until it leads back.";
+
 /** Reads the job, and finds what was left to be saved. */
 export async function openEditor(tab: string): Promise<void> {
     const { connection, job: id, copied } = stateOf(tab);
+    const place = placeNow(connection);
     put(tab, { is: "opening" });
     try {
         const [text, offers] = await Promise.all([readTabText(tab), agentRequests.offers(connection)]);
-        const kept = (text === "" ? {} : JSON.parse(text)) as { before?: JobDefinition; job?: JobDefinition };
+        const kept = (text === "" ? {} : JSON.parse(text)) as Partial<Pick<JobEditor, "before" | "job" | "place">>;
         let before: JobDefinition | undefined;
         try {
             before = id === undefined ? undefined : await agentRequests.read(connection, id);
@@ -108,10 +120,13 @@ export async function openEditor(tab: string): Promise<void> {
             if (!kept.job || (error as Failure).kind !== "JobGone") {
                 throw error;
             }
+            if (kept.place !== undefined && kept.place !== place) {
+                throw new Error(leadsElsewhere, { cause: error });
+            }
             if (useJobEditors.getState().tabs.get(tab)?.is === "opening") {
                 const job = madeAgain(kept.job);
                 setTabState(tab, { connection } satisfies JobState);
-                put(tab, { is: "open", editor: { job, offers, step: job.steps[0]?.key, news: deletedMeanwhile } });
+                put(tab, { is: "open", editor: { job, place, offers, step: job.steps[0]?.key, news: deletedMeanwhile } });
                 keep(tab);
             }
             return;
@@ -120,16 +135,26 @@ export async function openEditor(tab: string): Promise<void> {
             copied === undefined
                 ? newJob(connectionOf(connection)?.database ?? "master")
                 : copyOf(await agentRequests.read(connection, copied));
-        const rebased = kept.job && kept.before && before && rebaseJob(kept.before, kept.job, before);
+        // A new one may have been saved just before the program was ended.
+        const was = kept.before ?? kept.job;
+        const rebased = was && before && rebaseJob(was, kept.job!, before);
         const job = rebased?.job ?? kept.job ?? before ?? (await begin());
-        const isOther = rebased && planJob(kept.before, before!).length > 0 && planJob(before, job).length > 0;
+        const isOther = rebased && planJob(was, before!).length > 0 && planJob(before, job).length > 0;
         if (useJobEditors.getState().tabs.get(tab)?.is === "opening") {
-            const editor: JobEditor = { job, offers, ...(before && { before }), ...(isOther && { news: changedMeanwhile(rebased) }) };
+            const editor: JobEditor = {
+                job,
+                place,
+                offers,
+                ...(before && { before }),
+                ...(isOther && { news: changedMeanwhile(rebased) }),
+            };
             put(tab, { is: "open", editor: { ...editor, ...(job.steps[0] && { step: job.steps[0].key }) } });
             keep(tab);
         }
     } catch (error) {
-        put(tab, { is: "failed", why: (error as Error).message });
+        if (useJobEditors.getState().tabs.get(tab)?.is === "opening") {
+            put(tab, { is: "failed", why: (error as Error).message });
+        }
     }
 }
 
@@ -155,6 +180,16 @@ export async function saveJob(tab: string): Promise<boolean> {
         const saved = await agentRequests.save(connection, before && { id: id!, job: before }, callsOf(editor));
         if (saved.is === "changed") {
             const rebased = saved.job && rebaseJob(before!, job, saved.job);
+            if (rebased && rebased.lost.length === 0 && planJob(saved.job, rebased.job).length === 0) {
+                // As when the answer to the save before was lost.
+                changeEditor(tab, { isSaving: false, before: saved.job, job: saved.job, step: saved.job!.steps[0]?.key });
+                tell(`${job.name} is saved.`);
+                return true;
+            }
+            if (!rebased && editor.place !== placeNow(connection)) {
+                changeEditor(tab, { isSaving: false, news: leadsElsewhere });
+                return false;
+            }
             const chosen = job.steps.find(({ key }) => key === editor.step)?.name;
             changeEditor(
                 tab,
@@ -191,7 +226,8 @@ export async function saveJob(tab: string): Promise<boolean> {
     } catch (error) {
         const { message, kind } = error as Failure;
         // Only a refusal takes all back for sure.
-        const rest = kind === "StatementError" ? "Nothing was changed." : "Read the job anew (F5) to see how it stands.";
+        const look = before ? "Read the job again (F5) to see how it is now." : "The list of jobs shows whether it is there.";
+        const rest = kind === "StatementError" ? "Nothing was changed." : look;
         changeEditor(tab, { isSaving: false, news: `${message.replace(/\.?$/, ".")} ${rest}` });
         return false;
     } finally {

@@ -6,6 +6,8 @@ import type { ThingPart } from "./agentStore.ts";
 
 interface ThingDraft {
     part: ThingPart;
+    /** The server that it is of. */
+    place: string;
     /** As the server has it; missing for a new one. */
     before?: AgentThings[ThingPart];
     /** What its fields had at the beginning. */
