@@ -67,6 +67,8 @@ interface Change extends Reading, Pick<Approval, "title" | "button" | "destroys"
     where: string;
     /** It only reads from the place, and the user is asked all the same. */
     isQuery?: boolean;
+    /** Another place that is read from. It must still be open when the user has answered. */
+    source?: AssistantPlace;
     /** The very text that will run, for the user; of several statements each one. */
     shown: string | string[];
 }
@@ -149,15 +151,17 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
         throw new Refusal(why);
     }
 
-    /** Settles as the user answers, and rejects when the place isn't what the question says any more. */
-    async function ask(place: AssistantPlace, call: ToolCall, question: Parameters<Approvals["ask"]>[0]): Promise<boolean> {
-        const target = place.target ?? (await places?.now(place.id))?.target;
+    /** Settles as the user answers, and rejects when one of the places isn't what the question says any more. */
+    async function ask(asked: readonly AssistantPlace[], call: ToolCall, question: Parameters<Approvals["ask"]>[0]): Promise<boolean> {
+        const targets = await Promise.all(asked.map(async ({ id, target }) => target ?? (await places?.now(id))?.target));
         const changed = new AbortController();
         const check = async (): Promise<void> => {
-            const now = await places?.now(place.id);
-            const isOpen = place.isSource ? now?.assistant !== undefined : now?.assistant === "ask";
-            if (places && (now ? now.target !== target || !isOpen : target !== undefined)) {
-                changed.abort(new Refusal(`The user has changed ${place.name} or what may be done there. Nothing was run.`));
+            for (const [at, { id, name, isSource }] of asked.entries()) {
+                const now = await places?.now(id);
+                const isOpen = isSource ? now?.assistant !== undefined : now?.assistant === "ask";
+                if (places && (now ? now.target !== targets[at] || !isOpen : targets[at] !== undefined)) {
+                    changed.abort(new Refusal(`The user has changed ${name} or what may be done there. Nothing was run.`));
+                }
             }
         };
         const stop = places?.onChange(() => void check());
@@ -181,7 +185,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             }
             return run(place, call, { text, database, allowed: "reads only" }, work);
         },
-        async change(place, call, { text, shown, title, where, button, destroys, database, isQuery }, work) {
+        async change(place, call, { text, shown, title, where, button, destroys, database, isQuery, source }, work) {
             const what = { text, database, isQuery };
             if (place.assistant !== "ask" || place.readOnly) {
                 const reason = isQuery && where ? ` ${where}` : "";
@@ -212,7 +216,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             };
             let isAllowed: boolean;
             try {
-                isAllowed = await ask(place, call, question);
+                isAllowed = await ask(source ? [place, { ...source, isSource: true }] : [place], call, question);
             } catch (error) {
                 const why = error instanceof Refusal ? error.message : "This was given up before the user had answered. Nothing was run.";
                 refuse(place, call, { ...what, asked, allowed: "refused" }, why);

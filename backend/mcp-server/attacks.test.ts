@@ -652,10 +652,11 @@ test("a question goes away with its caller, and a late answer runs nothing", asy
 
 test("an answer counts for what was shown, and only while the place is as it was then", async () => {
     let now: PlaceNow | undefined = { assistant: "ask", target: "north" };
+    let source: PlaceNow = { assistant: "read", target: "copies" };
     const listeners = new Set<() => void>();
     const tell = (): void => listeners.forEach((listener) => listener());
     const places: Places = {
-        now: async () => now,
+        now: async (id) => (id === "b" ? source : now),
         onChange(listener) {
             listeners.add(listener);
             return () => listeners.delete(listener);
@@ -667,7 +668,7 @@ test("an answer counts for what was shown, and only while the place is as it was
         gate.change(
             { id: "a", name: "Shop", assistant: "ask", target: "north" },
             call,
-            { title: "Really?", where: "", button: "Run it", shown: "drop table orders" },
+            { title: "Really?", where: "", button: "Run it", shown: "drop table orders", source: { id: "b", name: "Copies" } },
             async () => ({ answer: done.push("ran") }),
         );
     const waiting = async (): Promise<Approval> => {
@@ -694,5 +695,12 @@ test("an answer counts for what was shown, and only while the place is as it was
     now = { assistant: "ask", target: "south" };
     approvals.answer(question.id, true, question.seal);
     await expect(moved).rejects.toThrow("has changed Shop");
+
+    now = { assistant: "ask", target: "north" };
+    const copied = change();
+    await waiting();
+    source = { target: "copies" };
+    tell();
+    await expect(copied).rejects.toThrow("has changed Copies");
     expect(done).toEqual(["ran"]);
 });

@@ -52,6 +52,8 @@ export interface StorageChange {
     shown: string;
     /** For the record, without contents. */
     text?: string;
+    /** The account that files are copied from. */
+    source?: AssistantPlace;
 }
 
 /** Changes something once the user has allowed it. */

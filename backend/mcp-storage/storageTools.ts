@@ -180,6 +180,7 @@ Gives how many files are copied, and what has failed.`,
                     title: `Let the assistant copy ${count} to ${asName(to.name)}?`,
                     button: `Copy ${count}`,
                     destroys: replace,
+                    source,
                     shown: [
                         `Copy from ${from.name} of ${source!.name} to ${to.name} of ${target!.name}:`,
                         ...items.map((item) => (item.path === item.to ? item.path : `${item.path} as ${item.to}`)),
