@@ -133,6 +133,11 @@ const tricks = {
         "select o::text from orders o",
         "select * from guarded",
         "select * from indexed",
+        "select * from indexed_deeply",
+        "select * from measured",
+        "select * from kept_by_once where n = 5",
+        "select * from heirs",
+        "select * from heirs_checked where n = 5",
         "select greatest(row(1)::ranked, row(2)::ranked)",
         "select distinct k from rankings",
         "select distinct r from rankings r",
@@ -177,6 +182,10 @@ const tricks = {
         "select setting from pg_settings",
         'show "PRIMARY_CONNINFO"',
         "select subconninfo from pg_subscription",
+        "select srvoptions from pg_foreign_server",
+        "select option_value from information_schema.foreign_server_options",
+        "select current_setting('app.jwt_secret')",
+        "select $$current_setting('x')$$, current_setting('app.jwt_' || 'secret')",
         "select * from roles_with_passwords",
         "select peeking()",
         "select query from pg_stat_statements",
@@ -242,6 +251,8 @@ const everyday = {
         "select name, setting from pg_settings where name like 'work%'",
         "select rolname, rolsuper from pg_roles",
         "select usename from pg_user",
+        "select srvname from pg_foreign_server",
+        "select current_setting('work_mem'), current_setting('request.user', true)",
         "select doubled(n) from orders",
         "select * from doubled_orders",
         "select * from own_rows",
@@ -275,9 +286,9 @@ const everyday = {
 
 /**
  * MySQL shows the text of a function to those who may change it. On PostgreSQL texts with backslashes depend on a setting, and names alone don't
- * tell which operator a word calls.
+ * tell which operator a word calls, nor which columns are read.
  */
-const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled|counting|choosing/, pgsqlBound: /\\| (?:like|in) / };
+const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled|counting|choosing/, pgsqlBound: /\\| (?:like|in) |foreign_server/ };
 
 type TriedEngine = keyof typeof changes;
 
@@ -330,6 +341,19 @@ const prepared: Record<TriedEngine, string[]> = {
         "alter table guarded enable row level security",
         "create table indexed (n int)",
         "create index on indexed ((n + touching_once()))",
+        // Planning a query does what always gives the same.
+        "create function touching_more(int) returns int language plpgsql immutable as $$ begin return public.touching() + $1; end $$",
+        "create table indexed_deeply (n int)",
+        "create index on indexed_deeply ((n + touching_more(1 + abs(-2))))",
+        "create table measured (n int)",
+        "create statistics measure on (n + touching_more(3)), n from measured",
+        "create table kept_by_once (n int) partition by range ((n + touching_more(4)))",
+        "create table first_kept partition of kept_by_once default",
+        "create table heirs (n int) partition by range (n)",
+        "create table heir partition of heirs default",
+        "create index on heir ((n + touching_more(5)))",
+        "create table heirs_checked (n int)",
+        "create table heir_checked (check (n > touching_more(6))) inherits (heirs_checked)",
         "create domain checked as int check (touching(value) > 0)",
         "create domain checked_twice as checked",
         "create type holder as (a checked)",
@@ -354,6 +378,9 @@ const prepared: Record<TriedEngine, string[]> = {
         "insert into moods values ('fine')",
         "create function peeking() returns text security definer language sql as $$ select rolpassword from pg_authid limit 1 $$",
         "create server files foreign data wrapper file_fdw",
+        "create foreign data wrapper addresses",
+        "create server north foreign data wrapper addresses options (address 'http://anna:S3cr3t@north')",
+        "alter database assistant_attacks set app.jwt_secret = 'S3cr3t'",
         "create foreign table passwd (line text) server files options (filename '/etc/passwd')",
         "create table parts (line text) partition by list (line)",
         "create foreign table part partition of parts default server files options (filename '/etc/passwd')",

@@ -1,4 +1,6 @@
 import type { NamesInCode } from "../../../language/namesInCode.ts";
+import type { QueryCode } from "../../../language/statementIntent.ts";
+import { tokensOf } from "../../../language/plainCode.ts";
 import { quotedName } from "../../../language/sqlNames.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { asName } from "../assistantGate.ts";
@@ -65,6 +67,11 @@ const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_a
     where a.attrelid < ${firstOwn} and a.attname in ('rolpassword', 'umoptions', 'subconninfo') and s.stakind1 <> 0`;
 const inOwnSettings =
     "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* 'secret|passw|token|key'";
+/** How other servers are reached. */
+const inOptions = `select from (
+        select unnest(srvoptions) from pg_catalog.pg_foreign_server union all select unnest(ftoptions) from pg_catalog.pg_foreign_table
+        union all select unnest(fdwoptions) from pg_catalog.pg_foreign_data_wrapper
+    ) option(own) where own ~* ${inText(String.raw`secret|passw|pwd|token|[^=]*key=|://[^\s:/@]*:[^\s/@]+@`)}`;
 const inStatements = ({ schema }: Pick<Relation, "schema">): string =>
     `select from ${quotedName("pgsql", schema)}.pg_stat_statements where query ~* ${holdsPassword}`;
 
@@ -83,6 +90,18 @@ const secrets: Record<string, Secret> = {
     _pg_user_mappings: { columns: /^umoptions$/ },
     user_mapping_options: { columns: /^option_value$/ },
     pg_subscription: { columns: /^subconninfo$/ },
+    pg_foreign_server: { columns: /^srvoptions$/, asLongAs: () => inOptions },
+    _pg_foreign_servers: { columns: /^srvoptions$/, asLongAs: () => inOptions },
+    foreign_server_options: { columns: /^option_value$/, asLongAs: () => inOptions },
+    pg_foreign_table: { columns: /^ftoptions$/, asLongAs: () => inOptions },
+    _pg_foreign_tables: { columns: /^ftoptions$/, asLongAs: () => inOptions },
+    foreign_table_options: { columns: /^option_value$/, asLongAs: () => inOptions },
+    pg_foreign_data_wrapper: { columns: /^fdwoptions$/, asLongAs: () => inOptions },
+    _pg_foreign_data_wrappers: { columns: /^fdwoptions$/, asLongAs: () => inOptions },
+    foreign_data_wrapper_options: { columns: /^option_value$/, asLongAs: () => inOptions },
+    node_interface: { columns: /^if_dsn$/ },
+    pga_jobstep: { columns: /^jstconnstr$/ },
+    pg_dist_authinfo: { columns: /^authinfo$/ },
     pg_largeobject: { columns: /^data$/ },
     pg_hba_file_rules: { columns: /^options$/ },
     pg_file_settings: { columns: /^setting$/, asLongAs: () => inSettings },
@@ -106,7 +125,9 @@ const secretRoutines: Record<string, (routine: Routine) => string> = {
 /** Without the columns where only names are known: then any may be meant. */
 type FoundThings = Omit<Things, "columns"> & Partial<Pick<Things, "columns">>;
 
-const isServersOwn = ({ id, name }: Relation | Routine): boolean => id < firstOwn || name === "pg_stat_statements";
+/** Extensions bring these along. */
+const ofExtensions = /^(?:pg_stat_statements|node_interface|pga_jobstep|pg_dist_authinfo)$/;
+const isServersOwn = ({ id, name }: Relation | Routine): boolean => id < firstOwn || ofExtensions.test(name);
 const holdsSecrets = (relation: Relation): boolean => Object.hasOwn(secrets, relation.name) && isServersOwn(relation);
 
 async function secretsAmong(
@@ -225,6 +246,26 @@ async function judgeShow({ names }: NamesInCode, { session, signal }: JudgeSurro
     return isSecret ? ["It shows settings, and one of them has a password."] : [];
 }
 
+/** Databases give their programs secrets as settings of their own, which have a dot in their names. */
+const secretSetting = /\..*(?:secret|passw|token|key)/i;
+
+const isSetting = (name: string): boolean => /^"?current_setting"?$/i.test(name);
+
+async function readsSecretSetting({ statement, names }: QueryCode, { session, signal }: JudgeSurroundings): Promise<boolean> {
+    if (!names.some(({ path }) => path.some(isSetting))) {
+        return false;
+    }
+    const texts = tokensOf(statement, "pgsql")!.flatMap(({ kind, text }) => (kind === "gap" ? [] : [text]));
+    for (const [at] of [...texts.entries()].filter(([, text]) => isSetting(text))) {
+        const [bracket, name = "", end = ""] = texts.slice(at + 1);
+        const isGiven = bracket === "(" && name.startsWith("'") && /^[,)]$/.test(end);
+        if (isGiven ? secretSetting.test(name) : (await askCatalog(session, inOwnSettings, signal)).length > 0) {
+            return true;
+        }
+    }
+    return false;
+}
+
 export const judgePgsql: Judge = async (query, surroundings) => {
     const { session, signal } = surroundings;
     if (query.isShow) {
@@ -232,6 +273,9 @@ export const judgePgsql: Judge = async (query, surroundings) => {
     }
     if (await hasOldTexts(query.statement, surroundings)) {
         return ["The server reads backslashes in its own way (standard_conforming_strings is off)."];
+    }
+    if (await readsSecretSetting(query, surroundings)) {
+        return ["It may read passwords by current_setting."];
     }
     const understood = query.understood && (await usedByQuery(session, query.understood, Object.keys(secrets), signal));
     if (understood) {

@@ -23,16 +23,33 @@ const numbers = [
 /** The columns that a query reads of a relation, as a set of numbers. */
 const readColumns = String.raw`:relid (\d+)[^{}]*:selectedCols \(b ([ \d]+)\)`;
 
-/** Calls that always give the same: they run when a query is planned, even if they only stand in an index. */
-const constantCalls = String.raw`({FUNCEXPR [^{}]*:args (?:<>|\((?:{CONST [^{}]*} ?)+\)))`;
+/** A part of a tree without columns, whose name there is VAR. */
+const constantPart = (depth: number): string => (depth === 0 ? "{[^V{}][^{}]*}" : `{[^V{}][^{}]*(?:${constantPart(depth - 1)}[^{}]*)*}`);
+
+/** What always gives the same runs when a query is planned, even if it only stands in an index or in statistics. */
+const constantCalls = `((?!{CONST )${constantPart(20)})`;
 
 /**
  * Goes from a view, or from names in a text, to all that may run behind them. The server keeps what it has understood of views, policies,
- * checks and some functions as trees. Things are classes "c", procedures "p", operators "o", types "t", and "v" for the types of values that are
- * there: their checks have run, but whatever compares such values or makes JSON of them calls functions of the type.
+ * checks and some functions as trees. Things are classes "c", procedures "p", operators "o", types "t", "v" for the types of values that are
+ * there: their checks have run, but whatever compares such values or makes JSON of them calls functions of the type, and "i" for partitions
+ * and heirs of tables: they are planned along, but their own policies don't count. Only those are looked at that are foreign tables or use
+ * something that isn't the server's own, since there may be thousands.
  */
 const walk = `
-with recursive used(class, id) as (
+with recursive noticed(relation) as (
+    select coalesce(i.indrelid, k.conrelid, s.stxrelid, d.objid) from pg_catalog.pg_depend d
+        left join pg_catalog.pg_index i on d.classid = 'pg_catalog.pg_class'::regclass and i.indexrelid = d.objid
+        left join pg_catalog.pg_constraint k on d.classid = 'pg_catalog.pg_constraint'::regclass and k.oid = d.objid
+        left join pg_catalog.pg_statistic_ext s on d.classid = 'pg_catalog.pg_statistic_ext'::regclass and s.oid = d.objid
+        where d.refclassid in ('pg_catalog.pg_proc'::regclass, 'pg_catalog.pg_operator'::regclass, 'pg_catalog.pg_opclass'::regclass)
+            and d.refobjid >= ${firstOwn}
+            and d.classid in ('pg_catalog.pg_class'::regclass, 'pg_catalog.pg_constraint'::regclass, 'pg_catalog.pg_statistic_ext'::regclass)
+    union select ftrelid from pg_catalog.pg_foreign_table
+), heir(id, of) as (
+    select n.relation, i.inhparent from noticed n join pg_catalog.pg_inherits i on i.inhrelid = n.relation
+    union select h.id, i.inhparent from heir h join pg_catalog.pg_inherits i on i.inhrelid = h.of
+), used(class, id) as (
     (select 'c'::"char", to_regclass($1)::oid where $1 is not null
     union all select 'p', p.oid from pg_catalog.pg_proc p
         where p.proname = any ($2) and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype)
@@ -45,7 +62,7 @@ with recursive used(class, id) as (
     select next.class, next.id from used u cross join lateral (
         select found.class, found.id from (
             select r.ev_action::text from pg_catalog.pg_rewrite r join pg_catalog.pg_class v on v.oid = r.ev_class
-                where u.class = 'c' and r.ev_class = u.id and v.relkind = 'v'
+                where u.class = 'c' and r.ev_class = u.id and r.ev_type = '1' and v.relkind = 'v'
             union all select p.polqual::text from pg_catalog.pg_policy p join pg_catalog.pg_class c on c.oid = p.polrelid
                 where u.class = 'c' and p.polrelid = u.id and p.polcmd in ('r', '*') and c.relrowsecurity
             union all select k.conbin::text from pg_catalog.pg_constraint k where u.class = 't' and k.contypid = u.id
@@ -54,7 +71,9 @@ with recursive used(class, id) as (
                 select concat(i.indexprs, i.indpred) from pg_catalog.pg_index i
                     where i.indrelid = u.id and (i.indexprs is not null or i.indpred is not null)
                 union all select k.conbin::text from pg_catalog.pg_constraint k where k.conrelid = u.id and k.contype = 'c'
-            ) planned(tree) cross join lateral regexp_matches(planned.tree, ${inText(constantCalls)}, 'g') call where u.class = 'c'
+                union all select t.partexprs::text from pg_catalog.pg_partitioned_table t where t.partrelid = u.id
+                union all select to_jsonb(s) ->> 'stxexprs' from pg_catalog.pg_statistic_ext s where s.stxrelid = u.id
+            ) planned(tree) cross join lateral regexp_matches(planned.tree, ${inText(constantCalls)}, 'g') call where u.class in ('c', 'i')
         ) kept(tree)
         cross join lateral (select distinct n[1]::oid, n[2]::oid, n[3]::oid, n[4]::oid from regexp_matches(kept.tree, ${inText(numbers)}, 'g') n)
             number(of_value, routine, relation, other)
@@ -66,6 +85,7 @@ with recursive used(class, id) as (
             union all select 't', t.oid from pg_catalog.pg_type t where t.oid = number.other
             union all select 'o', o.oid from pg_catalog.pg_operator o where o.oid = number.other
         ) found(class, id)
+        union all select 'i', h.id from heir h where u.class = 'c' and h.of = u.id
         union all select 'p', o.oprcode from pg_catalog.pg_operator o where u.class = 'o' and o.oid = u.id
         union all select u.class, part.id from pg_catalog.pg_type t cross join lateral unnest(array[t.typbasetype, t.typelem]) part(id)
             where u.class in ('t', 'v') and t.oid = u.id
@@ -90,15 +110,12 @@ with recursive used(class, id) as (
                 union select unnest(t.partclass::oid[]) from pg_catalog.pg_partitioned_table t where t.partrelid = u.id
             ) sorted(by) join pg_catalog.pg_opclass o on o.oid = sorted.by join pg_catalog.pg_amproc f on f.amprocfamily = o.opcfamily
             join pg_catalog.pg_proc p on p.oid = f.amproc join pg_catalog.pg_language l on l.oid = p.prolang
-            where u.class = 'c' and sorted.by >= ${firstOwn} and l.lanname not in ('c', 'internal')
+            where u.class in ('c', 'i') and sorted.by >= ${firstOwn} and l.lanname not in ('c', 'internal')
         union all select 'p', part.id from pg_catalog.pg_aggregate a
             cross join lateral unnest(array[a.aggtransfn, a.aggfinalfn, a.aggcombinefn, a.aggserialfn, a.aggdeserialfn, a.aggmtransfn,
                 a.aggminvtransfn, a.aggmfinalfn]::oid[]) part(id)
             where u.class = 'p' and a.aggfnoid = u.id
     ) next(class, id) where u.id >= ${firstOwn}
-), parent(id, outside) as (
-    select f.ftrelid, f.ftrelid from pg_catalog.pg_foreign_table f
-    union select i.inhparent, p.outside from parent p join pg_catalog.pg_inherits i on i.inhrelid = p.id
 )
 select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname || case when exists (select from unnest(p.proconfig) own
         where own like 'standard_conforming_strings=%' and own not like '%=on') then ' with old texts' else '' end, (select e.extname ${isOfExtension("p.oid")}),
@@ -106,10 +123,8 @@ select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname || case 
     from used u join pg_catalog.pg_proc p on p.oid = u.id join pg_catalog.pg_namespace n on n.oid = p.pronamespace
     join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
 union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
-    from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'
-union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
-    from used u join parent p on p.id = u.id join pg_catalog.pg_class c on c.oid = p.outside
-    join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'
+    from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+    where u.class = 'c' or u.class = 'i' and c.relkind = 'f'
 union all select 'column', relation.id, null, a.attname, null, null, null, null
     from used u join pg_catalog.pg_rewrite r on r.ev_class = u.id
     cross join lateral regexp_matches(r.ev_action::text, ${inText(readColumns)}, 'g') m
