@@ -110,6 +110,32 @@ test("SQL Server gets exact texts, converts them itself, and tells which rows it
 
 const failed = (code: string, message: string): OracleFailure => Object.assign(new Error(`${code}: ${message}`), { code });
 
+test("an error in a trigger, which ends SQL Server's transaction, ends the import with the server's reason", async () => {
+    const why = "Violation of PRIMARY KEY constraint 'PK_log'.";
+    const server = await startScriptedSqlServer((batch) => {
+        if (batch.includes("sys.columns")) {
+            return answer(["id", "int", "4", "10", "0", null, "0", "1"]);
+        }
+        if (batch.includes("BEGIN TRANSACTION")) {
+            return Buffer.concat([say.transactionBegins(5), done]);
+        }
+        return batch.includes("INSERT INTO")
+            ? Buffer.concat([say.message(2627, 14, why), say.transactionEnds("rollback"), say.done({ last: true, failed: true })])
+            : done;
+    });
+    const connection = { id: "s", name: "s", engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa", tls: "off" } as const;
+    const importing = runImport(
+        { target: { connection, secrets: {} }, schema: "dbo", table: "t", isNew: false },
+        [{ name: "id", type: { kind: "integer", bits: 32 } }],
+        sourceOf([["1"], ["2"]]),
+        { stopsAtBadRow: false },
+        async () => {},
+        new AbortController().signal,
+    );
+    await expect(importing).rejects.toThrow(why);
+    server.end();
+});
+
 test("Oracle gets all rows of a batch at once, converts their texts itself, and tells which ones it refuses", async () => {
     const columns: ImportColumn[] = [
         { name: "ID", type: { kind: "decimal", precision: 10, scale: 0 } },

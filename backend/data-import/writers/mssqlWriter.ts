@@ -44,7 +44,8 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
                 await ask({ text: `${whileInTransaction} ${insert} AND row >= ${from} AND row < ${to} ORDER BY row` });
                 return undefined;
             } catch (error) {
-                if (error instanceof StatementError && isRowsFault(error)) {
+                // An error within a trigger ends the transaction, and all rows before this one are gone.
+                if (error instanceof StatementError && isRowsFault(error) && session.transaction() !== "none") {
                     return refusalOf(error);
                 }
                 throw error;
