@@ -7,11 +7,17 @@ import { CopyBatch, copiedRows, isPlain } from "./copyBatch.ts";
 import { openWriter } from "./openWriter.ts";
 import { writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
 
-/** Which columns the database computes, the sequences that number others, and the checks of each column alone. */
+/**
+ * Which columns the database computes, the sequences that number others, whether these fall, and the checks of each column alone. Not
+ * every sequence belongs to its column.
+ */
 const columnFacts = `
-    select a.attname, a.attgenerated <> '', pg_get_serial_sequence($1, a.attname),
+    select a.attname, a.attgenerated <> '', s.name, (select seqincrement < 0 from pg_sequence where seqrelid = s.name::regclass),
         (select json_agg(c.conname) from pg_constraint c where c.conrelid = a.attrelid and c.contype = 'c' and c.conkey = array[a.attnum])
-    from pg_attribute a where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
+    from pg_attribute a cross join lateral (select coalesce(pg_get_serial_sequence($1, a.attname), (
+        select c.oid::regclass::text from pg_attrdef v join pg_depend d on d.classid = 'pg_attrdef'::regclass and d.objid = v.oid
+            join pg_class c on d.refclassid = 'pg_class'::regclass and c.oid = d.refobjid and c.relkind = 'S'
+        where v.adrelid = a.attrelid and v.adnum = a.attnum limit 1)) as name) s where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
 
 /** Whether the table refers to itself, and whether it has rules for new rows. COPY heeds triggers only. */
 const tableFacts = `
@@ -22,9 +28,11 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
     openWriter(target, signal, openEngineSession, async ({ ask, transaction, changedRows }) => {
         const { path } = transaction;
         await transaction.begin(target.isNew ? columns : undefined);
-        const facts = (await ask({ text: columnFacts, parameters: [path] })) as [string, string, string | null, string | null][];
+        const facts = (await ask({ text: columnFacts, parameters: [path] })) as [string, ...(string | null)[]][];
         const columnOfCheck = new Map(
-            facts.flatMap(([name, , , checks]) => (JSON.parse(checks ?? "[]") as string[]).map((check): [string, string] => [check, name])),
+            facts.flatMap(([name, , , , checks]) =>
+                (JSON.parse(checks ?? "[]") as string[]).map((check): [string, string] => [check, name]),
+            ),
         );
         const computed = new Set(facts.filter(([, isComputed]) => isComputed === "true").map(([name]) => name));
         const given = columns.flatMap(({ name, type }, at) =>
@@ -64,10 +72,11 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         /** Otherwise the next row that gets its number from the database would meet one of these. */
         async function countOn(): Promise<string[]> {
             const notes = hasRules === "true" ? [`The rules of ${target.table} weren't applied to the rows.`] : [];
-            for (const [name, , sequence] of facts) {
-                if (sequence !== null && given.some((column) => column.name === name)) {
-                    const last = `select max(${nameInSql("pgsql", name)}) as last from ${path}`;
-                    const text = `savepoint count; select setval(${quotedText("pgsql", sequence)}, last) from (${last}) as rows, ${sequence} as numbers where last >= last_value`;
+            for (const [name, , sequence, falls] of facts) {
+                if (sequence && given.some((column) => column.name === name)) {
+                    const [highest, isBeyond] = falls === "true" ? ["min", "<="] : ["max", ">="];
+                    const last = `select ${highest}(${nameInSql("pgsql", name)}) as last from ${path}`;
+                    const text = `savepoint count; select setval(${quotedText("pgsql", sequence)}, last) from (${last}) as rows, ${sequence} as numbers where last ${isBeyond} last_value`;
                     await ask({ text }).catch(async (error: Error) => {
                         await ask({ text: "rollback to savepoint count" });
                         notes.push(`${name} doesn't continue from the imported rows: ${error.message}.`);
