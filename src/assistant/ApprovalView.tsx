@@ -3,14 +3,7 @@ import type { Approval, ShownPlace } from "../../backend/mcp-server/requests.ts"
 import type { EngineId } from "../../language/engines.ts";
 import { tokensOf } from "../../language/plainCode.ts";
 import { Badge } from "../pieces/Signs.tsx";
-
-/** Characters that nobody sees can part words, move them out of sight or turn their order round, so that a text reads as another one. */
-const hidden = /(?![\t\n ])[\p{Cc}\p{Cf}\p{Zs}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800]/gu;
-
-const withHidden = (text: string): string =>
-    text
-        .replaceAll(/\r\n?/g, "\n")
-        .replaceAll(hidden, (character) => `⟨U+${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0")}⟩`);
+import { withHidden, withLookalikes } from "./seenText.ts";
 
 /** Comments step back only where every server takes them for comments. */
 function Statement({ text, engine }: { text: string; engine: EngineId | undefined }): ReactNode {
@@ -21,13 +14,13 @@ function Statement({ text, engine }: { text: string; engine: EngineId | undefine
                 ? tokens.map(({ kind, text: own }, at) =>
                       kind === "comment" ? (
                           <span key={at} className="muted">
-                              {withHidden(own)}
+                              {withLookalikes(own)}
                           </span>
                       ) : (
-                          withHidden(own)
+                          withLookalikes(own)
                       ),
                   )
-                : withHidden(text)}
+                : withLookalikes(text)}
         </pre>
     );
 }
