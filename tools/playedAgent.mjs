@@ -3,11 +3,12 @@
 // beside it has them. Besides lines of the agent there are steps:
 //     { "$call": "run_query", "id": "1", "given": {...} }   says so, really calls our server, and tells its answer as the agent does
 //     { "$wait": 500 }                                      milliseconds
+//     { "$until": "/a/file" }                               waits for this file
 //     { "$start": "sleep 60" }                              a process of its own; "$process" in later lines is its number
 //     { "$exit": 3, "says": "..." }                         ends, with this on its standard error
 // "$prompt" and "$given" in lines are what it was told and its arguments. Texts are written as they are, in one piece.
 import { spawn } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
@@ -64,6 +65,10 @@ for (const step of JSON.parse(readFileSync(join(import.meta.dirname, "turn.json"
         await write(JSON.stringify({ type: "user", message: { role: "user", content: [result] }, tool_use_result: { structuredContent } }));
     } else if (step.$wait) {
         await wait(step.$wait);
+    } else if (step.$until) {
+        while (!existsSync(step.$until)) {
+            await wait(20);
+        }
     } else if (step.$start) {
         known.$process = String(spawn(step.$start, { shell: true, stdio: "ignore" }).pid);
     } else if ("$exit" in step) {

@@ -104,10 +104,11 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
     const isAtEnd = useRef(true);
     const { entries, isAnswering } = conversation;
     const latestQuestion = entries.findLastIndex(({ kind }) => kind === "question");
-    // Whoever reads further up stays there.
+    // Whoever reads further up stays there. So does whoever works in a result's page: a button that moves away while it is pressed does nothing.
     useLayoutEffect(() => {
         const follow = (): void => {
-            if (isAtEnd.current) {
+            const isInPage = document.activeElement?.tagName === "IFRAME" && log.current!.contains(document.activeElement);
+            if (isAtEnd.current && !isInPage) {
                 log.current!.scrollTop = log.current!.scrollHeight;
             }
         };

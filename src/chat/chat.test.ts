@@ -104,6 +104,27 @@ test("a conversation reads by itself, asks before it changes, and goes on after 
     await window.page.getByRole("log").getByText("--resume conversation-1").waitFor();
 }, 60_000);
 
+test("a result stays under the mouse while the answer grows", async () => {
+    await openChat();
+    const { page, userData } = window;
+    const pressed = join(userData, "pressed");
+    const rows = { $call: "run_query", id: "t1", given: { connection: "shop", sql: "select * from orders" } };
+    play([begun, rows, { $until: pressed }, ...streamed("m1", "They are all new.\n\n".repeat(20)), finished]);
+    await say("Which orders are there?");
+    const result = page.frameLocator(".result-page");
+    await result.getByRole("button", { name: "Show more rows" }).hover();
+    const toEnd = (): Promise<number> =>
+        page.getByRole("log").evaluate(({ scrollHeight, clientHeight, scrollTop }) => scrollHeight - clientHeight - scrollTop);
+    await expect.poll(toEnd).toBeLessThan(1);
+    await page.mouse.down();
+    await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("IFRAME");
+    writeFileSync(pressed, "");
+    await page.getByText("The assistant is at work").waitFor({ state: "detached" });
+    expect(await toEnd()).toBeGreaterThan(100);
+    await page.mouse.up();
+    await expect.poll(() => result.getByRole("row").count()).toBe(413);
+});
+
 test("a stopped answer stays, and what fails says what to do", async () => {
     await openChat();
     const log = window.page.getByRole("log");
