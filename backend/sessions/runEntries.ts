@@ -2,8 +2,9 @@ import type { ResultStore } from "../result-cache/resultStore.ts";
 import type { SessionReport } from "./protocol.ts";
 import type { Entry } from "./requests.ts";
 
-/** Once a run has this many entries, only results and errors are added. */
+/** Once a run has this many entries, or messages with so many characters, only results and errors are added. */
 const mostEntries = 10_000;
+const mostText = 50_000_000;
 
 /** The log of a tab's last run. `changed` is called with the first changed entry and whether the window should be told immediately. */
 export class RunEntries {
@@ -12,6 +13,7 @@ export class RunEntries {
     public freed: Promise<void> = Promise.resolve();
     /** Whether the user has been told that messages are left out. */
     private isFull = false;
+    private length = 0;
     private readonly results: ResultStore;
     private readonly changed: (from: number, now: boolean) => void;
 
@@ -27,13 +29,14 @@ export class RunEntries {
 
     public add(entry: Entry): void {
         const matters = entry.kind === "result" || (entry.kind === "message" && entry.severity === "error");
-        if (matters || this.all.length < mostEntries) {
+        if (matters || (this.all.length < mostEntries && this.length < mostText)) {
             this.all.push(entry);
+            this.length += entry.kind === "message" ? entry.text.length : 0;
         } else if (this.isFull) {
             return;
         } else {
             this.isFull = true;
-            const text = `This run has left ${mostEntries} messages. From here on only results and errors are shown.`;
+            const text = `This run has left ${this.all.length} messages, the most that are kept. From here on only results and errors are shown.`;
             this.all.push({ statement: entry.statement, kind: "message", severity: "warning", text });
         }
         if (entry.kind === "result") {
@@ -68,6 +71,7 @@ export class RunEntries {
         const ids = this.all.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
         this.all = [];
         this.isFull = false;
+        this.length = 0;
         this.freed = written.then(() => this.results.remove(ids));
         return this.freed;
     }

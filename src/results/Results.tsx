@@ -8,6 +8,7 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
+import { tell } from "../pieces/toasts.tsx";
 import { PlanEntry } from "../plan/PlanEntry.tsx";
 import { isRunning, useSession } from "../sessions/sessionStore.ts";
 import { exportEntries } from "./exportResult.ts";
@@ -121,6 +122,31 @@ const doneText = (keyword: string | undefined): string => (/^[A-Z]+$/.test(keywo
 
 const severityIcons = { error: "failed", warning: "warning", info: undefined } as const;
 
+/** Browsers need seconds to lay out longer texts. In UTF-16 units. */
+const longestMessage = 200_000;
+
+/** What a program has written may have any length. */
+function MessageText({ text }: { text: string }): ReactNode {
+    const more = text.length - longestMessage;
+    const copy = async (): Promise<void> => {
+        await navigator.clipboard.writeText(text);
+        tell("The whole message is copied.");
+    };
+    return more <= 0 ? (
+        text
+    ) : (
+        <>
+            {text.slice(0, longestMessage)}…{" "}
+            <small>
+                {more.toLocaleString("en")} more characters.{" "}
+                <button type="button" className="link" onClick={() => void copy()}>
+                    Copy all
+                </button>
+            </small>
+        </>
+    );
+}
+
 const Told = memo(function Told({ entry, ...places }: Places & { entry: Exclude<Entry, ResultEntry> }): ReactNode {
     if (entry.kind === "message") {
         const { severity, text, code, detail } = entry;
@@ -130,7 +156,7 @@ const Told = memo(function Told({ entry, ...places }: Places & { entry: Exclude<
                 <Place statement={entry.statement} {...places} />
                 {icon && <Icon name={icon} label={severity === "error" ? "Failed" : "Warning"} />}
                 <p>
-                    {text}
+                    <MessageText text={text} />
                     {code && <small> {code}</small>}
                     {detail && <span className="message-detail">{detail}</span>}
                 </p>

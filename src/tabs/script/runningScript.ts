@@ -11,7 +11,7 @@ import { readLike } from "../../files/readLike.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { realPlansOf } from "../../plan/runForPlans.ts";
-import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
+import { connectSession, forgetSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
 import { onTabClosed, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
 import type { ScriptFile } from "./scriptFile.ts";
@@ -76,13 +76,23 @@ export async function haveSession(tabId: string, { connection, database }: Scrip
             stay: `Don't ${aim}`,
             choices: [{ id: "run", label: `Connect and ${aim}`, kind: "next" }],
         });
-        return choice === "run" && connectSession(tabId, connection!, database);
+        return choice === "run" && openFor(tabId, connection!, database);
     }
     const isConnected = state.phase === "idle" && state.connection === connection;
-    return isConnected || ((await connectSession(tabId, connection!, database)) && isOpen(tabId));
+    return isConnected || openFor(tabId, connection!, database);
 }
 
 const isOpen = (tabId: string): boolean => useWorkspaceStore.getState().getTab(tabId) !== undefined;
+
+/** The tab may be closed before this, while the script is read, or meanwhile: then no session stays. */
+async function openFor(tabId: string, connection: string, database: string | undefined): Promise<boolean> {
+    const isConnected = isOpen(tabId) && (await connectSession(tabId, connection, database));
+    if (isConnected && !isOpen(tabId)) {
+        await forgetSession(tabId);
+        return false;
+    }
+    return isConnected;
+}
 
 /** What fails because its tab was closed meanwhile is no news. */
 export function tellFailure(tabId: string, { message }: Error): void {
