@@ -115,7 +115,7 @@ export function registerMcpServerIpcHandlers(
                 }
             } catch (error) {
                 const { code, message } = error as NodeJS.ErrnoException;
-                failure = code === "EADDRINUSE" ? "Another program listens at this port. Choose another port." : message;
+                failure = code === "EADDRINUSE" ? "Another program is using this port. Choose another port." : message;
             }
             tell();
         });

@@ -19,7 +19,7 @@ export function createSavedItems<Item extends { id: string }>(path: string, name
         try {
             return json === undefined ? [] : (JSON.parse(json) as Item[]);
         } catch {
-            throw new Error(`The ${name} in ${path} can't be read. Mend or remove that file.`);
+            throw new Error(`The ${name} in ${path} can't be read. Repair or remove that file.`);
         }
     }
 

@@ -20,7 +20,7 @@ interface Words {
 
 const faults = {
     "name unknown": {
-        what: ({ server }) => `No computer is named "${server}", which should be the SSH server.`,
+        what: ({ server }) => `There is no computer named "${server}", which should be the SSH server.`,
         advice: "Check its spelling. Names inside a company's network need its VPN.",
     },
     unreachable: {
@@ -29,7 +29,7 @@ const faults = {
     },
     silent: {
         what: ({ server }) => `The SSH server ${server} did not answer in time.`,
-        advice: "Try again, or look whether a firewall stands between.",
+        advice: "Try again, or check whether a firewall is in the way.",
     },
     "host unknown": {
         what: ({ server }) => `The SSH server ${server} is not known on this computer.`,
@@ -39,20 +39,20 @@ const faults = {
                 : `Run "ssh ${server}" in a terminal. It shows the server's key and lets you trust it.`,
     },
     "host changed": {
-        what: ({ server, fingerprint }) => `The SSH server ${server} shows another key than before: ${fingerprint ?? "not told"}.`,
-        advice: "Either it was set up anew or somebody stands between. Ask its administrator; when the new key is right, remove the old one from the file known_hosts.",
+        what: ({ server, fingerprint }) => `The SSH server ${server} has a different key than before: ${fingerprint ?? "not told"}.`,
+        advice: "Either it was reinstalled, or somebody is intercepting the connection. Ask its administrator; when the new key is right, remove the old one from the file known_hosts.",
     },
     "host revoked": {
         what: ({ server, fingerprint }) => `The key of the SSH server ${server} was revoked: ${fingerprint ?? "not told"}.`,
         advice: "Don't use this server until its administrator has given it a new key.",
     },
     "host certificate": {
-        what: ({ server }) => `The SSH server ${server} proves itself by a certificate, which only the system's own ssh can check.`,
-        advice: `Choose "As my SSH configuration says".`,
+        what: ({ server }) => `The SSH server ${server} identifies itself with a certificate, which only the system's own ssh can check.`,
+        advice: `Choose "SSH using my own configuration".`,
     },
     "sign-in refused": {
         what: ({ server }) => `The SSH server ${server} refused the sign-in.`,
-        advice: "Check the user and the password, the key or what the agent holds.",
+        advice: "Check the user and the password, the key or the keys in your agent.",
     },
     "key unreadable": {
         what: ({ detail }) => `The key for the SSH server can't be read: ${detail ?? "the file is damaged"}.`,
@@ -80,8 +80,8 @@ const faults = {
         advice: "Check name and port as they are seen from there: a database on the SSH server itself is at localhost.",
     },
     lost: {
-        what: ({ server }) => `The SSH tunnel through ${server} is gone, and with it the session.`,
-        advice: "Connect again to go on.",
+        what: ({ server }) => `The SSH tunnel through ${server} was lost, and the session with it.`,
+        advice: "Connect again to continue.",
     },
     unclear: {
         what: ({ server, detail }) => `The SSH tunnel through ${server} could not be opened${detail ? `: ${detail}` : ""}.`,

@@ -168,7 +168,10 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
         closed.give();
     });
     devTools.call("Target.setDiscoverTargets", { discover: true }).catch(() => {});
-    const tooLate = setTimeout(() => opened.refuse(new Error(`the browser showed none within ${longestStart / 1000} s`)), longestStart);
+    const tooLate = setTimeout(
+        () => opened.refuse(new Error(`the browser didn't show a window within ${longestStart / 1000} s`)),
+        longestStart,
+    );
     try {
         await opened.given;
     } catch (error) {

@@ -47,7 +47,7 @@ export async function endWhenTold(finished: Promise<void>, end: () => Promise<vo
         }
     });
     setTimeout(() => {
-        console.error(`Pelquin gave up what had not ended after ${longestEnd / 1000} s.`);
+        console.error(`Pelquin stopped waiting for what hadn't finished after ${longestEnd / 1000} s.`);
         exitNow();
     }, longestEnd);
     await end().catch(console.error);

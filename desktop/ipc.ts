@@ -113,7 +113,7 @@ export function createIpc(): IpcServer {
         },
         async close(patience) {
             const tooLate = wait(patience, "too late", { ref: false });
-            lasting.forEach((cancelled) => cancelled.abort(new Error("Pelquin is ending.")));
+            lasting.forEach((cancelled) => cancelled.abort(new Error("Pelquin is closing.")));
             while (running.size > 0 && (await Promise.race([Promise.all(running), tooLate])) !== "too late") {
                 // What has come meanwhile is waited for, too.
             }

@@ -76,7 +76,7 @@ test("a start of a newer build waits until the running one makes way or is close
     running.newerStarts.onChange((isOneWaiting) => changes.push(isOneWaiting));
     const window = await connectToApp(running.address);
     const shell = window.client<ShellRequests>(SHELL_CHANNELS);
-    await expect(shell.restart()).rejects.toThrow("has been ended");
+    await expect(shell.restart()).rejects.toThrow("has been closed");
 
     const newer = start("two");
     await expect.poll(() => changes).toEqual([true]);
@@ -109,7 +109,7 @@ test("a page comes back to the next start, and only hears of a killed one", asyn
 
     const back = await connectToApp(`${origin}/open?key=${ticket}`);
     const shell = back.client<ShellRequests>(SHELL_CHANNELS);
-    expect([await shell.takeNotice(), await shell.takeNotice()]).toEqual([expect.stringContaining("ended abruptly"), null]);
+    expect([await shell.takeNotice(), await shell.takeNotice()]).toEqual([expect.stringContaining("closed unexpectedly"), null]);
     // One that is open isn't pushed aside.
     expect((await fetch(`${origin}/open?key=${ticket}`)).status).toBe(403);
     // Its areas still end; a page that came back now would be lost a moment later.

@@ -66,7 +66,7 @@ async function serve(options: ServerOptions): Promise<RunningServer> {
 /** How long (ms) the window and the handlers may take to end. A large text that is just being saved needs a moment. */
 const patience = 3500;
 
-const noticeOfKilled = "Pelquin was ended abruptly last time. Your tabs and texts are as they were last saved.";
+const noticeOfKilled = "Pelquin closed unexpectedly last time. Your tabs and texts are as they were last saved.";
 
 export async function startShell({ build, ipc, page, framed, userData, ownership, openWindow, tellAddress }: ShellOptions): Promise<Shell> {
     const { last } = ownership;
@@ -129,7 +129,7 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
             watchBadge: { lasting: dock.watchBadge },
             restart() {
                 if (!newerStarts.isOneWaiting()) {
-                    throw new Error("The newer Pelquin that waited has been ended. Start it again.");
+                    throw new Error("The newer Pelquin that was waiting has been closed. Start it again.");
                 }
                 start.ended = "for a newer one";
                 resolve();

@@ -22,7 +22,7 @@ const reasons: Record<string, string> = {
     ENOTDIR: "but a part of this path is a file",
     EACCES: "but you may not write there",
     EPERM: "but you may not write there",
-    EROFS: "but that disk can only be read",
+    EROFS: "but that disk is read-only",
     ENOSPC: "but that disk is full",
 };
 

@@ -82,7 +82,7 @@ export function createWorkerClient<Question, Answer>(
     }
 
     const replaceWorker = (fault: string): void =>
-        endWorker(({ reject }) => reject(new Error(`${name} ${fault}. It starts anew with the next change.`)));
+        endWorker(({ reject }) => reject(new Error(`${name} ${fault}. It restarts with the next change.`)));
 
     const setAlarm = (): void => {
         clearTimeout(alarm);

@@ -33,7 +33,9 @@ export function registerAiChatIpcHandlers(ipc: Ipc, { userData, agent, connectio
             async lasting({ signal, send }, { chat, text, connection, database, conversation }) {
                 const admitted = await mcpServer.admit(callerOf(chat));
                 if (!admitted) {
-                    throw new Error("The assistant's server doesn't run, so it can't look at your databases. Switch it on and send again.");
+                    throw new Error(
+                        "The assistant's server isn't running, so it can't look at your databases. Switch it on and send again.",
+                    );
                 }
                 try {
                     const prompt = [await placeText(connection, database), text];

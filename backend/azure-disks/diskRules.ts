@@ -10,7 +10,7 @@ export function copyProblem(source: Disk, region: string): StorageError | undefi
     if (!refusal && crossRegion && source.ref.kind === "snapshot" && !source.isIncremental) {
         return storageError(
             "unsupported",
-            `The ${subjectOf(source.ref)} is a full one, and Azure copies only incremental ones to other regions. Copy it to a disk within its region, then copy that.`,
+            `The ${subjectOf(source.ref)} is a full snapshot, and Azure copies only incremental ones to other regions. Copy it to a disk within its region, then copy that.`,
             { code: "CopyFullSnapshot" },
         );
     }
@@ -24,7 +24,7 @@ export function downloadRefusal(source: Disk): StorageError | undefined {
         storageError(category, `The ${subjectOf(ref)} ${text}`);
     // What protects a disk would not hold for a snapshot of it, so no way round is offered.
     if (networkAccessPolicy !== "AllowAll" || publicNetworkAccess === "Disabled") {
-        return refuse("unsupported", "lets nobody at its data over the network. Change that in its network settings first.");
+        return refuse("unsupported", "doesn't allow access to its data over the network. Change that in its network settings first.");
     }
     if (state === "ReadyToUpload" || state === "ActiveUpload") {
         return refuse("conflict", "is still being uploaded. Download it once that is finished.");
@@ -38,7 +38,7 @@ export function downloadRefusal(source: Disk): StorageError | undefined {
 export async function readSource(port: DiskPort, ref: AzureDiskReference, signal: AbortSignal): Promise<Disk> {
     const source = await port.read(ref, signal);
     if (!source) {
-        throw new StorageRefusal(storageError("missing", `The ${subjectOf(ref)} is no longer there. Read the list anew.`));
+        throw new StorageRefusal(storageError("missing", `The ${subjectOf(ref)} is no longer there. Refresh the list.`));
     }
     return source;
 }

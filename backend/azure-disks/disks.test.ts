@@ -267,7 +267,7 @@ test("what may not be copied, downloaded or replaced is refused with its reason"
     const approved = await copyOrder(refOf("people"), "new");
     azure.resources.forEach(({ properties }) => (properties.publicNetworkAccess = "Disabled"));
     expect(await run(approved)).toContain("have changed since");
-    expect(await download("closed")).toContain("lets nobody at its data over the network");
+    expect(await download("closed")).toContain("doesn't allow access to its data over the network");
     azure.resources.forEach(({ properties }) => (properties.publicNetworkAccess = "Enabled"));
     expect(await download("people")).toContain("Microsoft Entra");
     expect(names()).toEqual(["closed", "full", "people"]);
@@ -278,7 +278,7 @@ test.each<[string, () => Buffer, string]>([
     ["no VHD", () => content, "the footer at its end is missing"],
     ["an empty file", () => Buffer.alloc(0), "the footer at its end is missing"],
     ["VHDX", () => Buffer.concat([Buffer.from("vhdxfile"), content]), "Convert it into a VHD first"],
-    ["cut off", () => Buffer.concat([content.subarray(mega), vhdFooter(content.length)]), "Copy it anew"],
+    ["cut off", () => Buffer.concat([content.subarray(mega), vhdFooter(content.length)]), "Copy the file again"],
     ["differences", () => Buffer.concat([content, vhdFooter(content.length, 4)]), "Merge the two first"],
     ["too small", () => fixedVhd(Buffer.alloc(19 * mega)), "from 20 MB to 32 TB"],
     ["no whole megabytes", () => fixedVhd(Buffer.alloc(20 * mega + 512)), "Enlarge the disk to 21 MB first"],

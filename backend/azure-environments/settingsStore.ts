@@ -42,7 +42,7 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         try {
             return json === undefined ? usual : { ...usual, ...(JSON.parse(json) as AzureSettings) };
         } catch {
-            throw new Error(`The settings for Azure in ${path} can't be read. Mend or remove that file.`);
+            throw new Error(`The settings for Azure in ${path} can't be read. Repair or remove that file.`);
         }
     }
 

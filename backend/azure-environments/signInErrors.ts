@@ -10,20 +10,20 @@ interface SignInFailure {
 /** By the number in the text of Microsoft Entra. */
 const known: Record<string, string> = {
     AADSTS50011:
-        "The registered app doesn't know this way back. Add http://localhost to its redirect addresses for mobile and desktop programs.",
+        "The registered app doesn't have this redirect address. Add http://localhost to its redirect addresses for mobile and desktop programs.",
     AADSTS50020: "This person isn't known in that company's directory. Sign in as somebody else, or be invited there.",
-    AADSTS53003: "Your company's rules don't let this computer in. Ask who looks after them.",
-    AADSTS65001: "Nobody has agreed yet that the registered app may reach Azure for you. Ask an administrator of your company.",
+    AADSTS53003: "Your company's policies don't allow this computer. Ask your administrator.",
+    AADSTS65001: "Nobody has yet given the registered app permission to use Azure on your behalf. Ask an administrator of your company.",
     AADSTS700016: "There is no app with this id in your company's directory. Check the id of the registered app.",
     AADSTS7000218: "The registered app doesn't let desktop programs in. Allow public client flows in its settings.",
-    AADSTS90002: "There is no such directory. Check the one that stands behind the id of the registered app.",
+    AADSTS90002: "There is no such directory. Check the directory given after the id of the registered app.",
 };
 
 const names = new Set(["AuthenticationRequiredError", "CredentialUnavailableError", "AuthenticationError", "AggregateAuthenticationError"]);
 
 /** By what the sign-in's package says itself. */
 const own: readonly (readonly [RegExp, string])[] = [
-    [/automatic authentication has been disabled/i, "The sign-in has ended. Edit the account and sign in again."],
+    [/automatic authentication has been disabled/i, "The sign-in has expired. Edit the account and sign in again."],
     [/could not be found/i, "Azure's command-line tool isn't installed here, or not on the path. Install it, or sign in with the browser."],
     [/az login/i, 'Nobody is signed in to Azure\'s command-line tool. Run "az login" in a terminal, then try again.'],
 ];

@@ -26,7 +26,7 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
     const problems: [wrong: (blob: Blob) => unknown, what: string][] = [
         [({ isSnapshot }) => isSnapshot, "has snapshots, which would be lost. Delete them first, or copy it instead"],
         [({ isLeased }) => isLeased, "is leased, so it can't be deleted after copying. End the lease first"],
-        [({ tier }) => tier === "Archive", "lies in the archive and can't be copied. Move it to another tier first, which takes hours"],
+        [({ tier }) => tier === "Archive", "is in the archive and can't be copied. Move it to another tier first, which takes hours"],
     ];
     for (const [isWrong, what] of problems) {
         const wrong = [...new Set(found.filter(isWrong).map(({ name }) => name))];
@@ -34,7 +34,7 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
             refuse(`Nothing was moved: ${what.replace(/^\w+/, (verb) => `${named(wrong)} ${verb}`)}.`);
         }
     }
-    return found.length > 0 ? found : refuse(`${from} is no longer there. Read the list anew.`);
+    return found.length > 0 ? found : refuse(`${from} is no longer there. Refresh the list.`);
 }
 
 /**

@@ -23,19 +23,19 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ],
     AuthorizationPermissionMismatch: [
         "denied",
-        "This sign-in may not do that. It needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough. Get one, or use the account's key by its menu.",
+        "This sign-in isn't allowed to do that. It needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough. Get such a role, or choose \"Use its key…\" in the account's menu.",
     ],
     AuthorizationProtocolMismatch: ["denied", "This signed address works over https only. Use its https address."],
     InsufficientAccountPermissions: ["denied", "The signed address doesn't allow this. Ask for one that does."],
-    KeyBasedAuthenticationNotPermitted: ["denied", "This account doesn't let anybody in by its keys. Sign in instead."],
+    KeyBasedAuthenticationNotPermitted: ["denied", "This account doesn't allow access by key. Sign in instead."],
     PublicAccessNotPermitted: [
         "denied",
-        "This account lets nobody in without signing in. Its owner can allow that, or make signed addresses.",
+        "This account doesn't allow access without signing in. Its owner can allow that, or make signed addresses.",
     ],
-    ConditionNotMet: ["conflict", "It has changed on the service since it was read. Read it anew, then decide again."],
-    UpdateConditionNotSatisfied: ["conflict", "It has changed on the service since it was read. Read it anew, then decide again."],
-    LeaseIdMissing: ["conflict", "Somebody holds a lease on it, so nobody else can change it. Wait for its end, or break the lease."],
-    LeaseAlreadyPresent: ["conflict", "Somebody else holds its lease. Wait for its end, or break the lease."],
+    ConditionNotMet: ["conflict", "It has changed on the service since it was read. Refresh it, then decide again."],
+    UpdateConditionNotSatisfied: ["conflict", "It has changed on the service since it was read. Refresh it, then decide again."],
+    LeaseIdMissing: ["conflict", "Somebody holds a lease on it, so nobody else can change it. Wait until it ends, or break the lease."],
+    LeaseAlreadyPresent: ["conflict", "Somebody else holds its lease. Wait until it ends, or break the lease."],
     LeaseIdMismatchWithBlobOperation: ["conflict", "The lease that Pelquin held has gone to somebody else."],
     LeaseIdMismatchWithContainerOperation: ["conflict", "The lease that Pelquin held has gone to somebody else."],
     LeaseIdMismatchWithLeaseOperation: ["conflict", "The lease has gone to somebody else, or it had ended and the file has changed since."],
@@ -44,24 +44,24 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     LeaseNotPresentWithContainerOperation: ["conflict", "The lease that Pelquin held is gone: it has ended, or somebody broke it."],
     LeaseLost: ["conflict", "The lease that Pelquin held is gone: it has ended, or somebody broke it."],
     LeaseIsBrokenAndCannotBeRenewed: ["conflict", "Somebody broke the lease."],
-    LeaseIsBreakingAndCannotBeAcquired: ["conflict", "The lease before it is still being broken. Try again within a minute."],
+    LeaseIsBreakingAndCannotBeAcquired: ["conflict", "The previous lease is still being broken. Try again within a minute."],
     LeaseIsBreakingAndCannotBeChanged: ["conflict", "Somebody is breaking the lease."],
     LeaseAlreadyBroken: ["conflict", "The lease is broken already."],
     BlobArchived: [
         "conflict",
-        "It lies in the archive and can be neither read nor changed. Move it to another tier first, which takes hours.",
+        "It is in the archive and can be neither read nor changed. Move it to another tier first, which takes hours.",
     ],
     BlobBeingRehydrated: ["conflict", "It is on its way out of the archive, which takes hours. Try again when its tier has changed."],
-    ContainerNotFound: ["missing", "There is no container of this name. Check each letter of it, or make the container."],
-    ShareNotFound: ["missing", "There is no file share of this name. Check each letter of it, or make the share."],
-    QueueNotFound: ["missing", "There is no queue of this name. Check each letter of it, or make the queue."],
-    TableNotFound: ["missing", "There is no table of this name. Check each letter of it, or make the table."],
+    ContainerNotFound: ["missing", "There is no container of this name. Check the spelling, or create the container."],
+    ShareNotFound: ["missing", "There is no file share of this name. Check the spelling, or create the share."],
+    QueueNotFound: ["missing", "There is no queue of this name. Check the spelling, or create the queue."],
+    TableNotFound: ["missing", "There is no table of this name. Check the spelling, or create the table."],
     ContainerAlreadyExists: ["conflict", "A container of this name is there already. Choose another name."],
     BlobAlreadyExists: ["conflict", "A file of this name is there already. Choose another name."],
-    SnapshotsPresent: ["conflict", "It has snapshots, which would go with it. Delete them first."],
+    SnapshotsPresent: ["conflict", "It has snapshots, which would be deleted with it. Delete them first."],
     InvalidResourceName: [
         "unsupported",
-        "The service takes no such name. Those of containers, shares and queues have 3 to 63 lower-case letters, digits and single hyphens.",
+        "The service doesn't accept this name. Those of containers, shares and queues have 3 to 63 lower-case letters, digits and single hyphens.",
     ],
     InvalidBlobType: [
         "conflict",
@@ -69,28 +69,31 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ],
     PathAlreadyExists: ["conflict", "Something of this name is there already. Choose another name."],
     ResourceAlreadyExists: ["conflict", "Something of this name is there already. Choose another name."],
-    DirectoryNotEmpty: ["conflict", "Something is in the folder, perhaps since a moment ago. Delete that first."],
-    ParentNotFound: ["missing", "The folder that it should lie in is no longer there. Read the list anew."],
+    DirectoryNotEmpty: ["conflict", "The folder isn't empty; something may just have been added. Delete that first."],
+    ParentNotFound: ["missing", "The folder it should go into is no longer there. Refresh the list."],
     SharingViolation: ["conflict", "Another program has the file open. Close it there, then try again."],
     DeletePending: ["conflict", "It is deleted as soon as the last program that has it open closes it."],
-    ReadOnlyAttribute: ["conflict", "The file is marked as read-only. Take that mark away first, where the share is a drive."],
+    ReadOnlyAttribute: [
+        "conflict",
+        "The file is marked as read-only. Remove that attribute first, on a computer where the share is a drive.",
+    ],
     ContainerBeingDeleted: ["conflict", "A container of this name is still being deleted. Try again in a minute."],
     ShareBeingDeleted: ["conflict", "A share of this name is still being deleted. Try again in a minute."],
     QueueBeingDeleted: ["conflict", "A queue of this name is still being deleted. Try again in a minute."],
     TableBeingDeleted: ["conflict", "A table of this name is still being deleted. Try again in a minute."],
     Md5Mismatch: ["unreachable", "What was sent was damaged on its way. Something between here and the service may change it."],
-    ServerBusy: ["unreachable", "The service has too much to do just now. Try again in a minute."],
+    ServerBusy: ["unreachable", "The service is too busy right now. Try again in a minute."],
 };
 
 const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
-    400: ["unknown", "The service doesn't take this."],
+    400: ["unknown", "The service doesn't accept this."],
     401: ["denied", "The service wants another sign-in."],
     403: ["denied", "The service doesn't allow this."],
-    404: ["missing", "It is no longer there. Read the list anew."],
-    409: ["conflict", "Something stands in the way."],
+    404: ["missing", "It is no longer there. Refresh the list."],
+    409: ["conflict", "This conflicts with something that already exists."],
     412: known.ConditionNotMet!,
     408: known.ServerBusy!,
-    413: ["unsupported", "This is more than the service takes at once."],
+    413: ["unsupported", "This is more than the service accepts at once."],
     429: known.ServerBusy!,
     500: ["unreachable", "The service had a fault of its own. Try again in a minute."],
     501: ["unsupported", "This service can't do that."],
@@ -100,7 +103,7 @@ const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
 };
 
 /** For all other statuses from 400 on. */
-const refused = ["unknown", "The service didn't do this. Try again in a minute."] as const;
+const refused = ["unknown", "The service couldn't do this. Try again in a minute."] as const;
 
 const networkFailure = /^(?:E[A-Z]{4,}|REQUEST_SEND_ERROR|PARSE_ERROR|UND_ERR)/;
 

@@ -62,7 +62,7 @@ export default job(
             await writing;
             signal.throwIfAborted();
             if (failure || !succeeded || !writing) {
-                throw failure ?? new Error("This row isn't there any more. Read the table anew.");
+                throw failure ?? new Error("This row no longer exists. Refresh the table.");
             }
         };
         await explained(file, () => replaceFile(file, write, usualMode));

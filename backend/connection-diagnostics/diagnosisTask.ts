@@ -78,7 +78,7 @@ async function checkTls(target: Target, stream: Duplex, tell: Tell): Promise<voi
             throw new Problem({
                 step: "tls",
                 what: "The server does not offer encryption.",
-                advice: "Its administrator can switch TLS on. Without it, the password and all data can be read on the way.",
+                advice: "Its administrator can switch TLS on. Without it, others on the network can read the password and all data.",
                 remedies: [{ label: "Connect without encryption", change: { tls: "off" } }],
             });
         }

@@ -78,7 +78,7 @@ export function readServerCertificate(stream: Duplex, trust: ServerTrust): Promi
         socket.on("error", reject);
         socket.on("close", () => {
             clearTimeout(timer);
-            reject(new Error("it hung up"));
+            reject(new Error("it closed the connection"));
         });
     });
 }
@@ -120,8 +120,8 @@ export function certificateProblem(certificate: ServerCertificate, connection: S
     }
     if (fault === "CERT_NOT_YET_VALID") {
         return problem(
-            `The server's certificate is valid from ${day(certificate.validFrom)} on.`,
-            "Look whether this computer's clock is right.",
+            `The server's certificate isn't valid until ${day(certificate.validFrom)}.`,
+            "Check that this computer's clock is right.",
         );
     }
     const what =
@@ -145,8 +145,8 @@ export function handshakeError(error: NodeJS.ErrnoException): ConnectError {
     const isOld = /unsupported protocol|version|no protocols/i.test(error.message);
     return new ConnectError(
         "tls",
-        isOld ? "The server only speaks an old form of TLS that is no longer safe." : "The server did not go over to TLS.",
-        isOld ? "Its administrator can switch TLS 1.2 on." : "Look whether this port is the one for encrypted connections.",
+        isOld ? "The server only speaks an old form of TLS that is no longer safe." : "The server didn't switch to TLS.",
+        isOld ? "Its administrator can switch TLS 1.2 on." : "Check whether this port is the one for encrypted connections.",
         { cause: error },
     );
 }

@@ -21,7 +21,7 @@ export const importAddresses: ConnectionImporter = (text) => {
         if (address) {
             addFound(imported, address, line, name);
         } else {
-            imported.leftOut.push({ line, what: name ?? "This line", why: "It is no connection string that Pelquin knows." });
+            imported.leftOut.push({ line, what: name ?? "This line", why: "It isn't a connection string that Pelquin knows." });
         }
     }
     return imported;

@@ -39,7 +39,7 @@ function parse(text: string): unknown {
     try {
         return JSON.parse(text);
     } catch (error) {
-        throw new Error("The file isn't whole, or was changed by hand so that it can't be read. Export it once more.", { cause: error });
+        throw new Error("The file is incomplete, or was edited by hand and can't be read any more. Export it again.", { cause: error });
     }
 }
 

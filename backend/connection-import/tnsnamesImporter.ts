@@ -36,7 +36,7 @@ export const importTnsnames: ConnectionImporter = (text) => {
         const leaveOut = (what: string, why: string): void => void imported.leftOut.push({ line, what, why });
         const fault =
             name === ""
-                ? "It gives no name a server."
+                ? "It doesn't assign a server to any name."
                 : /^ifile$/i.test(name)
                   ? "Import the file that it names by itself."
                   : content.length > longestEntry

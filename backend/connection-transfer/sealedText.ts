@@ -57,8 +57,7 @@ export async function seal(text: string, passphrase: string): Promise<SealedText
     return { ...head, content: content.toString("base64"), tag: cipher.getAuthTag().toString("base64") };
 }
 
-const altered = (): Error =>
-    new Error("The file was altered or damaged after its export. Nothing of it can be taken over: export it once more.");
+const altered = (): Error => new Error("The file was altered or damaged after its export. Nothing in it can be imported: export it again.");
 
 function bytesOf(sealed: SealedText, name: keyof typeof lengths): Buffer {
     const bytes = Buffer.from(String(sealed[name]), "base64");
@@ -75,7 +74,9 @@ function checkedCosts({ scrypt: asked }: SealedText): SealedText["scrypt"] {
             throw altered();
         }
         if ((value as number) > highest) {
-            throw new Error(`To open this file would cost too much: its ${name} is ${String(value)}, and can be ${highest}.`);
+            throw new Error(
+                `Opening this file would take too much time or memory: its ${name} is ${String(value)}; the limit is ${highest}.`,
+            );
         }
     }
     if (asked.cost < 2 || (asked.cost & (asked.cost - 1)) !== 0) {

@@ -32,13 +32,13 @@ const control = /[\0-\x1f\x7f]/;
 
 function text(value: unknown): string {
     if (typeof value !== "string" || value === "") {
-        throw new Refusal("It has to be a text.");
+        throw new Refusal("It has to be text.");
     }
     if (value.length > longestText) {
         throw new Refusal(`It has ${value.length} characters, and can have ${longestText}.`);
     }
     if (control.test(value)) {
-        throw new Refusal("It has signs that can't be seen.");
+        throw new Refusal("It contains invisible characters.");
     }
     return value;
 }

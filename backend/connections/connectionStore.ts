@@ -97,7 +97,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
                 ? "The server refused the one that Pelquin has."
                 : "The server requires a password, and none is saved for this connection."
             : noKeyring
-              ? `This computer has no keyring that could keep it (${noKeyring}), so Pelquin asks once after each start.`
+              ? `This computer has no keyring to keep it in (${noKeyring}), so Pelquin asks once after each start.`
               : "This computer's keyring doesn't have it.";
     };
 

@@ -24,13 +24,13 @@ const unknownDatabase = {
 } as const;
 const closedDatabase = {
     step: "database",
-    what: "This user may not open the database.",
+    what: "This user isn't allowed to open the database.",
     advice: "Leave the name empty, or ask the server's administrator for the right.",
 } as const;
 const full = {
     step: "sign-in",
-    what: "The server takes no more connections just now.",
-    advice: "Try again when others have left.",
+    what: "The server accepts no more connections right now.",
+    advice: "Try again when others have disconnected.",
     passes: true,
 } as const;
 const expired = {
@@ -72,7 +72,7 @@ const refusals = {
         {
             sign: /pg_hba/,
             step: "sign-in",
-            what: "The server takes no connections of this user from this computer.",
+            what: "The server doesn't accept connections by this user from this computer.",
             advice: "Its administrator can allow them in pg_hba.conf.",
         },
         { sign: /28000/, ...wrongPassword },
@@ -94,7 +94,7 @@ const refusals = {
         {
             sign: /ER_HOST_(NOT_PRIVILEGED|IS_BLOCKED)|\b1130\b|\b1129\b/,
             step: "sign-in",
-            what: "The server takes no connections from this computer.",
+            what: "The server doesn't accept connections from this computer.",
             advice: "Its administrator can allow them for this user.",
         },
         { sign: /ER_CON_COUNT|\b1040\b|\b1203\b|\b1226\b/, ...full },
@@ -108,7 +108,7 @@ const refusals = {
         {
             sign: /\b18452\b/,
             step: "sign-in",
-            what: "The server only takes Windows users.",
+            what: "The server only accepts Windows users.",
             advice: "Give a Windows domain and user, or have the administrator allow SQL Server logins.",
         },
         {

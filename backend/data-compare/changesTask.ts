@@ -190,7 +190,7 @@ export default job(
             if (engine === "mysql" && keepsNoTransaction.test(found?.options.engine ?? "")) {
                 lasting.push(table.name);
                 notes.push(
-                    `${table.name} is a table of ${found!.options.engine}, which knows no transactions: what is done stays if a later statement fails.`,
+                    `${table.name} is a table of ${found!.options.engine}, which has no transactions: what has been done stays if a later statement fails.`,
                 );
             }
             known.push({ table: found, only: await onlyOwnRows(engine, askSession(reader), table) });

@@ -81,7 +81,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
         const target = await placed(comparison.target);
         checkPlace(target.connection, comparison.place, "Compare again.");
         if (does === "run" && target.connection.readOnly) {
-            throw new Error(`${target.connection.name} is a connection that only reads.`);
+            throw new Error(`${target.connection.name} is a read-only connection.`);
         }
         const tables = [...comparison.outcomes].flatMap(
             ([pair, { columns, losses, file, changed, missing, extra, repeatedInTarget }]): TableChanges[] => {

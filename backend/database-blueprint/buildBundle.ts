@@ -79,7 +79,7 @@ async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter:
         arbiter,
     );
     const before = [...(emitter.settings ?? []), ...(arbiter.length > 0 ? [] : [emitter.empty(table)])].map((line) => `${line};\n`);
-    const note = arbiter.length > 0 ? [] : ["-- No key tells these rows apart, so all of them are written anew.\n"];
+    const note = arbiter.length > 0 ? [] : ["-- These rows have no key, so all of them are replaced.\n"];
     const after = (emitter.countOn?.(table) ?? []).map((line) => `${line};\n`);
     return [...note, ...before, upsertText(frame, rows), ...after].join("\n");
 }

@@ -137,7 +137,7 @@ export async function buildDatabase(
     const { manifest, scripts } = await readBundle(bundle);
     const { engine } = manifest;
     if (engine !== copy.server.connection.engine) {
-        throw new Error("The blueprint is of another engine than the server. Choose a server of its own.");
+        throw new Error("The blueprint is for another engine than the server's. Choose a server of the blueprint's engine.");
     }
     const [before, after]: [Step[], Step[]] = [[], []];
     for (const { path, read } of scripts.filter((script) => !isData(script))) {

@@ -24,7 +24,7 @@ const isScript = (name: string): boolean => {
 type Files = Map<string, () => Promise<string>>;
 
 const tooLarge = (name: string): Error =>
-    new Error(`${name} has more than ${largestFile / 1e6} MB. A blueprint's files are for reading: take its rows out.`);
+    new Error(`${name} has more than ${largestFile / 1e6} MB. A blueprint's files are meant to be read: write it without these rows.`);
 
 async function filesOfArchive(path: string): Promise<Files> {
     const entries = [...(await zipEntries(path))].filter(([name]) => !name.endsWith("/"));
@@ -85,7 +85,7 @@ export async function readBundle(path: string): Promise<ReadBundle> {
     const files = await (isArchive(path) ? filesOfArchive(path) : filesOfFolder(dirname(path)));
     const manifest = files.get(manifestName);
     if (!manifest) {
-        throw new Error(`There is no ${manifestName} in it, so it's no blueprint.`);
+        throw new Error(`There is no ${manifestName} in it, so it isn't a blueprint.`);
     }
     if (files.size > mostFiles) {
         throw new Error(`It has ${files.size.toLocaleString("en")} files. A blueprint has at most ${mostFiles.toLocaleString("en")}.`);

@@ -90,8 +90,8 @@ test.each(testedEngines)("a table can come without its rows, or stay out with wh
     const path = (name: string): string => [schema, name].filter(Boolean).join(".");
     expect(notes).toEqual([
         // SQLite doesn't tell what a view needs, and takes one that needs nothing that is there.
-        ...(engine === "sqlite" ? [] : [`The view ${path("named")} stays out, since it needs a table that does.`]),
-        `The table ${path("orders")} refers to a table that stays out: the copy has no foreign key for that.`,
+        ...(engine === "sqlite" ? [] : [`The view ${path("named")} is left out, because it needs a table that is left out.`]),
+        `The table ${path("orders")} refers to a table that is left out, so the copy doesn't have this foreign key.`,
     ]);
     expect(differences(parts)).toEqual([]);
     expect(await ask(target, "select (select count(*) from log), (select count(*) from orders)")).toEqual([["0", "2"]]);

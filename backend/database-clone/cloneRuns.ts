@@ -64,7 +64,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
     const known = unfinished.list().then(
         (items) =>
             items.forEach(({ id, run: now, server, identity }) => {
-                const why = "Pelquin ended meanwhile.";
+                const why = "Pelquin was closed in the meantime.";
                 const run: Run = { ...newRun(now, []), server, identity, now: { ...now, status: "failed", why } };
                 runs.keep(id, run);
                 change(id, run, {});
@@ -142,7 +142,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         }
         const server = await targetOf(connection);
         if (server.connection.readOnly) {
-            throw new Error(`${server.connection.name} is a connection that only reads. Choose another one for the copy.`);
+            throw new Error(`${server.connection.name} is a read-only connection. Choose another one for the copy.`);
         }
         if (engine !== undefined && server.connection.engine !== engine) {
             throw new Error(`${server.connection.name} is a server of another kind. Choose one of the same.`);

@@ -25,7 +25,7 @@ async function checkPgsqlServer({ ask }: Side, { server, name }: NewDatabase, ex
     }
     if (mayMake !== "true") {
         const login = nameInSql("pgsql", server.connection.user ?? "postgres");
-        throw new Error(`Your login may not make databases there. This allows it: ALTER ROLE ${login} CREATEDB`);
+        throw new Error(`Your login isn't allowed to create databases there. This allows it: ALTER ROLE ${login} CREATEDB`);
     }
     const available = new Set(JSON.parse(String(known ?? "[]")) as string[]);
     const lacking = extensions.filter((extension) => !available.has(extension));

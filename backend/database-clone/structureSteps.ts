@@ -148,7 +148,7 @@ export function chosenObjects(
                 ({ targetSchema, targetTable }) => !isOut(targetSchema || object.schema, targetTable),
             );
             if (foreignKeys.length < object.foreignKeys.length) {
-                notes.push(`The ${nameOf(object)} refers to a table that stays out: the copy has no foreign key for that.`);
+                notes.push(`The ${nameOf(object)} refers to a table that is left out, so the copy doesn't have this foreign key.`);
             }
             return { ...object, foreignKeys };
         });
@@ -158,7 +158,9 @@ export function chosenObjects(
     return {
         chosen,
         notes: [
-            ...(left.size > wanted ? followers.map((object) => `The ${nameOf(object)} stays out, since it needs a table that does.`) : []),
+            ...(left.size > wanted
+                ? followers.map((object) => `The ${nameOf(object)} is left out, because it needs a table that is left out.`)
+                : []),
             ...notes,
         ],
     };

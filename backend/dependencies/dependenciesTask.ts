@@ -7,7 +7,7 @@ import { findDependencies } from "./findDependencies.ts";
 export default job(async (file: string): Promise<DependencyGraph> => {
     const structure = await readStructure(file);
     if (!structure) {
-        throw new Error("The database's structure isn't known yet. Read it anew.");
+        throw new Error("The database's structure isn't known yet. Refresh it.");
     }
     const { engine, objects } = structure.schema;
     return {

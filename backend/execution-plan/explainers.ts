@@ -31,7 +31,7 @@ const showplan: Explain = async (session, statement, sink) => {
         return isOn && (await session.run(statement, sink));
     } finally {
         if (!(await runSurely(session, off))) {
-            const text = `This session still gives plans and runs nothing. Run ${off}, or connect again.`;
+            const text = `This session still returns plans instead of running statements. Run ${off}, or reconnect.`;
             sink.message({ severity: "error", text });
         }
     }

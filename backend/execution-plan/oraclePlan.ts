@@ -38,7 +38,7 @@ export async function runWithOraclePlan(session: EngineSession, statement: State
     const level = (await askRows(session, { text: levelNow }, sink))?.[0]?.value;
     if (typeof level !== "string") {
         const text =
-            "Without the right to read V$PARAMETER and V$SQL_PLAN_STATISTICS_ALL there is no real plan. The statement was not run.";
+            "Without the right to read V$PARAMETER and V$SQL_PLAN_STATISTICS_ALL there is no actual plan. The statement was not run.";
         sink.message({ severity: "error", text });
         return false;
     }

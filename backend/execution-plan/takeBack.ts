@@ -68,7 +68,7 @@ export async function takingBack(engine: EngineId, session: EngineSession, work:
         }
         throw new NotTakenBack(
             isInside
-                ? "The open transaction takes no mark to go back to, so nothing was sent. Roll it back first."
+                ? "No savepoint can be set in the open transaction, so nothing was sent. Roll it back first."
                 : "The server began no transaction that could be taken back, so nothing was sent.",
         );
     }

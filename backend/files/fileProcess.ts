@@ -13,7 +13,7 @@ const longestRest = 60_000;
 
 function silence(work: keyof FileWorks, [path = "A disk"]: unknown[]): Error {
     const message =
-        `${String(path)} has not answered for ${patience / 1000} s. If it lies on a network disk, see whether that can be reached.`
+        `${String(path)} has not answered for ${patience / 1000} s. If it is on a network drive, check whether that can be reached.`
         + (work === "writeText" ? " What was to be written may still arrive there." : "");
     return Object.assign(new Error(message), { code: "ETIMEDOUT" });
 }

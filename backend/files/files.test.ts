@@ -105,7 +105,7 @@ test("links, rights and other names of a file stay, and its protection holds", a
 
 test("failures are sentences and keep the system's code", async () => {
     writeFileSync(path, Uint8Array.of(0x53, 0xfc));
-    await expect(files.readText(path)).rejects.toMatchObject({ message: `${path} is no text in UTF-8 or UTF-16.`, kind: "encoding" });
+    await expect(files.readText(path)).rejects.toMatchObject({ message: `${path} isn't text in UTF-8 or UTF-16.`, kind: "encoding" });
     expect(await files.readText(path, "windows-1252")).toMatchObject({ text: "Sü" });
     await expect(files.readText(folder)).rejects.toThrow(`${folder} is a folder.`);
     const missing = join(folder, "missing");

@@ -1,16 +1,16 @@
 /** What the system's codes mean to somebody who works with the file. */
 const meanings: Record<string, (path: string) => string> = {
     ENOENT: (path) => `${path} isn't there.`,
-    ENOTDIR: (path) => `A part of ${path} is a file and no folder.`,
+    ENOTDIR: (path) => `A part of ${path} is a file, not a folder.`,
     EISDIR: (path) => `${path} is a folder.`,
     EEXIST: (path) => `${path} is there already.`,
     EACCES: (path) => `You have no right to do this with ${path}.`,
     EPERM: (path) => `You have no right to do this with ${path}.`,
-    EROFS: (path) => `${path} lies on a disk that can only be read.`,
+    EROFS: (path) => `${path} is on a read-only disk.`,
     ENOSPC: (path) => `The disk of ${path} is full. Nothing was changed.`,
-    EDQUOT: (path) => `Your share of the disk of ${path} is used up. Nothing was changed.`,
+    EDQUOT: (path) => `Your disk quota for ${path} is used up. Nothing was changed.`,
     ELOOP: (path) => `${path} is a link that leads back to itself.`,
-    ENAMETOOLONG: (path) => `${path} is longer than this disk's names can be.`,
+    ENAMETOOLONG: (path) => `The name ${path} is too long for this disk.`,
     EBUSY: (path) => `${path} is in use by another program. Close it there and try again.`,
 };
 

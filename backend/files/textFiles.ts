@@ -62,13 +62,13 @@ export async function readText(path: string, encoding?: TextFormat["encoding"]):
         const size = Math.ceil(state.size / (1 << 20));
         throw new Error(
             state.kind === "file"
-                ? `${path} has ${size} MB, and a script can have ${longestText >> 20} MB. Cut it into parts.`
+                ? `${path} has ${size} MB, and a script can have ${longestText >> 20} MB. Split it into parts.`
                 : `${path} is ${state.kind === "folder" ? "a folder" : "no file"}.`,
         );
     }
     const decoded = decodeText(bytes, encoding);
     if (!decoded) {
-        throw new EncodingError(`${path} is no text in ${encoding ? encodingNames[encoding] : "UTF-8 or UTF-16"}.`);
+        throw new EncodingError(`${path} isn't text in ${encoding ? encodingNames[encoding] : "UTF-8 or UTF-16"}.`);
     }
     return { path, text: decoded.text.replaceAll(/\r\n?/g, "\n"), format: decoded.format, state };
 }

@@ -42,7 +42,7 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
     function within<Answer>(kept: KeptSessions, saved: SavedConnection, connection: string, task: Task<Answer>): Promise<Answer> {
         const { engine, name } = saved;
         if (engine !== "mssql") {
-            throw new Error(`${name} is no SQL Server, so it has no Agent.`);
+            throw new Error(`${name} isn't a SQL Server, so it has no Agent.`);
         }
         return kept.within(
             keyOf(saved),
@@ -73,7 +73,7 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
         async change(connection, task) {
             const saved = (await targetOf(connection)).connection;
             if (saved.readOnly) {
-                throw new Error(`${saved.name} only reads. Changing jobs needs a connection that may change something.`);
+                throw new Error(`${saved.name} is read-only. Changing jobs needs a connection that isn't.`);
             }
             return turns.take(keyOf(saved), async () => within(changes, saved, connection, task));
         },

@@ -27,7 +27,7 @@ const pathInput = z.string().min(1).describe(`The whole path of an archive (.zip
 function blueprintPath(given: string): string {
     const path = wholePath(given);
     if (!/\.zip$/i.test(path) && basename(path) !== manifestName) {
-        throw new Error(`${path} is no blueprint: give an archive that ends with .zip, or ${manifestName} in a folder.`);
+        throw new Error(`${path} isn't a blueprint: give an archive that ends with .zip, or ${manifestName} in a folder.`);
     }
     return path;
 }
@@ -45,7 +45,7 @@ export function registerBlueprintTools(tools: ToolTable, { connections, gate, ar
             await blueprints.look(call, path);
         } catch (error) {
             if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
-                throw new Error(`${path} is there already and is no blueprint, so nothing was written. Choose a new name.`, {
+                throw new Error(`${path} already exists and isn't a blueprint, so nothing was written. Choose a new name.`, {
                     cause: error,
                 });
             }
@@ -73,7 +73,7 @@ Gives how many files there are, what could not be written, and which files of be
             const rows = withRows.map(({ schema, name }) => (schema === "" ? name : `${schema}.${name}`));
             const change = {
                 title: `Let the assistant write a blueprint of ${database ? asName(database) : (connection.database ?? connection.name)}?`,
-                where: `${connection.name} is only read. This is written:`,
+                where: `${connection.name} is only read from. This will be written:`,
                 button: "Write it",
                 shown: [
                     path,

@@ -33,7 +33,7 @@ test.for(["legacy", "auto"] as const)(
         expect(await ask()).toMatchObject(found);
         await app!.end();
         expect(statSync(file, { throwIfNoEntry: false })).toBeUndefined();
-        await expect(ask()).rejects.toThrow("Pelquin doesn't run, or its server for agents is switched off.");
+        await expect(ask()).rejects.toThrow("Pelquin isn't running, or its server for agents is switched off.");
         await start();
         expect(await ask()).toMatchObject(found);
         await client.close();

@@ -12,7 +12,7 @@ async function readNote(): Promise<BridgeNote> {
     try {
         return JSON.parse(await readFile(join(import.meta.dirname, bridgeNote), "utf8")) as BridgeNote;
     } catch {
-        throw new Error("Pelquin doesn't run, or its server for agents is switched off. The user can switch it on in the tab Assistant.");
+        throw new Error("Pelquin isn't running, or its server for agents is switched off. The user can switch it on in the tab Assistant.");
     }
 }
 

@@ -190,7 +190,7 @@ Gives where it stops first, with its variables, and the session for debug_step. 
 
     tools.add({
         name: "debug_step",
-        title: "Go on in the debugger",
+        title: "Continue in the debugger",
         description: `Lets a stopped program go on: to the next breakpoint, over a line, into a call or out of it.
 Gives where it stops next with its variables, or how it has ended. ${dataNotice}`,
         input: { ...sessionInput, step: z.enum(["on", "over", "into", "out"]) },

@@ -262,7 +262,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
     async function reasonsAgainst(target: Target, query: QueryCode, signal: AbortSignal): Promise<string[]> {
         const { engine, assistantUser } = target.connection;
         if (!refusesChanges[engine] && assistantUser === undefined) {
-            return [`${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`];
+            return [`${engines[engine].name} has no read-only sessions, so Pelquin can't be sure that it changes nothing.`];
         }
         return inJudging(target, (session) => judges[engine](query, { session, namesIn: intents.namesIn, signal }));
     }

@@ -634,7 +634,7 @@ test("SQL Server is asked each time unless the assistant has a login that can on
     connections["mssql"]!.assistantUser = "reader";
     await expect(queries.run({ connection: "mssql" }, query, limits, call)).rejects.toThrow("refused");
     expect(questions.map(({ notes }) => notes)).toEqual([
-        expect.stringContaining("no sessions that only read"),
+        expect.stringContaining("no read-only sessions"),
         "The assistant's login may do more than read: EXECUTE.",
     ]);
     expect(asked).not.toContain(query);

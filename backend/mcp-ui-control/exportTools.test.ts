@@ -68,9 +68,9 @@ test("a result of the window is written into a file, and those of other connecti
 test("a blueprint is written once the user allows it, and read script by script", async () => {
     const path = join(folder, "shop.zip");
     await expect(call("write_blueprint", { connection: "closed", path })).rejects.toThrow("hasn't opened Private");
-    await expect(call("write_blueprint", { connection: "shop", path: file })).rejects.toThrow("no blueprint");
+    await expect(call("write_blueprint", { connection: "shop", path: file })).rejects.toThrow("isn't a blueprint");
     writeFileSync(path, "photos");
-    await expect(call("write_blueprint", { connection: "shop", path })).rejects.toThrow("is no blueprint");
+    await expect(call("write_blueprint", { connection: "shop", path })).rejects.toThrow("isn't a blueprint");
     expect(readFileSync(path, "utf8")).toBe("photos");
     rmSync(path);
     await call("write_blueprint", { connection: "shop", path, withRows: [{ name: "pears" }] });

@@ -16,14 +16,19 @@ function failure(error: NodeJS.ErrnoException, host: string, at: string): Connec
         case "ENOTFOUND":
             return new ConnectError(
                 "name",
-                `No computer is named "${host}".`,
+                `There is no computer named "${host}".`,
                 "Check its spelling. Names inside a company's network need its VPN.",
                 options,
             );
         case "EAI_AGAIN":
             return new ConnectError("name", `The name "${host}" could not be looked up.`, "Check this computer's network.", options);
         case "ECONNREFUSED":
-            return new ConnectError("port", `Nothing listens at ${at}.`, "Check the port, and whether the server runs.", options);
+            return new ConnectError(
+                "port",
+                `Nothing is listening at ${at}.`,
+                "Check the port, and whether the server is running.",
+                options,
+            );
         case "ENOENT":
             return new ConnectError("port", `There is no socket at ${at}.`, "Check the path, and whether the server runs.", options);
         case "ETIMEDOUT":

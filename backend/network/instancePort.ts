@@ -21,14 +21,14 @@ export function findInstancePort(host: string, instance: string, askedAt: number
         const ask = (): void => {
             if (asked++ === tries) {
                 fail(
-                    `${host} does not say at which port its instance ${instance} listens.`,
+                    `${host} doesn't say which port its instance ${instance} uses.`,
                     "Give the port. Or check the instance's name, and whether the service SQL Server Browser runs there.",
                 );
                 return;
             }
             socket.send(question, askedAt, host, (error) => {
                 if (error) {
-                    fail(`No computer is named "${host}".`, "Check its spelling. Names inside a company's network need its VPN.");
+                    fail(`There is no computer named "${host}".`, "Check its spelling. Names inside a company's network need its VPN.");
                 }
             });
         };
@@ -42,7 +42,7 @@ export function findInstancePort(host: string, instance: string, askedAt: number
                 settle(() => resolve(port));
             } else {
                 fail(
-                    `The instance ${instance} of ${host} takes no connections over the network.`,
+                    `The instance ${instance} of ${host} doesn't accept connections over the network.`,
                     "Its administrator can switch TCP/IP on.",
                 );
             }

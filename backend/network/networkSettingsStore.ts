@@ -23,7 +23,7 @@ export function createNetworkSettingsStore(folder: string, secrets: SecretStore)
         try {
             return json === undefined ? {} : (JSON.parse(json) as NetworkSettings);
         } catch {
-            throw new Error(`The network settings in ${path} can't be read. Mend or remove that file.`);
+            throw new Error(`The network settings in ${path} can't be read. Repair or remove that file.`);
         }
     }
 

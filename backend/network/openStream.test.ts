@@ -91,7 +91,7 @@ test("a direct stream tells why a server is out of reach", async () => {
     const closed = await freePort();
     await expect(openStream("127.0.0.1", closed, target)).rejects.toMatchObject({
         step: "port",
-        what: `Nothing listens at 127.0.0.1:${closed}.`,
+        what: `Nothing is listening at 127.0.0.1:${closed}.`,
     });
     await expect(openStream("no.such.invalid", 1, target)).rejects.toMatchObject({ step: "name" });
 });
@@ -111,7 +111,7 @@ test("a named instance of SQL Server tells its port", async () => {
     ends.push(() => browser.close());
     const { port } = browser.address();
     expect(await findInstancePort("127.0.0.1", "SHOP", port)).toBe(echo);
-    await expect(findInstancePort("127.0.0.1", "OTHER", port)).rejects.toThrow("takes no connections over the network");
+    await expect(findInstancePort("127.0.0.1", "OTHER", port)).rejects.toThrow("doesn't accept connections over the network");
     expect(await addressOf(at(".\\SHOP", { port: 50 }))).toEqual({ host: "localhost", port: 50 });
     expect(await addressOf(at("db"))).toEqual({ host: "db", port: 1433 });
     await expect(addressOf(at("db\\SHOP", { tunnel: { sign: "agent", host: "a" } }))).rejects.toThrow("Give the port.");
@@ -170,7 +170,7 @@ describe("proxies", () => {
         expect(await text(stream)).toBe("hello you");
         const fail = (host: string, password = proxy.password): Promise<Duplex> =>
             openStream(host, 1, targetOf({}, { proxy: { ...proxy, password } }));
-        await expect(fail("forbidden.example")).rejects.toThrow("does not lead to forbidden.example:1");
+        await expect(fail("forbidden.example")).rejects.toThrow("doesn't connect to forbidden.example:1");
         await expect(fail("db.example", "x")).rejects.toThrow("refused the sign-in");
         asked.length = 0;
         await expect(fail("db.inside.invalid")).rejects.toMatchObject({ step: "name" });
@@ -338,7 +338,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         const errors = Promise.all(streams.map((stream) => new Promise((resolve) => stream.once("error", resolve))));
         relay.sockets.forEach((socket) => socket.destroy());
         for (const error of await errors) {
-            expect(error).toMatchObject({ fault: "lost", message: expect.stringContaining("is gone, and with it the session") as string });
+            expect(error).toMatchObject({ fault: "lost", message: expect.stringContaining("was lost, and the session with it") as string });
         }
         const again = await openStream("127.0.0.1", echo, target);
         await expectWhole(again);

@@ -42,7 +42,9 @@ async function askHttpProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>,
         throw signInRefused(at);
     }
     if (!status?.startsWith("2")) {
-        throw refused(`The proxy ${at} does not lead to ${destination}: ${status ? `${status} ${reason}`.trim() : "it speaks no HTTP"}.`);
+        throw refused(
+            `The proxy ${at} doesn't connect to ${destination}: ${status ? `${status} ${reason}`.trim() : "it doesn't speak HTTP"}.`,
+        );
     }
 }
 
@@ -50,12 +52,12 @@ async function askHttpProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>,
 const socksRefusals: Record<number, string> = {
     1: "it failed",
     2: "its rules forbid it",
-    3: "it knows no way to that network",
+    3: "it has no route to that network",
     4: "it can't reach that host",
     5: "nothing listens there",
-    6: "the way is too long",
-    7: "it makes no such connections",
-    8: "it knows no such addresses",
+    6: "the route is too long",
+    7: "it doesn't support such connections",
+    8: "it doesn't support such addresses",
 };
 
 function socksAddress(host: string): Buffer {
@@ -75,7 +77,7 @@ async function askSocksProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>
     socket.write(Buffer.from(user ? [5, 2, 0, 2] : [5, 1, 0]));
     const [version, method] = await readAnswer(socket, () => 2);
     if (version !== 5) {
-        throw refused(`${at} is no SOCKS5 proxy.`, "Check its kind and port in the network settings.");
+        throw refused(`${at} isn't a SOCKS5 proxy.`, "Check its kind and port in the network settings.");
     }
     if (method === 2) {
         socket.write(
@@ -99,7 +101,7 @@ async function askSocksProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>
         return sofar.length < 5 ? undefined : 6 + (kind === 1 ? 4 : kind === 4 ? 16 : 1 + first);
     });
     if (answer[1] !== 0) {
-        throw refused(`The proxy ${at} does not lead to ${host}:${port}: ${socksRefusals[answer[1] ?? 1] ?? "it failed"}.`);
+        throw refused(`The proxy ${at} doesn't connect to ${host}:${port}: ${socksRefusals[answer[1] ?? 1] ?? "it failed"}.`);
     }
 }
 

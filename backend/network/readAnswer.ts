@@ -14,7 +14,7 @@ export function readAnswer(socket: Duplex, length: (sofar: Buffer) => number | u
             act();
         };
         const fail = (error: Error): void => settle(() => reject(error));
-        const hungUp = (): void => fail(new Error("it hung up"));
+        const hungUp = (): void => fail(new Error("it closed the connection"));
         const timer = setTimeout(() => fail(new Error(`it did not answer within ${answerTimeout / 1000} s`)), answerTimeout);
         const read = (): void => {
             for (let bytes = socket.read() as Buffer | null; bytes; bytes = socket.read() as Buffer | null) {

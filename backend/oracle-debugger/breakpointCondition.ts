@@ -86,7 +86,7 @@ export function readCondition(condition: string): Test {
     };
     function wrong(wanted: string): never {
         const { kind, text } = all[at]!;
-        throw new Error(`The condition needs ${wanted} ${kind === "end" ? "at its end" : `in place of "${text}"`}.`);
+        throw new Error(`The condition needs ${wanted} ${kind === "end" ? "at its end" : `instead of "${text}"`}.`);
     }
 
     function operand(): Operand {

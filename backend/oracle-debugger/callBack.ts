@@ -57,7 +57,9 @@ export async function awaitCallBack(address: string, ports: PortRange, names: st
     while (!(await listen(server, host, port))) {
         port++;
         if (port > ports.to) {
-            throw new Error(`The database may call the ports ${ports.from} to ${ports.to} of this computer, and all of them are in use.`);
+            throw new Error(
+                `The database may call back on the ports ${ports.from} to ${ports.to} of this computer, but all of them are in use.`,
+            );
         }
     }
     let taken: Socket | undefined;

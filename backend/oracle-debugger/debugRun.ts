@@ -145,7 +145,7 @@ export async function runDebugged(
     const target = await targetOf(start.connection);
     const { name, readOnly, host = "localhost" } = target.connection;
     if (readOnly) {
-        throw new Error(`${name} only reads. Debugging needs a connection that may change something.`);
+        throw new Error(`${name} is read-only. Debugging needs a connection that isn't.`);
     }
     let progress: DebugProgress = { debugState: "starting", stops: 0, callStack: [], variables: [], lines: {} };
     const tell = (changes: Partial<DebugProgress>): void => {

@@ -113,7 +113,7 @@ test("a routine stops, shows its variables, steps, takes another value, and leav
     await handlers.change("tab", 1, 0, named(first.variables, "BOOKED").place, "7");
     expect(named(await handlers.variables("tab", 1, 0), "L_TOTAL").value).toBe("1000.5");
     await expect(handlers.change("tab", 1, 0, named(first.variables, "I").place, "2.5")).rejects.toThrow(
-        '"2.5" is no value for this variable.',
+        `"2.5" isn't a valid value for this variable.`,
     );
 
     expect(lineOf(await go("over"))).toBe(16);
@@ -307,7 +307,7 @@ test("conditions are decided as PL/SQL decides them", async () => {
         expect([condition, await decide(condition)]).toEqual([condition, truth]);
     }
     expect(() => readCondition("a >")).toThrow("The condition needs a variable or a value at its end.");
-    expect(() => readCondition("a = 1 b")).toThrow('The condition needs AND, OR or a comparison in place of "b".');
+    expect(() => readCondition("a = 1 b")).toThrow('The condition needs AND, OR or a comparison instead of "b".');
     expect(() => readCondition("a ; drop")).toThrow('A condition can\'t have "; drop" in it.');
     expect([resolveBreakpointLine(3, [9, 5, 3]), resolveBreakpointLine(4, [9, 5, 3]), resolveBreakpointLine(10, [9])]).toEqual([
         3,

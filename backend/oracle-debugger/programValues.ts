@@ -45,7 +45,7 @@ function typeWords(signature: string): string {
 const plainText = ({ tag, value }: Value): string => (tag === "Z" ? String(value).toUpperCase() : String(value));
 
 function plainValue(tag: string, text: string): Value {
-    const wrong = new Error(`"${text}" is no value for this variable.`);
+    const wrong = new Error(`"${text}" isn't a valid value for this variable.`);
     switch (tag) {
         case "Z":
             if (!/^(?:true|false)$/i.test(text)) {

@@ -33,9 +33,9 @@ export interface Figure {
     isRare?: boolean;
 }
 
-const log = "Bytes that the server writes into its log before a change counts. They rise with the changes, not with the queries.";
+const log = "Bytes that the server writes to its log before a change takes effect. They rise with the changes, not with the queries.";
 const replica =
-    "How long ago the replica's state was the primary's own. Queries there miss what has changed since. Of several replicas, the one furthest behind.";
+    "How far the replica's data is behind the primary's. Queries there don't see later changes. Of several replicas, the one furthest behind.";
 
 const running = (rest: string): Figure => ({
     title: "Running statements",
@@ -64,7 +64,7 @@ const transfer: Figure = {
     unit: "bytes per second",
     series: { bytesRead: "read", bytesWritten: "written" },
     isSummed: true,
-    explanation: "Data that the server reads because it isn't in its memory, and data that it writes back. The log isn't among it.",
+    explanation: "Data that the server reads because it isn't in its memory, and data that it writes back. The log isn't included.",
 };
 
 const memory: Figure = {
@@ -81,7 +81,8 @@ export const figures: Partial<Record<EngineId, Partial<Record<FigureId, Figure>>
             title: "Processor",
             unit: "percent",
             series: { processor: "SQL Server" },
-            explanation: "How busy SQL Server keeps the computer's processors. The server notes it once a minute, also while nobody looks.",
+            explanation:
+                "How busy SQL Server keeps the computer's processors. The server records it once a minute, even while nobody is looking.",
         },
         sessions: {
             ...sessions,

@@ -95,7 +95,7 @@ function insistOnTls(connection: Connection): void {
             throw new ConnectError(
                 "tls",
                 "The server offers no encryption.",
-                "Ask its administrator for it, or switch TLS off if the whole way to the server is safe.",
+                "Ask its administrator for it, or switch TLS off if the network to the server is safe.",
             );
         }
         signIn.call(connection);

@@ -178,7 +178,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         const worked = await send(statement, sink);
         if ((client.serverStatus & (inTransaction | inReadOnlyTransaction)) === inTransaction) {
             await lifeline.whileAlive(ask(client, "rollback"));
-            sink.message({ severity: "error", text: "This connection is read only. The transaction that may write was ended." });
+            sink.message({ severity: "error", text: "This connection is read only. The transaction that allowed writing has been ended." });
             return false;
         }
         return worked;

@@ -230,7 +230,7 @@ test("the real driver takes our way to the server, and the server proves itself 
     await new Promise((resolve) => {
         closed.close(resolve);
     });
-    await expect(connectTo(await listen(createServer()), { port })).rejects.toThrow(`Nothing listens at 127.0.0.1:${port}.`);
+    await expect(connectTo(await listen(createServer()), { port })).rejects.toThrow(`Nothing is listening at 127.0.0.1:${port}.`);
     await expect(connectTo(await listen(createServer()), { database: "x)(HOST=evil" })).rejects.toThrow("No service can be named");
 
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));

@@ -164,7 +164,10 @@ class PgsqlSession implements EngineSession {
     private async readTexts(sink: Sink): Promise<void> {
         if (this.hasForeignTexts && this.transaction() !== "failed") {
             await this.ask("set client_encoding to utf8");
-            sink.message({ severity: "warning", text: "client_encoding is UTF8 again: Pelquin reads texts in no other form." });
+            sink.message({
+                severity: "warning",
+                text: "client_encoding has been set back to UTF8: Pelquin can't read any other encoding.",
+            });
         }
     }
 

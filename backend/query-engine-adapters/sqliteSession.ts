@@ -180,7 +180,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
                 code: "SQLITE_BUSY",
             });
         }
-        throw isCode(error, codes.notADatabase) ? new Error(`${file} is no SQLite database, or it is encrypted.`) : error;
+        throw isCode(error, codes.notADatabase) ? new Error(`${file} isn't a SQLite database, or it is encrypted.`) : error;
     }
     let cancelled = new AbortController();
 

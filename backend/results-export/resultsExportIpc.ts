@@ -12,7 +12,7 @@ export function createResultsExport(processes: Processes, results: ResultStore):
             async lasting({ signal, send }, id, typed, as, replace) {
                 const { columns, engine, rows, state } = results.get(id);
                 if (state === "arriving") {
-                    throw new Error(`Rows are still arriving, ${rows} until now. Export them when all are here.`);
+                    throw new Error(`Rows are still arriving, ${rows} so far. Export them once all have arrived.`);
                 }
                 const file = wholePath(typed);
                 // The next run may take the result away long before its last row is written.

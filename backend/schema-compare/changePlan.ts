@@ -121,7 +121,7 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
     const isElsewhere = "foreign" in options || "definition" in options;
     const rows = isElsewhere ? 0 : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
     const isVersioned = engine === "mssql" && "system_versioning history_table" in options;
-    const loses = rows === undefined ? "All its rows go with it." : `${counted(rows)} ${rows === 1 ? "goes" : "go"} with it.`;
+    const loses = rows === undefined ? "All its rows are lost." : `${counted(rows)} ${rows === 1 ? "goes" : "go"} with it.`;
     return [
         [...(isVersioned ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`],
         rows === 0 ? {} : { loses },
@@ -157,7 +157,7 @@ export async function planChanges(
     const blind = moves.find(({ table, added }) => added.some((foreignKey) => table.foreignKeys.includes(foreignKey)));
     if (blind && unseenRules in target.options) {
         throw new Error(
-            `A foreign key of ${blind.table.name} is in the way. Your login may not read what it does when rows change, so it could not be made again.`,
+            `A foreign key of ${blind.table.name} is in the way. Your login may not read what it does when rows change, so it couldn't be created again.`,
         );
     }
 
@@ -340,7 +340,7 @@ export async function planChanges(
             const change = tableChanges(engine, { ...table, foreignKeys: [] }, { ...design, foreignKeys: [foreignKey] });
             const emptied = await rowsWithoutTarget(engine, scope, keyOf, table, foreignKey, server);
             const told = emptied ?? (isNew && isThere ? await rowsAgainst(engine, change, foreignKey, server.count) : {});
-            const costs = "All rows are read to see whether they keep to it.";
+            const costs = "All rows are read to check whether they satisfy it.";
             add(keyOf(table), addForeignKey(engine, table, foreignKey, design.indexes), "add", { ...told, costs });
         }
     }

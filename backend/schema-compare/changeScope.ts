@@ -195,7 +195,7 @@ export function changeScope(
         .find((object) => "definition" in object && object.definition === "");
     if (unseen) {
         throw new Error(
-            `The ${unseen.kind} ${unseen.name} is in the way. Your login may not read its text, so it could not be made again.`,
+            `The ${unseen.kind} ${unseen.name} is in the way. Your login may not read its text, so it couldn't be created again.`,
         );
     }
     const places = new Map([...target.objects, ...source.objects].map((object, at) => [object, at]));

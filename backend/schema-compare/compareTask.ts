@@ -52,7 +52,7 @@ export default job(
             if (!database) {
                 const kept = await readStructure(file);
                 if (!kept) {
-                    throw new Error("What was saved of the database can't be read any more. Save it anew.");
+                    throw new Error("The saved structure can't be read any more. Save it again.");
                 }
                 return kept;
             }

@@ -88,7 +88,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
     async function snapshotOf(id: string): Promise<SchemaSnapshot> {
         const snapshot = (await snapshots.list()).find((saved) => saved.id === id);
         if (!snapshot) {
-            throw new Error("What was saved of the database has been removed. Choose another side.");
+            throw new Error("The saved structure has been removed. Choose another side.");
         }
         return snapshot;
     }
@@ -118,7 +118,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     throw new Error("Structures can only be compared between databases of the same engine. Choose another side.");
                 }
                 if ("snapshot" in source && !snapshotCoversOptions((await snapshotOf(source.snapshot)).options, options)) {
-                    throw new Error("What was saved of the database lacks some of the kinds that shall be compared. Save it anew.");
+                    throw new Error("The saved structure lacks some of the kinds to be compared. Save it again.");
                 }
                 folder ??= openResultsFolder(home);
                 number += 1;
@@ -196,7 +196,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 const plan = await planOf(comparison, shown);
                 const { connection } = await targetNow(comparison);
                 if (connection.readOnly) {
-                    throw new Error(`${connection.name} is a connection that only reads.`);
+                    throw new Error(`${connection.name} is a read-only connection.`);
                 }
                 const session = await open(target.connection, target.database, signal);
                 try {

@@ -22,7 +22,7 @@ export function createSchemaAnnotationStore(userData: string): SchemaAnnotationS
         try {
             return json === undefined ? {} : (JSON.parse(json) as Record<string, SchemaAnnotations>);
         } catch {
-            throw new Error(`The relations in ${path} can't be read. Mend or remove that file.`);
+            throw new Error(`The relations in ${path} can't be read. Repair or remove that file.`);
         }
     }
 

@@ -104,7 +104,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         async end(server, session, what) {
             const { name, readOnly } = (await targetOf(server.connection)).connection;
             if (readOnly) {
-                throw new Error(`${name} only reads. Ending a session needs a connection that may change something.`);
+                throw new Error(`${name} is read-only. Ending a session needs a connection that isn't.`);
             }
             return ask(server, async (provider, rows) => {
                 const ended = await provider.end(rows, session, what);

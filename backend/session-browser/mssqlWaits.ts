@@ -11,7 +11,7 @@ const waitWords: [RegExp, string][] = [
     [/^THREADPOOL/, "a free thread"],
     [/^RESOURCE_SEMAPHORE/, "memory"],
     [/^HADR_SYNC_COMMIT/, waitsForReplica],
-    [/^WAITFOR/, "the time that its script says"],
+    [/^WAITFOR/, "the delay set in its script"],
 ];
 
 /** What a request of SQL Server's waits for, in words, with the server's own name for it. */

@@ -11,7 +11,7 @@ export function whatIsLost(
     if (transaction !== "none") {
         lost.push(`Its open transaction${changes} is rolled back${isRunning ? ", unless the running statement committed it" : ""}.`);
     } else if (isRunning) {
-        lost.push("Whether the running statement took effect is not known.");
+        lost.push("It isn't known whether the running statement took effect.");
     }
     return [...lost, "Temporary tables and settings are gone."].join(" ");
 }

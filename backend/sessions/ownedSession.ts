@@ -181,7 +181,7 @@ export class OwnedSession {
     public async explain(text: string, signal: AbortSignal): Promise<Explained> {
         const refuseWhenBusy = (): void => {
             if (this.running || this.explaining) {
-                throw new Error("This tab's session is at work. Its next plan can come when that has ended.");
+                throw new Error("This tab's session is busy. Ask for the plan again when it has finished.");
             }
         };
         refuseWhenBusy();
@@ -197,7 +197,7 @@ export class OwnedSession {
             signal.addEventListener("abort", async () => {
                 own.order({ do: "cancel" });
                 await wait(cancelPatience);
-                reject(new Error("The server hasn't stopped its work on the plan yet. To end the session, close the tab."));
+                reject(new Error("The server is still working on the plan. To end the session, close the tab."));
             });
             own.order({ do: "explain", text });
         });

@@ -9,7 +9,7 @@ export function columnValue({ kind, storage }: ValueColumn, text: string): NonNu
     }
     const digits = text.replace(/^(?:0x|\\x)/i, "").replaceAll(/\s/g, "");
     if (digits.length % 2 > 0 || /[^\da-f]/i.test(digits)) {
-        throw new Error(`"${text.slice(0, 40)}" is no binary value. Write its bytes as pairs of hexadecimal digits.`);
+        throw new Error(`"${text.slice(0, 40)}" isn't a binary value. Write its bytes as pairs of hexadecimal digits.`);
     }
     return Buffer.from(digits, "hex");
 }

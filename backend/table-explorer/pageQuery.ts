@@ -82,7 +82,7 @@ export class TableQueries {
         const filters = query.filters.map((filter) => {
             const column = shape.columns.find(({ name }) => name === filter.column);
             if (!column) {
-                throw new Error(`There is no column ${filter.column} any more. Take its filter away.`);
+                throw new Error(`There is no column ${filter.column} any more. Remove its filter.`);
             }
             return filterSql(provider, nameInSql(engine, column.name), column, filter, values);
         });

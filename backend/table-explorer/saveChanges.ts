@@ -264,7 +264,7 @@ export class ChangeRun {
             const what = key.map(({ name }, at) => `${name} ${edit.key[at]}`).join(", ");
             throw new RefusedEdit(
                 count === 0
-                    ? `The row with ${what} wasn't changed: a trigger or a rule of the database kept it.`
+                    ? `The row with ${what} wasn't changed: a trigger or a rule of the database prevented it.`
                     : `The statement for ${what} would have changed ${count} rows.`,
             );
         }
@@ -279,7 +279,7 @@ export class ChangeRun {
         const isSought = engine === "mssql" && missing.length === 0;
         const rows = isSought ? (await this.rows.read([key.map(({ name }) => edit.values[name]!)], [], false)).size : count;
         if (!given && rows !== 1) {
-            throw new RefusedEdit(`A new row gave ${rows} rows: a trigger or a rule of the database saw to that.`);
+            throw new RefusedEdit(`Adding one row gave ${rows} rows, because of a trigger or a rule of the database.`);
         }
         if (given?.length === key.length && (engine === "pgsql" || engine === "sqlite")) {
             return given;

@@ -61,7 +61,7 @@ export class TabTables {
             if (from.some((led) => led !== leadsTo)) {
                 // What was read and changed in the tab belongs to another database.
                 throw new Error(
-                    `${connection.name} has been changed and leads to another database now. Read the rows anew to see its own.`,
+                    `${connection.name} has been edited and now leads to another database. Refresh to see that database's rows.`,
                 );
             }
         }

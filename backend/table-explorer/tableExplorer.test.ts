@@ -289,7 +289,7 @@ test.each(engines)("%s: a file goes into a column and comes back from there, lon
     expect(await explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).toBe(bytes.length);
     expect(readFileSync(taken).equals(bytes)).toBe(true);
     await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).rejects.toThrow("there already");
-    await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["2"], 1, `${taken}2`)).rejects.toThrow("isn't there");
+    await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["2"], 1, `${taken}2`)).rejects.toThrow("no longer exists");
     const missing = { ...insert, values: { id: "2", photo: `file:${given}.no` } };
     expect(await saveRows("tab", photos, [missing])).toMatchObject({ refused: { why: `${given}.no isn't there.` } });
 });
@@ -520,10 +520,10 @@ test("a tab whose connection leads to another database reads and saves nothing t
     connections.moving = { engine: "sqlite", file: other };
     const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { note: "first" }, values: { note: "second" } };
     const save = async (of: TablePlace) => saveRows("moving", of, [edit]);
-    await expect(save(before)).rejects.toThrow("leads to another database now");
+    await expect(save(before)).rejects.toThrow("now leads to another database");
     const now = await read(true);
     // Whoever still has the old rows in front of them can't save them here either.
-    await expect(save(before)).rejects.toThrow("leads to another database now");
+    await expect(save(before)).rejects.toThrow("now leads to another database");
     connections.moving = { ...connections.moving, name: "Renamed", user: "other" };
     await save(now);
     expect(await run("sqlite", "select note from moved")).toEqual([["first"]]);

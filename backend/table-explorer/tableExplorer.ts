@@ -67,7 +67,7 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
             async lasting({ signal }, tab, place, key, column) {
                 const [value] = await tables.within(tab, place, "rows", signal, (table) => wholeValues(table, [key], column));
                 if (value === undefined) {
-                    throw new Error("This row isn't there any more. Read the table anew.");
+                    throw new Error("This row no longer exists. Refresh the table.");
                 }
                 return value;
             },

@@ -39,7 +39,7 @@ function isKey({ role, options, ...index }: Index, columns: ReadonlyMap<string, 
 /** The columns by which each row is found, or why there are none. */
 export function keyOf(object: Table | View | undefined): { key: string[]; whyNoKey?: string } {
     if (!object) {
-        return { key: [], whyNoKey: "The database's structure isn't known, so no row can be told from others." };
+        return { key: [], whyNoKey: "The database's structure isn't known, so rows can't be told apart." };
     }
     if (object.kind !== "table") {
         return { key: [], whyNoKey: "These are rows of a view. Change them in its tables." };
@@ -49,7 +49,7 @@ export function keyOf(object: Table | View | undefined): { key: string[]; whyNoK
     const best = keys.find(({ role }) => role === "primary key") ?? keys.toSorted((one, other) => one.parts.length - other.parts.length)[0];
     return best
         ? { key: keyParts(best).map(({ column }) => column) }
-        : { key: [], whyNoKey: "This table has neither a primary key nor a unique key without NULLs, so no row can be told from others." };
+        : { key: [], whyNoKey: "This table has neither a primary key nor a unique key without NULLs, so rows can't be told apart." };
 }
 
 const objectNamed = (engine: EngineId, { schema, name }: Named, objects: readonly SchemaObject[]): Table | View | undefined =>
@@ -151,7 +151,7 @@ export function tableShape(
             };
         }),
         key: isWhole ? numbers : [],
-        ...(whyNoKey !== undefined || isWhole ? { whyNoKey } : { whyNoKey: "The table has changed. Read it anew." }),
+        ...(whyNoKey !== undefined || isWhole ? { whyNoKey } : { whyNoKey: "The table has changed. Refresh it." }),
         references: relations.filter((relation) => relation.schema === schema && isNamed(relation.table, name)),
         referencedBy: relations.filter((relation) => relation.targetSchema === schema && isNamed(relation.targetTable, name)),
     };

@@ -50,7 +50,7 @@ function changed(before: string, changes: TextChange[]): string {
 /** What the system says when it can't write, in words for the user. */
 const refusals: Record<string, (folder: string) => string> = {
     ENOSPC: (folder) => `The disk of ${folder} is full.`,
-    EDQUOT: (folder) => `Your share of the disk of ${folder} is used up.`,
+    EDQUOT: (folder) => `Your disk quota for ${folder} is used up.`,
     EACCES: (folder) => `You have no right to write into ${folder}.`,
     EPERM: (folder) => `You have no right to write into ${folder}.`,
     EROFS: (folder) => `${folder} is on a disk that can only be read.`,

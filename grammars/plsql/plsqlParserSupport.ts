@@ -162,7 +162,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
     public endScript(): void {
         const endsJava = this.tokenStream.LT(-2)?.type === PlSqlLexer.RIGHT_CURLY_PAREN;
         if (!endsJava && this.tokens.nextType() !== Token.EOF && this.errorHandler instanceof ScriptRecovery) {
-            this.errorHandler.complain("The statement in front of the '/' lacks its ';'.");
+            this.errorHandler.complain("The statement before the '/' is missing its ';'.");
         }
     }
 

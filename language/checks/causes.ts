@@ -40,9 +40,9 @@ function misplaced(text: string, words: readonly Word[], at: number): Mistake | 
     const shown = text.slice(word.start, word.end);
     const cure =
         next !== undefined
-            ? `it belongs in front of '${withBy(clauses[next]!)}'`
+            ? `it belongs before '${withBy(clauses[next]!)}'`
             : word.key === "WHERE" && ranks.includes(rank)
-              ? "there is one already, which goes on with 'AND'"
+              ? "there already is one; continue it with 'AND'"
               : undefined;
     return cure === undefined ? undefined : { message: `Unexpected '${shown}'; ${cure}.`, start: word.start, end: word.end };
 }

@@ -22,7 +22,7 @@ function* unnamedQueries(words: readonly Word[]): Generator<Mistake, void> {
             const end = words.findIndex(({ key, depth }, behind) => behind > index && key === ")" && depth === word.depth);
             const next = words[end + 1];
             if (end > 0 && (!next || noName.test(next.key))) {
-                yield at(words[end]!, "This query needs a name behind its ')'.");
+                yield at(words[end]!, "This query needs a name after its ')'.");
             }
         }
     }
@@ -40,7 +40,7 @@ function* attachedWiths(words: readonly Word[], starts: ReadonlySet<number>): Ge
             const as = hasList ? words.findIndex(({ key, depth }, behind) => behind > index && key === ")" && depth === 0) + 1 : index + 2;
             const isQuery = words[as]?.key === "AS" && words[as + 1]?.key === "(";
             if (isQuery && !/^(?:AS|FOR|;)$/.test(words[index - 1]!.key)) {
-                yield at(word, "The statement in front of this WITH needs a ';' at its end.");
+                yield at(word, "The statement before this WITH needs a ';' at its end.");
             }
         }
     }

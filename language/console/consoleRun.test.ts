@@ -73,7 +73,7 @@ test.each<[EngineId, string, string[]]>([
             "info: Now dual",
             "select '12', 'R&D' from dual",
             "BEGIN p(12); END;",
-            'warning: "/" would run the statement above once more, and was left out.',
+            'warning: "/" would run the statement above again, and was skipped.',
             'warning: "spool" shows nothing here and was left out.',
             "select 1 from dual …",
         ],

@@ -322,7 +322,7 @@ class Walk {
             place,
             command,
             "error",
-            `"${command.name}" can't be done here, and what follows may rely on it. The run ended in front of it.`,
+            `"${command.name}" can't be run here, and what follows may depend on it. The run stopped before it.`,
         );
         throw new Stopped();
     }
@@ -343,7 +343,7 @@ class Walk {
             return { text: "", depth: 0, spanOf: () => command };
         }
         if (place.depth === mostDepth) {
-            this.#tell(place, command, "error", `Scripts that call one another may do so ${mostDepth} deep; "${path}" is beyond.`);
+            this.#tell(place, command, "error", `Scripts can call one another ${mostDepth} levels deep; "${path}" is beyond that.`);
             throw new Stopped();
         }
         // These take the path from the script that they stand in, the others from the one that was started.
@@ -472,7 +472,7 @@ class Walk {
                 break;
             }
             case "again":
-                this.#tell(place, command, "warning", `"${command.name}" would run the statement above once more, and was left out.`);
+                this.#tell(place, command, "warning", `"${command.name}" would run the statement above again, and was skipped.`);
                 break;
             case "say":
                 this.#tell(place, command, "info", this.#said(given()));

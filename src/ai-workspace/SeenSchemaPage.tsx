@@ -57,11 +57,11 @@ function Tables({ place }: { place: SeenPlace }): ReactNode {
                     ? `The assistant sees ${count.toLocaleString("en")} of ${counted(tables.length, "table")}.`
                     : isOpen
                       ? "The assistant sees every table."
-                      : "The assistant sees nothing of this."}
+                      : "The assistant sees none of these tables."}
                 <small className="muted">
                     {isOpen
-                        ? "Their columns, keys and comments. Its queries still reach whatever its login may read."
-                        : `${connection?.name} isn't open to the assistant. What you choose here counts once it is.`}
+                        ? "Their columns, keys and comments. Its queries can still reach anything its login is allowed to read."
+                        : `${connection?.name} isn't open to the assistant. Your choice takes effect once it is.`}
                 </small>
             </p>
             <div className="seen-schema-bar">
@@ -81,7 +81,7 @@ function Tables({ place }: { place: SeenPlace }): ReactNode {
                 )}
                 {schema && (
                     <button type="button" className="plain-button" onClick={() => void chooseSeen(place, null)}>
-                        Let it see all
+                        Show it all tables
                     </button>
                 )}
             </div>
@@ -107,7 +107,7 @@ function Tables({ place }: { place: SeenPlace }): ReactNode {
             </div>
             <footer className="script-status">
                 <span>
-                    {schema?.failure ?? (schema?.writtenAt !== undefined && `As files since ${changeText(schema.writtenAt)}`)}
+                    {schema?.failure ?? (schema?.writtenAt !== undefined && `Saved as files at ${changeText(schema.writtenAt)}`)}
                     {!schema && "Files for agents are written once you have chosen"}
                 </span>
                 {schema?.writtenAt !== undefined && (
@@ -117,7 +117,7 @@ function Tables({ place }: { place: SeenPlace }): ReactNode {
                         data-hint={schema.folder}
                         onClick={() => {
                             void navigator.clipboard.writeText(schema.folder);
-                            tell("The folder's path is copied.");
+                            tell("Folder path copied.");
                         }}
                     >
                         Copy the folder's path

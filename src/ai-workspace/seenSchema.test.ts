@@ -24,7 +24,7 @@ test("the user chooses what the assistant sees, finds it as files, and takes it 
     await page.getByText("The assistant sees every table").waitFor();
     await page.getByRole("checkbox", { name: "The assistant sees salaries" }).uncheck();
     await page.getByText("sees 2 of 3 tables").waitFor();
-    await page.getByText("As files since").waitFor();
+    await page.getByText("Saved as files at").waitFor();
     const home = join(userData, "assistantSchemas");
     const [folder] = readdirSync(home);
     expect(readdirSync(join(home, folder!, "tables")).toSorted()).toEqual(["late.md", "orders.md"]);
@@ -39,7 +39,7 @@ test("the user chooses what the assistant sees, finds it as files, and takes it 
     await page.getByPlaceholder("Find a table").fill("ord");
     await page.getByRole("checkbox", { name: "All of these" }).uncheck();
     await page.getByText("sees 1 of 3 tables").waitFor();
-    await page.getByRole("button", { name: "Let it see all" }).click();
+    await page.getByRole("button", { name: "Show it all tables" }).click();
     await page.getByText("The assistant sees every table").waitFor();
     await expect.poll(() => readdirSync(home)).toEqual([]);
 });

@@ -31,7 +31,7 @@ const Place = ({ engine, name, access, choose, production, readOnly, children }:
             access={access}
             readOnly={readOnly}
             choose={(chosen) => {
-                choose(chosen).catch((error: Error) => tell(`${name} is as it was: ${error.message}`, { failed: true }));
+                choose(chosen).catch((error: Error) => tell(`${name} was not changed: ${error.message}`, { failed: true }));
             }}
         />
         {children}
@@ -43,7 +43,7 @@ export function AccessList(): ReactNode {
     const { connections } = useConnectionStore();
     const { accounts } = useStorageAccounts();
     if (connections.length + accounts.length === 0) {
-        return <p className="muted">There is no connection yet.</p>;
+        return <p className="muted">There are no connections yet.</p>;
     }
     return (
         <ul className="access-list">

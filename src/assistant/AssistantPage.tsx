@@ -35,13 +35,13 @@ async function copyToken(): Promise<void> {
 async function renewToken(): Promise<void> {
     const choice = await ask({
         title: "Make a new token?",
-        text: "Agents that have the old one can't reach Pelquin any more until they get the new one.",
+        text: "Agents that use the old token can't reach Pelquin until you give them the new one.",
         stay: "Keep the old one",
         choices: [{ id: "renew", label: "Make a new token", kind: "next" }],
     });
     if (choice) {
         await mcpServerRequests.renewToken();
-        tell("The old token is worth nothing any more.");
+        tell("The old token no longer works.");
     }
 }
 
@@ -97,7 +97,7 @@ function AgentSettings({ server, agent, choose }: { server: McpServerState; agen
                 <button
                     type="button"
                     className="plain-button"
-                    onClick={() => void told(navigator.clipboard.writeText(shown), "The settings are copied.")}
+                    onClick={() => void told(navigator.clipboard.writeText(shown), "Settings copied.")}
                 >
                     <Icon name="copy" />
                     Copy the settings
@@ -106,7 +106,7 @@ function AgentSettings({ server, agent, choose }: { server: McpServerState; agen
                     <button
                         type="button"
                         className="plain-button"
-                        onClick={() => void told(copyToken(), `The token is copied. It belongs into ${tokenVariable}, and nowhere else.`)}
+                        onClick={() => void told(copyToken(), `Token copied. Put it in ${tokenVariable} and nowhere else.`)}
                     >
                         <Icon name="key" />
                         Copy the token
@@ -180,8 +180,8 @@ export default function AssistantPage({ state, setState }: TabProps<AssistantSta
                 <section>
                     <h2>What it may use</h2>
                     <p className="muted">
-                        What it reads goes to the maker of the agent. Whatever it wants to change, you see first and allow or refuse, each
-                        time.
+                        What it reads is sent to the company behind the agent. You see every change it wants to make first, and allow or
+                        refuse it.
                     </p>
                     <AccessList />
                     <p className="muted">
@@ -200,8 +200,8 @@ export default function AssistantPage({ state, setState }: TabProps<AssistantSta
                         label="Record"
                         hint={
                             server.keepsValues
-                                ? "Whoever can read your files reads there what stands in the statements. Passwords of logins are left out."
-                                : "It has the statements with … in place of each text and number"
+                                ? "Anyone who can read your files can read the statements in it. Login passwords are left out."
+                                : "Statements are kept with … instead of each text and number"
                         }
                     >
                         {(id) => (

@@ -47,7 +47,7 @@ export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, 
                         <div className="form-row assistant-script">
                             <div>
                                 <LoginScript engine={engine} database={database}>
-                                    Somebody who may can run this. The password is left for you to choose.
+                                    Someone with the right to create logins can run this. Choose the password yourself.
                                 </LoginScript>
                             </div>
                         </div>
@@ -60,7 +60,7 @@ export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, 
                                 isKept={hasPassword}
                                 onValue={(assistantPassword) => onSecrets({ ...secrets, assistantPassword })}
                                 whyNoKeyring={whyNoKeyring}
-                                withoutKeyring="it is forgotten when Pelquin ends"
+                                withoutKeyring="it is forgotten when you quit Pelquin"
                             />
                             <div className="form-row assistant-script">
                                 <div>

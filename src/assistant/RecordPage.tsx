@@ -88,7 +88,7 @@ function CallPanel({ call }: { call: RecordedCall }): ReactNode {
                         data-hint={connection ? undefined : "Its connection is gone"}
                         onClick={() => openScript({ connection: connection!, database }, text)}
                     >
-                        Put into a script
+                        Open in a script
                     </button>
                 )}
             </div>
@@ -99,9 +99,9 @@ function CallPanel({ call }: { call: RecordedCall }): ReactNode {
                             <SqlText text={text} />
                         </pre>
                     ) : (
-                        <p className="muted">It ran no text of its own.</p>
+                        <p className="muted">It ran no SQL.</p>
                     )}
-                    {text?.includes("…") && !keepsValues && <small>Texts and numbers aren't kept: … stands for each.</small>}
+                    {text?.includes("…") && !keepsValues && <small>Texts and numbers aren't kept: … replaces each of them.</small>}
                 </div>
                 <dl className="facts">
                     <dt>By</dt>
@@ -160,15 +160,13 @@ function Calls({ state, setState, found, more }: TabProps<RecordState> & { found
                     />
                 ) : (
                     <p className="notice muted">
-                        {isSearched
-                            ? "Nothing in the record fits."
-                            : "The assistant has done nothing yet. Whatever it does will stand here."}
+                        {isSearched ? "No entry matches." : "The assistant has done nothing yet. Whatever it does will appear here."}
                     </p>
                 )}
                 {hasMore && (
                     <p className="record-more">
                         <button type="button" className="plain-button" onClick={more}>
-                            Show older ones
+                            Show older entries
                         </button>
                     </p>
                 )}
@@ -226,7 +224,7 @@ export default function RecordPage(props: TabProps<RecordState>): ReactNode {
             )}
             <footer className="script-status">
                 <span>{keepsValues ? "Holds whole statements, but no rows" : "Holds no passwords, parameters or rows"}</span>
-                {found && failure !== undefined && <span className="failed">No longer read: {failure}</span>}
+                {found && failure !== undefined && <span className="failed">Can't be refreshed: {failure}</span>}
                 <span className="status-position">Times in {Intl.DateTimeFormat().resolvedOptions().timeZone}</span>
             </footer>
         </div>

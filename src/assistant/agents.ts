@@ -20,7 +20,7 @@ const headers = { Authorization: `Bearer \${${tokenVariable}}` };
 export const agents = {
     claude: {
         name: "Claude Code",
-        place: "Into the file .mcp.json of the folder that you work in:",
+        place: "In the file .mcp.json in your working folder:",
         text: (server) => json({ mcpServers: { pelquin: { type: "http", url: addressOf(server), headers } } }),
         needsToken: true,
     },
@@ -38,7 +38,7 @@ export const agents = {
     },
     other: {
         name: "Others",
-        place: "Agents that start a program to reach a server take this. It holds no address and no token, so it stays as it is:",
+        place: "Use this for agents that start a program to reach a server. It holds no address and no token, so it stays as it is:",
         text: ({ bridge: [command, script] }) => json({ mcpServers: { pelquin: { command, args: [script] } } }),
         needsToken: false,
     },

@@ -68,7 +68,7 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     // What stands far below is seen before it runs, and a double click allows one question, not two.
     const hidden = run(`insert into orders (status) values\n${"('x'),\n".repeat(100)}('y'); drop table orders`);
     const allow = question.getByRole("button", { name: "Run it" });
-    await question.getByText("It can run once you have seen its end.").waitFor();
+    await question.getByText("You can run it once you have scrolled to its end.").waitFor();
     expect(await allow.isDisabled()).toBe(true);
     await question.locator(".shown-texts").evaluate((box) => box.scrollTo(0, box.scrollHeight));
     await expect.poll(() => allow.isDisabled()).toBe(false);
@@ -108,11 +108,11 @@ test("the assistant reads by itself, and what it wants to change waits for the u
         await page.keyboard.type(command);
         await page.getByRole("option", { name: command }).click();
     };
-    await open("Assistant: what it did");
+    await open("What the assistant did (record)");
     await page.getByRole("heading", { name: "Today it changed 2 rows of Shop, twice. You allowed each." }).waitFor();
     await page.getByRole("row", { name: "2 rows changed" }).click();
     await page.getByRole("region", { name: "The chosen entry" }).getByText("update orders set status = … where status = …").waitFor();
-    await open("Assistant: what it may do");
+    await open("Assistant settings: what it may do");
     await page.getByLabel("What the assistant may do on Shop").selectOption("No assistant");
     await page.getByRole("heading", { name: "nothing is open to it yet" }).waitFor();
     expect(await run("select 1")).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("hasn't opened Shop") }] });

@@ -31,6 +31,6 @@ export function leftOpen({
         return `${login}Queries run at once if that login can do nothing but read. ${rest}`;
     }
     return asks
-        ? `${name} has no sessions that only read, so you are asked before every query until the assistant has a login of its own.`
-        : `${name} has no sessions that only read, so the assistant can't query it until it has a login of its own.`;
+        ? `${name} has no read-only sessions, so you are asked before every query until the assistant has a login of its own.`
+        : `${name} has no read-only sessions, so the assistant can't query it until it has a login of its own.`;
 }

@@ -28,7 +28,7 @@ async function put(approval: Approval, signal: AbortSignal): Promise<void> {
         stay: "Don't run",
         choices: [
             ...(othersOf(approval).length > 0 ? [{ id: "none", label: "Refuse all its questions" } as const] : []),
-            ...(connection ? [{ id: "script", label: "Put into a script" } as const] : []),
+            ...(connection ? [{ id: "script", label: "Open in a script" } as const] : []),
             { id: "run", label: button, kind: destroys ? "danger" : "next" },
         ],
         signal,

@@ -42,7 +42,7 @@ export function headline({ reads, refused, changes }: FoundCalls["today"]): { fi
     if (lost.length > 0) {
         return {
             first: `It began ${lost.length === 1 ? "a change" : counted(lost.length, "change")} of ${namesOf(lost)} today, and nobody knows how ${lost.length === 1 ? "it" : "they"} ended.`,
-            more: `Look there for what was changed. ${more}`,
+            more: `Check there what was changed. ${more}`,
         };
     }
     const done = changes.filter(({ outcome }) => outcome === "done");
@@ -71,14 +71,14 @@ function rowsOf(call: RecordedCall): string {
 
 export function outcomeOf(call: RecordedCall): Outcome {
     if (isRefused(call)) {
-        const gone = call.asked === undefined ? "Refused" : "Given up before you answered";
+        const gone = call.asked === undefined ? "Refused" : "Withdrawn before you answered";
         const why = { "read only": "Refused: read only", "not open": "Refused: not open to it" }[call.error ?? ""] ?? gone;
         return { is: "refused", text: call.allowed === "refused by the user" ? "You refused" : why };
     }
     const took = call.took === undefined ? "" : `, ${shownDuration(call.took)}`;
     switch (call.outcome) {
         case "begun":
-            return call.isRunning ? { is: "running", text: "Running" } : { is: "failed", text: "Begun, its end is not known" };
+            return call.isRunning ? { is: "running", text: "Running" } : { is: "failed", text: "Started, outcome unknown" };
         case "done":
             return { is: "done", text: `${rowsOf(call)}${took}` };
         case "cancelled":
@@ -98,7 +98,7 @@ export function titleOf(call: RecordedCall): string {
           ? `Read from ${where}`
           : call.outcome === "done"
             ? `Changed ${where}`
-            : `Was to change ${where}`;
+            : `Tried to change ${where}`;
     const date = dateOf(call.at);
     const day = date === undefined ? "" : date === "Yesterday" ? " yesterday" : ` on ${date}`;
     return `${what}${day} at ${clockOf(call.at)}`;

@@ -30,7 +30,7 @@ function titleOf({ tool, input, result }: ToolCall, isUnderWay: boolean): string
 function noteOf({ result }: ToolCall): string {
     if (!result) {
         // Its agent was stopped or has died. What was allowed may have run all the same: the record knows.
-        return "Broken off";
+        return "Interrupted";
     }
     if (result.failed) {
         return "Not done";
@@ -57,14 +57,14 @@ export function CallView({ call, chat, isLatest }: { call: ToolCall; chat: strin
                     <Icon name="unfold" />
                     <span>{titleOf(call, isUnderWay)}</span>
                     {isUnderWay ? (
-                        <Ring label="Under way" />
+                        <Ring label="In progress" />
                     ) : (
                         <small className={result?.failed ? "failed" : undefined}>{noteOf(call)}</small>
                     )}
                 </button>
                 {sql !== undefined && (
                     <button type="button" className="quiet-button" onClick={() => putIntoScript(chat, sql, input)}>
-                        Put into a script
+                        Open in a script
                     </button>
                 )}
             </div>

@@ -27,7 +27,7 @@ function accessOf({ assistant, readOnly }: SavedConnection): string {
         ? "Not open to the assistant"
         : assistant === "ask" && !readOnly
           ? "Reads; asks before it changes"
-          : "Only reads";
+          : "Read only";
 }
 
 /** One that is still starting is waited for by whoever needs it. */
@@ -43,7 +43,7 @@ function Need({ connection }: { connection: SavedConnection | undefined }): Reac
                 <span>
                     {server.failure === undefined
                         ? "The assistant's server is off. Without it the assistant can't look at your databases."
-                        : `The assistant's server doesn't run. ${server.failure}`}
+                        : `The assistant's server isn't running. ${server.failure}`}
                 </span>
                 <button type="button" className="plain-button" onClick={() => mcpServerRequests.set(true, server.port).catch(tellFailure)}>
                     {server.failure === undefined ? "Switch it on" : "Try again"}
@@ -55,7 +55,9 @@ function Need({ connection }: { connection: SavedConnection | undefined }): Reac
         return (
             <p className="chat-need">
                 <Icon name="readOnly" />
-                <span>{connection.name} isn't open to the assistant. What it reads there goes to the maker of the agent that answers.</span>
+                <span>
+                    {connection.name} isn't open to the assistant. What it reads there is sent to the company behind the agent that answers.
+                </span>
                 <button
                     type="button"
                     className="plain-button"
@@ -144,16 +146,16 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
                         <div className="call-head call-waiting">
                             <Icon name="warning" />
                             <span>{approval.title}</span>
-                            <small>Waits for your answer</small>
+                            <small>Waiting for your answer</small>
                             <button type="button" className="push-button" onClick={() => showApproval(approval)}>
-                                Look at it…
+                                Review it…
                             </button>
                         </div>
                     </section>
                 ))}
                 {isAnswering && waiting.length === 0 && (
                     <p className="chat-end muted" role="status">
-                        <Ring /> <span>The assistant is at work</span>
+                        <Ring /> <span>The assistant is working</span>
                     </p>
                 )}
             </div>

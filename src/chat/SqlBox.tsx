@@ -22,7 +22,7 @@ export function SqlBox({ text, chat }: { text: string; chat?: string }): ReactNo
             <pre className="sql-box">{text}</pre>
             {chat !== undefined && (
                 <button type="button" className="quiet-button" onClick={() => putIntoScript(chat, text)}>
-                    Put into a script
+                    Open in a script
                 </button>
             )}
         </div>

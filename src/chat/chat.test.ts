@@ -83,14 +83,14 @@ test("a conversation reads by itself, asks before it changes, and goes on after 
     // It waits in the conversation, and no dialog takes the keys.
     await log.getByText("Let the assistant change 412 rows of Webshop?").waitFor();
     expect(await page.getByRole("alertdialog").count()).toBe(0);
-    await page.getByRole("tab", { name: /Waits for your answer/ }).waitFor();
-    await log.getByRole("button", { name: "Look at it…" }).click();
+    await page.getByRole("tab", { name: /Waiting for your answer/ }).waitFor();
+    await log.getByRole("button", { name: "Review it…" }).click();
     await page.getByRole("alertdialog").getByText(change).waitFor();
     await page.getByRole("button", { name: "Change 412 rows" }).click();
     await log.getByText("Done.").waitFor();
     await log.getByText("Changed Webshop").waitFor();
 
-    await log.locator(".answer").getByRole("button", { name: "Put into a script" }).click();
+    await log.locator(".answer").getByRole("button", { name: "Open in a script" }).click();
     await expect.poll(window.scriptText).toBe("select 1");
 
     await window.app.end();
@@ -137,7 +137,7 @@ test("a stopped answer stays, and what fails says what to do", async () => {
     play([begun, { type: "assistant", message: { id: "m2", content: [call] } }, { $exit: 3, says: "Out of memory" }]);
     await say("Look");
     await log.getByText("What it said: Out of memory").waitFor();
-    await log.getByText("Broken off").waitFor();
+    await log.getByText("Interrupted").waitFor();
     play([begun, { ...finished, is_error: true, result: "Not logged in · Please run /login" }]);
     await say("Hello again");
     await log.getByText("Run “claude” in a terminal, sign in there").waitFor();

@@ -54,10 +54,10 @@ function restored(text: string): Conversation {
     try {
         saved = JSON.parse(text) as Conversation;
     } catch {
-        return end(emptyConversation, "What was saved of this conversation can't be read, so it begins anew.", true);
+        return end(emptyConversation, "The saved conversation can't be read, so a new one starts.", true);
     }
     return saved.isAnswering
-        ? end(saved, "The answer isn't whole, because its tab or Pelquin was closed. Send a message to go on.")
+        ? end(saved, "The answer is incomplete because its tab or Pelquin was closed. Send a message to continue.")
         : saved;
 }
 

@@ -47,7 +47,7 @@ export const chatTab: TabKind<ChatState> = {
         }
         const choice = await ask({
             title: "Close the chat while the assistant works?",
-            text: "It is stopped. What it has said until now stays, and the tab can be opened again.",
+            text: "It will be stopped. What it has said so far is kept, and you can reopen the tab.",
             stay: "Keep it open",
             choices: [{ id: "close", label: "Stop it and close", kind: "next" }],
         });

@@ -11,7 +11,7 @@ export function PinButton({ kind, state }: { kind: string; state: unknown }): Re
     return (
         <IconButton
             icon="pin"
-            label={pin ? "Unpin this comparison" : "Pin this comparison, to open it again from the menu of new tabs"}
+            label={pin ? "Unpin this comparison" : "Pin this comparison to the New tab menu"}
             pressed={pin !== undefined}
             onClick={() => (pin ? unpin(pin) : pinComparison())}
         />

@@ -65,7 +65,7 @@ export function pinComparison(): void {
     const captured = capturedPin(useWorkspaceStore.getState().activeId);
     if (captured) {
         save({ id: crypto.randomUUID(), ...captured });
-        tell(`${comparePinName(captured)} is pinned. It opens from the menu of new tabs and from the list of commands.`);
+        tell(`${comparePinName(captured)} is pinned. Open it from the New tab menu or the list of commands (F1).`);
     }
 }
 

@@ -38,7 +38,7 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
                 known: file.state?.stamp ?? null,
             });
             if ("found" in outcome) {
-                throw new Error(`${file.path} was changed meanwhile. Choose a file once more.`);
+                throw new Error(`${file.path} has changed in the meantime. Choose a file again.`);
             }
             closeTransfer();
             tell(`${counted(ticked.size, "connection")} exported to ${file.path}.`);
@@ -65,18 +65,18 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
                         autoFocus
                         value={passphrase}
                         onValue={setPassphrase}
-                        hint="Whoever has the file can try as many as they like, so take several words"
+                        hint="Anyone who has the file can try as many passphrases as they like, so use several words"
                     />
                     <TextRow
-                        label="Once more"
+                        label="Repeat it"
                         type="password"
                         value={again}
                         onValue={setAgain}
-                        hint={again !== "" && !passphrase.startsWith(again) && "These two differ"}
+                        hint={again !== "" && !passphrase.startsWith(again) && "The two don't match"}
                     />
                 </div>
             )}
-            {isWriting && <Waiting>{withPasswords ? "Writing. The keyring may want to be unlocked." : "Writing…"}</Waiting>}
+            {isWriting && <Waiting>{withPasswords ? "Writing. Your keyring may ask to be unlocked." : "Writing…"}</Waiting>}
             <footer>
                 <Dialog.Close className="plain-button">Don't export</Dialog.Close>
                 <button

@@ -72,7 +72,7 @@ function Sources({ text, setText, onOffer }: SourcesProps): ReactNode {
         <>
             <label className="pasted-connections">
                 <span className="muted">
-                    Paste connection strings, one a line, or what stands in pgpass, pg_service.conf, my.cnf or tnsnames.ora.
+                    Paste connection strings, one per line, or the contents of pgpass, pg_service.conf, my.cnf or tnsnames.ora.
                 </span>
                 <textarea
                     className="field"
@@ -162,7 +162,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                 {plan.length === 0 ? `Nothing in ${source} is a connection.` : `Found in ${source}.`}
                 {plan.some(({ hasSecrets }) => hasSecrets)
                     && (whyNoKeyring
-                        ? " This computer has no keyring, so the passwords last until Pelquin ends."
+                        ? " This computer has no keyring, so the passwords are kept only until you quit Pelquin."
                         : " Passwords go into this computer's keyring.")}
             </p>
             {plan.length > 0 && (
@@ -170,7 +170,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                     connections={plan.map(({ connection }) => connection)}
                     notes={plan.map(({ connection, twin, hasSecrets }) => (
                         <span key={connection.id} className="push muted">
-                            {[hasSecrets && "With password", twin && `Here already as ${twin.name}`].filter(Boolean).join(". ")}
+                            {[hasSecrets && "With password", twin && `Already here as ${twin.name}`].filter(Boolean).join(". ")}
                         </span>
                     ))}
                     ticked={ticked}
@@ -190,7 +190,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                 <details className="left-out" open={plan.length === 0}>
                     <summary>
                         <Icon name="unfold" />
-                        Not taken over: {offer.leftOut.length.toLocaleString("en")}
+                        Not imported: {offer.leftOut.length.toLocaleString("en")}
                     </summary>
                     <ul>
                         {offer.leftOut.map(({ line, what, why }, at) => (
@@ -205,11 +205,11 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                     </ul>
                 </details>
             )}
-            {isTaking && <Waiting>Saving. The keyring may want to be unlocked.</Waiting>}
+            {isTaking && <Waiting>Saving. Your keyring may ask to be unlocked.</Waiting>}
             <footer>
                 <button type="button" className="quiet-button" disabled={isTaking} onClick={goBack}>
                     <Icon name="back" />
-                    Read something else
+                    Choose another source
                 </button>
                 <span className="push" />
                 <Dialog.Close className="plain-button">Don't import</Dialog.Close>

@@ -21,7 +21,7 @@ test("connections come from another program's file, with what isn't taken over",
     writeFileSync(services, "[shop]\nhost=db.example\ndbname=shop\nuser=anna\npassword=secret\nkeepalives=1\n[old]\nhost=old.example\n");
     await press("Import connections");
     await chooseFile(services);
-    await page.getByText("Not taken over: 1").click();
+    await page.getByText("Not imported: 1").click();
     await page.getByText("Line 6: keepalives of shop").waitFor();
     await page.getByRole("checkbox", { name: /old/ }).uncheck();
     await press("Import 1 connection");
@@ -37,7 +37,7 @@ test("connections go into a sealed file and come back from there", async () => {
     await page.getByRole("menuitem", { name: "Export the connection…" }).click();
     await page.getByLabel("With their passwords, under a passphrase").check();
     await page.getByLabel("Passphrase", { exact: true }).fill("open sesame");
-    await page.getByLabel("Once more").fill("open sesame");
+    await page.getByLabel("Repeat it").fill("open sesame");
     await press("Export 1 connection…");
     const sealed = join(userData, "shop.json");
     await page.getByLabel("Name of the file").fill(sealed);

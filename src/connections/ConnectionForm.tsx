@@ -31,8 +31,8 @@ import { TunnelRows } from "./TunnelRows.tsx";
 import "./connections.css";
 
 const encryption = {
-    verify: "The server proves who it is",
-    encrypt: "Encrypt, whoever answers",
+    verify: "Encrypt and verify the server",
+    encrypt: "Encrypt without verifying the server",
     off: "None",
 } as const satisfies Record<NonNullable<SavedConnection["tls"]>, string>;
 
@@ -125,7 +125,7 @@ function Protection({ draft, change }: Part): ReactNode {
 /** What it means that nothing is encrypted. */
 function whyNoEncryption({ engine, host = "", port, tunnel }: ConnectionDraft): string {
     if (tunnel) {
-        return "The tunnel encrypts what is sent, as far as the SSH server";
+        return "The tunnel encrypts everything up to the SSH server";
     }
     if (isThisComputer(host)) {
         return "Not needed: nothing leaves this computer";
@@ -266,7 +266,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                             label="Its name"
                                             value={draft.serverName}
                                             placeholder={draft.host}
-                                            hint="As the server's certificate has it"
+                                            hint="As written in the server's certificate"
                                             onValue={(serverName) => change({ serverName: serverName || undefined })}
                                         />
                                         <FileRow
@@ -278,7 +278,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                                     : draft.authorities
                                             }
                                             readOnly={draft.authorities?.startsWith("-----")}
-                                            placeholder="Those that this computer trusts"
+                                            placeholder="The ones this computer trusts"
                                             hint={
                                                 draft.authorities?.startsWith("-----") ? (
                                                     <button
@@ -286,10 +286,10 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                                         className="link"
                                                         onClick={() => change({ authorities: undefined })}
                                                     >
-                                                        Trust it no longer
+                                                        Stop trusting it
                                                     </button>
                                                 ) : (
-                                                    "A file with the certificate behind the server's"
+                                                    "The certificate of the authority that issued the server's"
                                                 )
                                             }
                                             onValue={(authorities) => change({ authorities: authorities || undefined })}

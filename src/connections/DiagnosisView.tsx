@@ -34,7 +34,7 @@ function reportOf({ steps, diagnosis }: Trial): string {
 
 async function copyReport(trial: Trial): Promise<void> {
     await navigator.clipboard.writeText(reportOf(trial));
-    tell("The report is copied.");
+    tell("Report copied.");
 }
 
 /** What a test has found so far, and at its end the one thing that helps. */

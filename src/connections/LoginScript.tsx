@@ -16,7 +16,7 @@ export function LoginScript({ engine, database, children }: Props): ReactNode {
     const sql = readOnlyLogin(engine, database);
     const copy = async (): Promise<void> => {
         await navigator.clipboard.writeText(sql!);
-        tell("The statements are copied.");
+        tell("Statements copied.");
     };
     return (
         <div className="read-only-login">

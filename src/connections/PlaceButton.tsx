@@ -47,7 +47,7 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
                 .map((other) => ({
                     ...connectionItem(other),
                     isChosen: other.id === id,
-                    ...(writes && other.readOnly ? { why: "only reads" } : {}),
+                    ...(writes && other.readOnly ? { why: "read only" } : {}),
                     run: () => choose({ connection: other.id }),
                 })),
             ...(connection && !serversOf

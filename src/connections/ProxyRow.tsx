@@ -45,7 +45,7 @@ function ProxyFields({
                 autoFocus
                 value={address}
                 placeholder="None"
-                hint={isReadable ? "http://proxy:3128 or socks5://user@proxy:1080" : "This is no proxy's address"}
+                hint={isReadable ? "http://proxy:3128 or socks5://user@proxy:1080" : "This isn't a proxy address"}
                 onValue={(typed) => setTyped({ address: typed, password, direct })}
             />
             {read?.proxy.user && (
@@ -58,7 +58,7 @@ function ProxyFields({
             )}
             {read && (
                 <TextRow
-                    label="Not for"
+                    label="Except for"
                     value={direct}
                     hint="Servers that are reached without it: db1, .example.com"
                     onValue={(typed) => setTyped({ address, password, direct: typed })}

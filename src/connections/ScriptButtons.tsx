@@ -18,7 +18,7 @@ export const ScriptButtons = ({ isEmpty, target, onlyReads, open, run }: Props):
             type="button"
             className="plain-button"
             aria-label="Open in a tab"
-            data-hint="Open the script in a tab, to change it or to keep it"
+            data-hint="Open the script in a tab to edit or save it"
             disabled={isEmpty}
             onClick={open}
         >
@@ -29,7 +29,7 @@ export const ScriptButtons = ({ isEmpty, target, onlyReads, open, run }: Props):
             type="button"
             className="push-button"
             disabled={isEmpty || onlyReads === true}
-            data-hint={onlyReads ? "This connection only reads" : undefined}
+            data-hint={onlyReads ? "This connection is read-only" : undefined}
             onClick={run}
         >
             Run on {target}…

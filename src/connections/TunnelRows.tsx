@@ -19,7 +19,7 @@ const signs = {
     key: "SSH with a key",
     password: "SSH with a password",
     agent: "SSH with the keys of my agent",
-    system: "SSH as my own configuration says",
+    system: "SSH using my own configuration",
 } as const satisfies Record<SshTunnel["sign"] | "none", string>;
 
 const serverText = ({ host, port }: SshTunnel): string => (port ? `${host}:${port}` : host);
@@ -53,13 +53,13 @@ export function TunnelRows({ tunnel, onTunnel, secrets, onSecrets, whyNoKeyring,
                     <TextRow
                         label="SSH server"
                         value={serverText(tunnel)}
-                        hint={tunnel.sign === "system" ? "As you would type it behind ssh" : undefined}
+                        hint={tunnel.sign === "system" ? "As you would type it after ssh" : undefined}
                         onValue={(typed) => change({ port: undefined, ...readServer(typed, "pgsql") })}
                     />
                     <TextRow
                         label="SSH user"
                         value={tunnel.user}
-                        placeholder="As you are called here"
+                        placeholder="Your user name on this computer"
                         onValue={(user) => change({ user: user || undefined })}
                     />
                     {tunnel.sign === "key" && (

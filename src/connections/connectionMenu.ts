@@ -45,13 +45,13 @@ export async function removeConnection({ id, name, hasPassword }: SavedConnectio
 
 async function renewSample(): Promise<void> {
     const choice = await ask({
-        title: "Make the sample shop new again?",
-        text: "Whatever you have changed or added there goes.",
+        title: "Reset the sample shop?",
+        text: "Everything you changed or added there will be lost.",
         stay: "Keep it",
-        choices: [{ id: "renew", label: "Make it new again", kind: "danger" }],
+        choices: [{ id: "renew", label: "Reset it", kind: "danger" }],
     });
     if (choice) {
-        await told(sampleShop.renew(), "The sample shop is new again.", "The sample shop could not be made");
+        await told(sampleShop.renew(), "The sample shop has been reset.", "The sample shop could not be made");
     }
 }
 
@@ -74,7 +74,7 @@ export const connectionMenu = (connection: SavedConnection): MenuEntries => [
     { label: "Edit the connection…", icon: "edit", keys: "F2", run: () => openForm(connection) },
     { label: "Copy the connection…", icon: "copy", run: () => openForm(copyOf(connection)) },
     connection.id !== sampleShopId && { label: "Export the connection…", icon: "export", run: () => openExport([connection]) },
-    connection.id === sampleShopId && { label: "Make it new again…", icon: "refresh", run: () => void renewSample() },
+    connection.id === sampleShopId && { label: "Reset it…", icon: "refresh", run: () => void renewSample() },
     null,
     { label: `Remove ${connection.name}…`, icon: "delete", keys: "Del", run: () => void removeConnection(connection) },
 ];

@@ -30,7 +30,7 @@ GRANT SELECT, SHOW VIEW ON ${quotedName("mysql", database || "your database")}.*
 }
 
 const noReadOnlySessions = (engine: EngineId, what: string): string =>
-    `${engines[engine].name} has no read-only sessions: with this mark Pelquin itself changes nothing, but a script that you run still can. A ${what} that may only read closes that gap.`;
+    `${engines[engine].name} has no read-only sessions: Pelquin itself will change nothing, but a script that you run still can. A read-only ${what} closes that gap.`;
 
 /** What the mark "Read only" alone can't do. The other engines refuse every change by themselves. */
 export const whyNotEnough: Partial<Record<EngineId, string>> = {

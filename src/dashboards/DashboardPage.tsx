@@ -19,7 +19,7 @@ const newDashboard = (name: string): Dashboard => ({ id: crypto.randomUUID(), na
 
 async function rename(dashboard: Dashboard): Promise<void> {
     const answers = await askValues({
-        title: `What is ${dashboard.name} called?`,
+        title: `What should ${dashboard.name} be called?`,
         stay: "Keep its name",
         next: "Rename it",
         fields: [{ name: "name", label: "Name", value: dashboard.name }],
@@ -40,7 +40,7 @@ function Tiles({ dashboard }: { dashboard: Dashboard }): ReactNode {
             <div className="tiles" data-region="content" tabIndex={0} data-focus>
                 {tiles.length === 0 && !draft && (
                     <div className="nothing">
-                        <p>A tile shows what a query gives, as a number, a chart or a table, and reads it again at its own pace.</p>
+                        <p>A tile shows the result of a query as a number, a chart or a table, and refreshes it at its own interval.</p>
                         <CommandButton command="addTile" icon="add" kind="next">
                             Add a tile…
                         </CommandButton>
@@ -117,7 +117,7 @@ export default function DashboardPage({ id, state, setState }: TabProps<Dashboar
                 </MenuButton>
                 <span className="push" />
                 <CommandButton command="readTiles" icon="refresh">
-                    Read all again
+                    Refresh all
                 </CommandButton>
                 <CommandButton command="addTile" icon="add">
                     Add a tile…

@@ -8,7 +8,7 @@ import { readTile } from "./tileReadings.ts";
 const types: Record<Tile["tileType"], string> = { number: "A number", chart: "A chart", table: "A table", note: "A note" };
 /** In seconds. */
 const paces: Record<number, string> = {
-    0: "Only when I say so",
+    0: "Only when I refresh it",
     10: "Every 10 seconds",
     30: "Every 30 seconds",
     60: "Every minute",
@@ -18,7 +18,7 @@ const paces: Record<number, string> = {
 };
 const hints: Record<QueryTile["tileType"], string> = {
     number: "The first column of the first row is the number, the others stand below it.",
-    chart: "The first column names the places, the numbers behind it are drawn: over times as lines, over names as bars.",
+    chart: "The first column is the horizontal axis. The numbers in the columns after it are drawn as lines over times, or as bars over names.",
     table: "The first 1,000 rows.",
 };
 
@@ -140,7 +140,7 @@ export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile })
                                 />
                             )}
                         </Row>
-                        <Row label="Read">
+                        <Row label="Refresh">
                             {(id) => (
                                 <select
                                     id={id}

@@ -33,7 +33,7 @@ function openQuery({ title, connection, database, sql }: QueryTile): void {
 
 function Figure({ columns, rows: [row] }: TileRows): ReactNode {
     if (!row) {
-        return <p className="muted">No row</p>;
+        return <p className="muted">No rows</p>;
     }
     const [value, ...others] = row;
     return (
@@ -120,7 +120,7 @@ function Reading({ tile, reading }: { tile: QueryTile; reading: TileReading | un
         </p>
     ) : (
         <button type="button" className="plain-button" onClick={() => void readTile(tile)}>
-            Read it
+            Refresh it
         </button>
     );
 }
@@ -159,11 +159,11 @@ export function TileView({ dashboard, tile, isFirst, isLast }: Props): ReactNode
         { label: "Change…", icon: "edit", run: () => setDraft(dashboard, tile) },
         null,
         {
-            label: isWide ? "Over one column" : "Over two columns",
+            label: isWide ? "One column wide" : "Two columns wide",
             run: () => setTiles(dashboard, (tiles) => tiles.map((other) => (other.id === id ? { ...tile, isWide: !isWide } : other))),
         },
-        { label: "Further to the front", icon: "back", why: isFirst ? "first" : undefined, run: () => move(-1) },
-        { label: "Further to the end", icon: "forward", why: isLast ? "last" : undefined, run: () => move(1) },
+        { label: "Move earlier", icon: "back", why: isFirst ? "first" : undefined, run: () => move(-1) },
+        { label: "Move later", icon: "forward", why: isLast ? "last" : undefined, run: () => move(1) },
         null,
         { label: "Remove", icon: "delete", run: remove },
     ];

@@ -12,10 +12,10 @@ import { withColumns } from "./wholeTables.ts";
 
 const optionNames: Record<keyof CompareOptions, string> = {
     numbersByValue: "Numbers are equal if they mean the same: 1.0 and 1",
-    timesToCommonDigits: "Times are compared to the digits that both columns have",
-    ignoresCase: "Capital and small letters are the same",
-    ignoresBlanks: "Blanks at the end of a text don't count",
-    emptyIsNull: "An empty text is the same as no value",
+    timesToCommonDigits: "Times are compared to the precision that both columns have",
+    ignoresCase: "Upper and lower case are the same",
+    ignoresBlanks: "Spaces at the end of a text don't count",
+    emptyIsNull: "An empty text is the same as NULL",
 };
 
 /** What is compared, and what counts as equal. */

@@ -20,7 +20,7 @@ const equalities: Record<keyof CompareOptions, string> = {
     numbersByValue: "1.0 equals 1",
     timesToCommonDigits: "times to common digits",
     ignoresCase: "a equals A",
-    ignoresBlanks: "blanks at the end don't count",
+    ignoresBlanks: "trailing spaces don't count",
     emptyIsNull: "empty equals NULL",
 };
 
@@ -39,7 +39,7 @@ function Status({ comparison }: { comparison: Comparison }): ReactNode {
                 </span>
             )}
             {compared !== undefined && compared.repeated > 0 && (
-                <span className="status-pending">{counted(compared.repeated)} with a key that another has, too</span>
+                <span className="status-pending">{counted(compared.repeated)} with a duplicate key</span>
             )}
             {leftOut.length > 0 && compared && <span>Left out: {leftOut.join(", ")}</span>}
             {equal.length > 0 && <span data-rare>{equal.join(", ")}</span>}

@@ -61,7 +61,7 @@ interface Props {
 export function MatchTable({ target, source, pair, change }: Props): ReactNode {
     const seen = useDescribed(target, source, pair);
     if (!target || !source || !isChosen(pair.target) || !isChosen(pair.source)) {
-        return <p className="muted">The columns stand here once both sides are chosen.</p>;
+        return <p className="muted">The columns appear here once both sides are chosen.</p>;
     }
     if (!seen) {
         return (
@@ -138,7 +138,7 @@ export function MatchTable({ target, source, pair, change }: Props): ReactNode {
             <p className="muted">
                 {columns.some(({ isKey }) => isKey)
                     ? "Rows with the same values in the key are the same row."
-                    : "Choose the columns by which a row is known."}{" "}
+                    : "Choose the columns that identify a row."}{" "}
                 {pair.columns && (
                     <button type="button" className="link" onClick={() => change(undefined)}>
                         Match them by their names again

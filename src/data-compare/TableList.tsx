@@ -18,7 +18,7 @@ export function TableList({ state: { target, source, tables = ALL_TABLES }, chos
     const own = useRowSets(target);
     const theirs = useRowSets(source);
     if (!target || !source) {
-        return <p className="muted">The tables of both databases stand here once both are chosen.</p>;
+        return <p className="muted">The tables of both databases appear here once both are chosen.</p>;
     }
     const failure = own.failure ?? theirs.failure;
     if (failure !== undefined) {

@@ -69,8 +69,8 @@ export const compareTab: TabKind<DataCompareState> = {
         }
         const answer = await ask({
             title: "Stop changing rows?",
-            text: "The changes are one transaction. If the tab closes now, the server takes them back unless it is committing them already.",
-            stay: "Go on",
+            text: "The changes are one transaction. If the tab closes now, the server rolls them back, unless it is already committing them.",
+            stay: "Continue",
             choices: [{ id: "stop", label: "Stop and close", kind: "danger" }],
         });
         return answer === "stop";

@@ -22,7 +22,7 @@ const useMarked = create<{ marked: { place: DatabasePlace; table: Named } | unde
 function mark(place: DatabasePlace, table: Named): void {
     useMarked.setState({ marked: { place, table } });
     tell(`Now choose the other table: its menu compares the two.`, {
-        action: { label: "Compare nothing", run: () => useMarked.setState({ marked: undefined }) },
+        action: { label: "Don't compare", run: () => useMarked.setState({ marked: undefined }) },
     });
 }
 

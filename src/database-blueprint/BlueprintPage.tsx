@@ -85,7 +85,7 @@ function Standing({ writing }: { writing: Writing }): ReactNode {
     if (failure !== undefined) {
         return (
             <p className="sentence" role="alert">
-                <span className="failed">The blueprint isn't whole.</span> {failure}
+                <span className="failed">The blueprint is incomplete.</span> {failure}
             </p>
         );
     }

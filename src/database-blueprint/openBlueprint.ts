@@ -36,6 +36,6 @@ export const blueprintEntry = (connection: SavedConnection, database: string | u
 export const buildEntry = (connection: SavedConnection): MenuItem => ({
     label: "Make a database from a blueprint…",
     icon: "blueprint",
-    ...(connection.readOnly && { why: "only reads" }),
+    ...(connection.readOnly && { why: "read only" }),
     run: () => void buildFromBlueprint(connection),
 });

@@ -82,7 +82,7 @@ function doing(run: CloneRun, tables: readonly CloneTable[]): string {
             return "Reading the structure.";
         case "structure":
             return tables.length === 0
-                ? "Making the tables."
+                ? "Creating the tables."
                 : `Making ${counted(tables.filter(({ take }) => take !== "nothing").length, "table")}.`;
         case "rows": {
             const table = taken.find(({ state }) => state === "copying");
@@ -92,7 +92,7 @@ function doing(run: CloneRun, tables: readonly CloneTable[]): string {
                 : "Copying the rows.";
         }
         case "keys":
-            return "All rows are in. Making indexes, foreign keys and triggers.";
+            return "All rows are copied. Creating indexes, foreign keys and triggers.";
         case "checking": {
             const checked = tables.filter(({ state }) => state === "checked").length;
             return `Comparing both, ${checked.toLocaleString("en")} of ${counted(tables.length, "table")}.`;
@@ -130,21 +130,23 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
                           : others.length === 1
                             ? `One of its ${counted(taken, "table")} differs: ${labelOf(others[0]!)}.`
                             : `${others.length.toLocaleString("en")} of its ${counted(taken, "table")} differ.`}
-                    {!isBuilt && <small className="muted">Rows were counted and summed up on both sides after copying.</small>}
+                    {!isBuilt && <small className="muted">Rows were counted and checksums compared on both sides after copying.</small>}
                 </h1>
             );
         case "cancelled":
             return (
                 <h1>
                     The clone was cancelled.
-                    <small className="muted">{run.isMade ? `${name} is there as far as it came.` : "Nothing has been made."}</small>
+                    <small className="muted">
+                        {run.isMade ? `${name} is still there, as far as it had been copied.` : "Nothing has been made."}
+                    </small>
                 </h1>
             );
         case "failed":
             return (
                 <h1 role="alert">
                     <span className="failed">The clone stopped.</span> {run.why}
-                    <small className="muted">{run.isMade ? `${name} is still there, half made.` : "Nothing has been made."}</small>
+                    <small className="muted">{run.isMade ? `${name} is still there, but incomplete.` : "Nothing has been made."}</small>
                 </h1>
             );
     }
@@ -213,7 +215,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                 void (detail < 2 && cloneRequests.cancel(id, keeps));
         return (
             <>
-                <h2>{run.isMade ? `${name} is half made` : "Nothing is made yet"}</h2>
+                <h2>{run.isMade ? `${name} is incomplete` : "Nothing has been created yet"}</h2>
                 <span className="push" />
                 {run.isMade && (
                     <button type="button" className="plain-button" disabled={isEnding} onClick={cancel(true)}>

@@ -127,7 +127,7 @@ function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: Se
                     <>
                         <span className="muted">Left out</span>
                         <button type="button" className="link" onClick={() => put([table], "structure")}>
-                            Take it along
+                            Include it
                         </button>
                     </>
                 );
@@ -191,7 +191,7 @@ function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: Se
                                 checked={state.withRights}
                                 onChange={({ target }) => setState({ ...state, withRights: target.checked })}
                             />
-                            Rights, too
+                            Include rights
                         </label>
                     )}
                     <button

@@ -65,7 +65,7 @@ export function findOrphans(state: CloneState, tables: readonly SeenTable[]): Or
 
 function orphansText({ table, target }: Orphans, tables: readonly SeenTable[]): string {
     const labelOf = labelsOf(tables);
-    return `${labelOf(table)} points to rows of ${labelOf(target)}, which stays empty`;
+    return `${labelOf(table)} refers to rows of ${labelOf(target)}, which stays empty`;
 }
 
 /** Why a clone can't begin; as a button says it. */
@@ -83,7 +83,7 @@ export function whyNotClone(state: CloneState, tables: readonly SeenTable[] | un
         return "Its tables aren't known yet";
     }
     if (server.readOnly && source.engine !== "sqlite") {
-        return `${server.name} is a connection that only reads`;
+        return `${server.name} is a read-only connection`;
     }
     if (name === "") {
         return "The copy needs a name";

@@ -96,7 +96,7 @@ function take({ id, run, tables: changed }: CloneChange): void {
     });
     useRuns.setState(({ runs }) => ({ runs: new Map(runs).set(id, { run, tables }) }));
     if (!before && run.isMade && run.status === "failed" && !useWorkspaceStore.getState().getTab(id)) {
-        tell(`${copyLabel(run)} is half made: Pelquin ended before it was whole.`, {
+        tell(`${copyLabel(run)} is incomplete: Pelquin was closed before it was finished.`, {
             failed: true,
             action: removal(id, run),
         });
@@ -135,7 +135,7 @@ export async function removeCopy(id: string, run: CloneRun): Promise<void> {
     const server = connectionOf(run.copy.connection);
     const choice = await ask({
         title: `Remove ${name}?`,
-        text: `It is half made${server ? `, on ${server.name}` : ""}. What stands in it will be gone.`,
+        text: `It is half made${server ? `, on ${server.name}` : ""}. Everything in it will be lost.`,
         stay: "Keep it",
         choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
     });
@@ -163,7 +163,7 @@ export async function mayClonesEnd(): Promise<boolean> {
     const name = copyLabel(first.run);
     const choice = await ask({
         title: running.length === 1 ? `Stop the clone ${name}?` : `Stop ${running.length} clones?`,
-        text: `${running.length === 1 ? `${name} is` : "They are"} half made and would be removed.`,
+        text: `${running.length === 1 ? `${name} is` : "They are"} incomplete and would be removed.`,
         stay: "Let it go on",
         choices: [{ id: "stop", label: "Stop and remove what is there" }],
     });

@@ -32,7 +32,7 @@ const window = windowForEachTest((userData) => {
 
 test("what an earlier clone left is removed; a database is cloned without the rows that aren't wanted, and opened", async () => {
     const { page, userData } = window;
-    await page.getByText("half.db is half made: Pelquin ended before it was whole.").waitFor();
+    await page.getByText("half.db is incomplete: Pelquin was closed before it was finished.").waitFor();
     await page.getByRole("button", { name: "Remove half.db…" }).click();
     await page.getByRole("button", { name: "Remove half.db", exact: true }).click();
     await expect.poll(() => existsSync(join(userData, "half.db"))).toBe(false);

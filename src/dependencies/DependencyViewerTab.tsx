@@ -92,7 +92,7 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
         const other = objects[of]!;
         return [
             {
-                label: "Put in the middle",
+                label: "Show at the centre",
                 icon: "dependencies",
                 shortcut: shownKeys("Enter"),
                 isEnabled: of !== centre,

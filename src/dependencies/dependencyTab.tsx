@@ -74,7 +74,7 @@ export const dependencyTab: TabKind<DependencyState> = {
     },
     commands: {
         dependencyBack: {
-            label: "Back to the object before",
+            label: "Back to the previous object",
             keys: ["Alt+ArrowLeft"],
             applies: (_, { before }) => before.length > 0,
             run(id, state) {
@@ -84,7 +84,7 @@ export const dependencyTab: TabKind<DependencyState> = {
             },
         },
         readDependencies: {
-            label: "Read the database's structure anew",
+            label: "Refresh the database's structure",
             keys: ["F5"],
             run: (_, { connection, database }) => void metaInfoRequests.renew(connection, database),
         },

@@ -152,7 +152,7 @@ function Disks({ state, setState }: TabProps<DisksTabState>): ReactNode {
                 )}
                 {failure !== undefined && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> Not read again: {failure}
+                        <Icon name="failed" /> Can't be refreshed: {failure}
                     </span>
                 )}
                 <span className="status-position">

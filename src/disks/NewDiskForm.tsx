@@ -90,7 +90,7 @@ export function NewDiskForm({ place, draft, change, verb, mayStart = true, start
             {children}
             <footer>
                 <Dialog.Close type="button" className="plain-button">
-                    Make none
+                    Don't create it
                 </Dialog.Close>
                 <button type="submit" className="push-button" disabled={problem !== undefined || !mayStart}>
                     {verb}

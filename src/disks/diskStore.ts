@@ -79,7 +79,7 @@ export async function readDisks(place: DiskPlace): Promise<void> {
             const found = await follow(diskRequests.subscriptions(signIn));
             useKnown.setState(({ subscriptions }) => ({ subscriptions: new Map(subscriptions).set(signIn, found) }));
             if (found.length === 0) {
-                throw new Error("This sign-in sees no subscription. Ask who looks after Azure for a role in one, such as Reader.");
+                throw new Error("This sign-in sees no subscription. Ask your Azure administrator for a role in one, such as Reader.");
             }
             put(key, { isComing: false });
             key = keyOf(signIn, subscriptionOf(place)!.id);

@@ -11,7 +11,7 @@ const states: Record<string, string> = {
     Unattached: "Free",
     ActiveSAS: "Being read",
     ActiveSASFrozen: "Being read",
-    ReadyToUpload: "Waits for its upload",
+    ReadyToUpload: "Waiting for its upload",
     ActiveUpload: "Being uploaded",
     Frozen: "Frozen",
 };

@@ -25,7 +25,7 @@ async function mayReplace({ path, state }: ChosenFile): Promise<boolean> {
     const name = nameOfPath(path);
     const answer = await ask({
         title: `Replace ${name}?`,
-        text: `It has ${sizeText(state.size)}, and its last change was ${changeText(state.modified)}. What stands in it will be gone.`,
+        text: `It has ${sizeText(state.size)}, and its last change was ${changeText(state.modified)}. Everything in it will be lost.`,
         stay: "Keep it",
         choices: [{ id: "replace", label: `Replace ${name}`, kind: "danger" }],
     });
@@ -269,7 +269,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
                         <Places go={(path) => void show(path)} />
                         <FileList id={id} found={found} active={active} marked={marked} click={click} choose={choose} />
                         {folder && found.length === 0 && (
-                            <p className="file-none">{typed === "" ? "Nothing is in this folder." : `Nothing here fits "${typed}".`}</p>
+                            <p className="file-none">{typed === "" ? "This folder is empty." : `Nothing here matches "${typed}".`}</p>
                         )}
                     </div>
                     {problem !== undefined && (

@@ -29,7 +29,7 @@ export function NewFolder({ make }: { make: (name: string) => Promise<boolean> }
                 onKeyDown={({ key }) => key === "Escape" && setNaming(false)}
             />
             <button type="submit" className="plain-button">
-                Make it
+                Create it
             </button>
         </form>
     );

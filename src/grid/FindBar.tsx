@@ -37,7 +37,7 @@ export function FindBar({ model, close }: { model: GridModel; close: () => void 
                     }
                 }}
             />
-            <span role="status">{isMissing && (model.isComplete ? "Nowhere" : `Not in the first ${counted(model.savedRowCount)}`)}</span>
+            <span role="status">{isMissing && (model.isComplete ? "Not found" : `Not in the first ${counted(model.savedRowCount)}`)}</span>
             <IconButton icon="back" label="Previous (Shift+Enter)" onClick={() => void go(true)} />
             <IconButton icon="forward" label="Next (Enter)" onClick={() => void go(false)} />
             <IconButton icon="close" label="Close (Escape)" onClick={close} />

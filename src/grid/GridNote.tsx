@@ -63,7 +63,7 @@ export function GridNote({ model }: { model: GridModel }): ReactNode {
     return (
         model.isArrangedInPart && (
             <p className="grid-note" role="status">
-                <span>Rows are still arriving. They join when all are there.</span>
+                <span>Rows are still arriving. They are included once all have arrived.</span>
             </p>
         )
     );

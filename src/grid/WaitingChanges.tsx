@@ -23,7 +23,7 @@ interface WaitingChangesProps {
 /** What will happen to the rows, and the button that does it: the tab's commands "saveRows" and "undoAll". */
 export function WaitingChanges({ title, note, children, more }: WaitingChangesProps): ReactNode {
     return (
-        <section ref={keepFree} className="panel pending-changes" data-region="panel" aria-label="Waiting changes">
+        <section ref={keepFree} className="panel pending-changes" data-region="panel" aria-label="Unsaved changes">
             <div className="panel-head">
                 <h2>{title}</h2>
                 <small>{note}</small>

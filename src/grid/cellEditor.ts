@@ -107,7 +107,7 @@ export class CellEditor {
         }
         const whyFixed = model.source.whyLocked ?? model.source.whyFixed?.(column, isNew);
         if (key === null || name === undefined) {
-            model.problem = `Row ${row + 1} can't be changed here: its key isn't whole, so it can't be told from others.`;
+            model.problem = `Row ${row + 1} can't be changed here: its key is incomplete, so it can't be told apart from other rows.`;
         } else if (whyFixed !== undefined) {
             model.problem = `${model.source.columns[column]!.name} can't be changed: ${whyFixed}.`;
         } else {

@@ -54,14 +54,14 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
     const text = copied.then((parts) => new Blob(parts, { type: "text/plain" }));
     try {
         // The clipboard must be asked while the user's key or click still counts, and waits for the text.
-        const given = copied.then((parts) => (parts ? text : Promise.reject(new Error("There is no text."))));
+        const given = copied.then((parts) => (parts ? text : Promise.reject(new Error("The clipboard has no text."))));
         await navigator.clipboard.write([new ClipboardItem({ "text/plain": given })]);
     } catch (error) {
         // Without a text the reason has been told, or the user has stopped it.
         const isThere = (await copied) !== undefined;
         if (isThere || given?.reason === REPLACED) {
             model.problem = isThere
-                ? `The clipboard didn't take the text: ${(error as Error).message}`
+                ? `The text could not be copied: ${(error as Error).message}`
                 : "Nothing was copied: other rows were asked for meanwhile.";
             model.changed(0, 0);
         }

@@ -34,7 +34,7 @@ interface ReadRow {
 function checkCount(count: number, what: string): void {
     if (count > mostCells) {
         throw new Error(
-            `These are more than the ${mostCells.toLocaleString("en")} ${what} that can wait to be saved. Use a statement of your own.`,
+            `These are more than the ${mostCells.toLocaleString("en")} ${what} that can wait to be saved. Use an SQL statement instead.`,
         );
     }
 }
@@ -102,7 +102,7 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
         values.forEach((values, at) => {
             const key = source.key!.map((column) => values[column - firstColumn]!);
             if (key.some((value) => value === null)) {
-                throw new Error(`Row ${first + at + 1} can't be changed here: its key is NULL, so it can't be told from others.`);
+                throw new Error(`Row ${first + at + 1} can't be changed here: its key is NULL, so it can't be told apart from other rows.`);
             }
             const own = new Map(columns.map((column) => [column, values[column - firstColumn]!]));
             found.set(first + at, { name: rowName(key), key, values: own });

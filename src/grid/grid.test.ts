@@ -144,7 +144,7 @@ test("copied text holds rows that aren't here, and each value as it is", async (
 test("sorts, filters and finds by keys alone", async () => {
     await open("?rows=2000&columns=10");
     await press("ArrowRight", "ArrowRight", "Alt+ArrowDown");
-    await page.getByRole("menuitem", { name: "Sort downwards" }).press("Enter");
+    await page.getByRole("menuitem", { name: "Sort descending" }).press("Enter");
     await expect.poll(() => page.getByRole("columnheader", { name: "total" }).getAttribute("aria-sort")).toBe("descending");
     await expect.poll(() => cell(0, 2).textContent()).toMatch(/^99/);
     await press("Alt+ArrowDown");
@@ -162,7 +162,7 @@ test("sorts, filters and finds by keys alone", async () => {
     await expect.poll(() => page.locator(".grid-cell.active").textContent()).toBe("Customer 55433");
     await page.keyboard.type(" and more");
     await press("Enter");
-    await expect.poll(() => page.locator(".grid-find [role=status]").textContent()).toBe("Nowhere");
+    await expect.poll(() => page.locator(".grid-find [role=status]").textContent()).toBe("Not found");
 });
 
 test("columns are made wider, moved and kept in sight by the pointer", async () => {
@@ -183,7 +183,7 @@ test("columns are made wider, moved and kept in sight by the pointer", async () 
     await expect.poll(() => cell(1, 1).textContent()).toBe("104729.01");
 
     await title("total").click({ button: "right" });
-    await page.getByRole("menuitem", { name: "Keep in sight up to here" }).click();
+    await page.getByRole("menuitem", { name: "Freeze columns up to here" }).click();
     await page.mouse.move(500, 300);
     await page.mouse.wheel(3000, 0);
     await expect.poll(() => cell(1, 3).count()).toBe(0);

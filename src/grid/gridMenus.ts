@@ -34,10 +34,10 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
         `${name} ${type}`,
         ...(source.arrange
             ? [
-                  { label: "Sort upwards", why: source.whyUnsorted, run: () => void model.sortBy(column, false, false) },
-                  { label: "Sort downwards", why: source.whyUnsorted, run: () => void model.sortBy(column, true, false) },
-                  hasOthers && { label: "Then by this, upwards", run: () => void model.sortBy(column, false, true) },
-                  hasOthers && { label: "Then by this, downwards", run: () => void model.sortBy(column, true, true) },
+                  { label: "Sort ascending", why: source.whyUnsorted, run: () => void model.sortBy(column, false, false) },
+                  { label: "Sort descending", why: source.whyUnsorted, run: () => void model.sortBy(column, true, false) },
+                  hasOthers && { label: "Then by this, ascending", run: () => void model.sortBy(column, false, true) },
+                  hasOthers && { label: "Then by this, descending", run: () => void model.sortBy(column, true, true) },
                   sorted && { label: "Don't sort by this", run: () => void model.unsort(column) },
                   null,
                   {
@@ -54,11 +54,11 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
               ]
             : []),
         {
-            label: "Keep in sight up to here",
+            label: "Freeze columns up to here",
             why: place < columns.frozen ? "it is" : undefined,
             run: change(() => (columns.frozen = place + 1)),
         },
-        columns.frozen > 0 && { label: "Let all columns move", run: change(() => (columns.frozen = 0)) },
+        columns.frozen > 0 && { label: "Unfreeze all columns", run: change(() => (columns.frozen = 0)) },
         { label: "Move to the left", why: place === 0 ? "first" : undefined, run: move(place - 1) },
         { label: "Move to the right", why: place === columns.count - 1 ? "last" : undefined, run: move(place + 1) },
         null,
@@ -75,8 +75,8 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
             run: change(() => columns.hidden.forEach(columns.unhide)),
         },
         null,
-        { label: "As wide as its values", run: () => void view.fitColumns([place]) },
-        { label: "All as wide as their values", run: () => void view.fitColumns(allPlaces) },
+        { label: "Fit width to values", run: () => void view.fitColumns([place]) },
+        { label: "Fit all widths to values", run: () => void view.fitColumns(allPlaces) },
         { label: "Wider", run: widen(widthStep) },
         { label: "Narrower", run: widen(-widthStep) },
     ];
@@ -134,7 +134,7 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() =>
                   null,
                   { label: "Change", icon: "edit" as const, keys: "F2", run: () => void editor.open() },
                   {
-                      label: source.nothing === undefined ? "Set to NULL" : "Take the value away",
+                      label: source.nothing === undefined ? "Set to NULL" : "Remove the value",
                       keys: shownKeys("Delete"),
                       run: () => void fill(model, null),
                   },
@@ -148,7 +148,7 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() =>
                   },
                   name !== undefined
                       && changes.rows.has(name) && {
-                          label: "Take back this row's changes",
+                          label: "Undo this row's changes",
                           icon: "undo" as const,
                           run: () => takeBack(model, name),
                       },

@@ -52,7 +52,7 @@ export abstract class PagedModel extends GridModel {
         }
         this.whyStopped = undefined;
         if (this.savedRowCount >= MOST_ROWS) {
-            this.stopGrowing(`${counted(MOST_ROWS)} are here, and no more are kept at once. Filter or sort them to see others.`);
+            this.stopGrowing(`The first ${counted(MOST_ROWS)} are shown; no more can be shown at once. Filter or sort to see others.`);
             return;
         }
         let given: AbortSignal | undefined;

@@ -190,7 +190,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
                                 type="button"
                                 className="push-button"
                                 disabled={readOnly || isSaving || why !== undefined}
-                                data-hint={readOnly ? "This connection only reads" : why}
+                                data-hint={readOnly ? "This connection is read-only" : why}
                                 onClick={save}
                             >
                                 Save
@@ -211,7 +211,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
                 <span>{part === "proxies" && things.length !== 1 ? `${things.length} proxies` : counted(things.length, kind.one)}</span>
                 {failure !== undefined && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> No longer read: {failure}
+                        <Icon name="failed" /> Can't be refreshed: {failure}
                     </span>
                 )}
                 <span className="status-position">Times of the server</span>

@@ -73,7 +73,7 @@ export function AboutFields({ job, offers, change }: Props): ReactNode {
         <>
             <div className="in-words">
                 <span>It belongs to</span>
-                <TextField label="Owner" placeholder="whoever makes it" value={job.owner} onValue={(owner) => change({ owner })} />
+                <TextField label="Owner" placeholder="whoever creates it" value={job.owner} onValue={(owner) => change({ owner })} />
                 <span>in the category</span>
                 <ChoiceField
                     label="Category"

@@ -54,7 +54,7 @@ const columns = (now: string, isOpen: (run: JobRun) => boolean): ListColumn<Line
             ) : entry ? (
                 <OutcomeSign outcome={entry.outcome} />
             ) : (
-                <span className="muted">No end noted</span>
+                <span className="muted">No end recorded</span>
             ),
     },
     { title: "Took", is: "number", isRare: true, show: ({ entry }) => entry && shownSpan(entry.took) },
@@ -105,7 +105,7 @@ export function JobHistory({ job, now, reading }: { job: ListedJob; now: string;
                 {job.running
                     ? "No step of it has ended yet."
                     : job.lastRun
-                      ? "The server keeps nothing of its runs any more."
+                      ? "The server no longer has a record of its runs."
                       : "It has not run yet."}
             </p>
         );

@@ -91,7 +91,7 @@ function Steps({ tab, editor, databases }: { tab: string; editor: JobEditor; dat
                 <h2>What it does</h2>
                 <span className="push" />
                 {step && <IconButton icon="delete" label={`Delete the step ${step.name}`} onClick={drop} />}
-                <IconButton icon="add" label="Add a step behind the chosen one" onClick={add} />
+                <IconButton icon="add" label="Add a step after the selected one" onClick={add} />
             </div>
             <ListTable
                 isFirst
@@ -132,7 +132,7 @@ function Schedules({
     const others = offers.schedules.filter(({ key }) => !job.schedules.some((schedule) => schedule.key === key));
     const entries = (): MenuEntries => [
         { label: "A new time", icon: "add", run: add },
-        others.length > 0 && "By a schedule that is there",
+        others.length > 0 && "Use an existing schedule",
         ...others.map((schedule) => ({
             label: `${schedule.name}: ${scheduleWords(schedule)}`,
             run: () => editJob(tab, (now) => ({ ...now, schedules: [...now.schedules, { ...schedule, jobs: schedule.jobs + 1 }] })),
@@ -155,7 +155,7 @@ function Schedules({
                 return isOnServer(schedule) && !before?.schedules.some(({ key }) => key === schedule.key) ? (
                     <div key={schedule.key} className="in-words">
                         <span>{scheduleWords(schedule)}</span>
-                        <IconButton icon="delete" label="Take this schedule away from the job" onClick={remove} />
+                        <IconButton icon="delete" label="Remove this schedule from the job" onClick={remove} />
                         <small>It can be changed when the job is saved.</small>
                     </div>
                 ) : (
@@ -185,11 +185,11 @@ function Content({ id: tab, state, editor }: TabProps<JobState> & { editor: JobE
                 <Steps tab={tab} editor={editor} databases={databases} />
                 <Schedules tab={tab} editor={editor} connection={state.connection} />
                 <div className="job-part">
-                    <h2>Who hears of it</h2>
+                    <h2>Who is notified</h2>
                 </div>
                 <NotificationFields job={job} offers={offers} change={change} />
                 <div className="job-part">
-                    <h2>About it</h2>
+                    <h2>Details</h2>
                 </div>
                 <AboutFields job={job} offers={offers} change={change} />
             </div>
@@ -217,7 +217,7 @@ function Content({ id: tab, state, editor }: TabProps<JobState> & { editor: JobE
                 </WaitingCalls>
             )}
             <footer className="script-status">
-                <span>{job.owner ? `Belongs to ${job.owner}` : "Belongs to whoever makes it"}</span>
+                <span>{job.owner ? `Belongs to ${job.owner}` : "Belongs to whoever creates it"}</span>
                 <span className="status-position">Times of the server</span>
             </footer>
         </>

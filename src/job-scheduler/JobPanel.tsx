@@ -35,7 +35,7 @@ async function offerStart({ id, name: server }: SavedConnection, job: ListedJob,
 /** The chosen job: what can be done with it, and what it has done. */
 export function JobPanel({ connection, job, now }: Props): ReactNode {
     const reading = useHistory(connection.id, job);
-    const why = connection.readOnly ? "This connection only reads" : undefined;
+    const why = connection.readOnly ? "This connection is read-only" : undefined;
     return (
         <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen job">
             <div className="panel-head">
@@ -61,7 +61,7 @@ export function JobPanel({ connection, job, now }: Props): ReactNode {
                     {job.enabled ? "Switch off" : "Switch on"}
                 </button>
                 <button type="button" className="plain-button" onClick={() => openJob(connection.id, job)}>
-                    {why === undefined ? "Edit" : "Show it whole"}
+                    {why === undefined ? "Edit" : "Show all of it"}
                 </button>
                 {job.running ? (
                     <button

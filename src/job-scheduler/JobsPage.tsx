@@ -71,7 +71,7 @@ const columns = (now: string): ListColumn<ListedJob>[] => [
 /** The login may see nothing: an empty list would say that there are no jobs. */
 const Refused = ({ grant }: { grant: string }): ReactNode => (
     <div className="notice" data-region="content">
-        <p>This login may not see any jobs. An administrator can let it see them by this; then read again.</p>
+        <p>This login may not see any jobs. An administrator can allow it with these statements; then refresh.</p>
         <pre className="sql-box">{grant}</pre>
         <button type="button" className="push-button" onClick={() => void navigator.clipboard.writeText(grant)}>
             Copy the statements
@@ -116,14 +116,14 @@ function Jobs({ state, setState, connection, list }: TabProps<JobsState> & { con
                             null,
                             {
                                 label: job.enabled ? "Switch it off" : "Switch it on",
-                                ...(connection.readOnly && { why: "only reads" }),
+                                ...(connection.readOnly && { why: "read only" }),
                                 run: () => void switchJob(connection.id, job, !job.enabled),
                             },
                             null,
                             {
                                 label: `Delete ${job.name}…`,
                                 icon: "delete",
-                                ...(connection.readOnly && { why: "only reads" }),
+                                ...(connection.readOnly && { why: "read only" }),
                                 run: () => void deleteJob(connection, job),
                             },
                         ])
@@ -162,8 +162,8 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
                 {list.grant === undefined && <span>{counted(list.jobs.length, "job")}</span>}
                 {(failure !== undefined || silence) && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> {failure === undefined ? silence : `Not read at the moment: ${failure}`} The jobs are as they
-                        were at {list.now.slice(11, 19)}.
+                        <Icon name="failed" /> {failure === undefined ? silence : `Can't be refreshed at the moment: ${failure}`} The jobs
+                        are as they were at {list.now.slice(11, 19)}.
                     </span>
                 )}
                 <span className="status-position">Times of the server, UTC{list.offset}</span>

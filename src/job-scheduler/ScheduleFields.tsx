@@ -139,7 +139,7 @@ function Times({ schedule, change }: Omit<Props, "remove">): ReactNode {
                 <span>at</span>
             ) : (
                 <ChoiceField
-                    label="Once or again and again"
+                    label="Once or repeatedly"
                     value={isAtTime(schedule) ? "at" : "every"}
                     choices={[
                         ["at", "at"],
@@ -157,7 +157,7 @@ function Times({ schedule, change }: Omit<Props, "remove">): ReactNode {
             {!isAtTime(schedule) && (
                 <>
                     <NumberField
-                        label="Distance"
+                        label="Interval"
                         value={subdayInterval}
                         form={countForm(1)}
                         width={3}
@@ -197,7 +197,7 @@ export function ScheduleFields({ schedule, change, remove }: Props): ReactNode {
                 <input type="checkbox" checked={enabled} onChange={({ target }) => change({ enabled: target.checked })} />
                 In force
             </label>
-            <IconButton icon="delete" label="Take this schedule away from the job" onClick={remove} />
+            <IconButton icon="delete" label="Remove this schedule from the job" onClick={remove} />
             {next !== undefined && <small>Next: {shownDate(next)}</small>}
             {hasTimes && type !== FREQUENCY.once && (
                 <>
@@ -216,7 +216,7 @@ export function ScheduleFields({ schedule, change, remove }: Props): ReactNode {
                         value={endDate}
                         form={endDateForm(endDate)}
                         width={10}
-                        placeholder="for good"
+                        placeholder="with no end"
                         onValue={(endDate) => change({ endDate })}
                     />
                 </>

@@ -190,12 +190,12 @@ export function StepFields({ job, step, offers, databases, change }: Props): Rea
                             checked={(step.flags & appends) > 0}
                             onChange={() => change({ flags: step.flags ^ appends })}
                         />
-                        behind what stands there
+                        after what is already there
                     </label>
                 )}
                 {!isSql && (
                     <>
-                        <span className="next-words">It worked when it ends with</span>
+                        <span className="next-words">It has succeeded if it ends with</span>
                         <NumberField
                             label="Exit code"
                             width={2}

@@ -21,7 +21,7 @@ interface Props {
 /** What will happen at the Agent, as the very statements, and the button that does it. */
 export function WaitingCalls({ title, news, calls, fields, children }: Props): ReactNode {
     return (
-        <section ref={keepFree} className="panel waiting-calls" data-region="panel" aria-label="Waiting changes">
+        <section ref={keepFree} className="panel waiting-calls" data-region="panel" aria-label="Unsaved changes">
             <div className="panel-head">
                 <h2>{title}</h2>
                 <span className="push" />

@@ -56,7 +56,7 @@ export function copyOf(job: JobDefinition): JobDefinition {
         ...job,
         name: `Copy of ${job.name}`,
         enabled: false,
-        // It belongs to whoever makes it.
+        // It belongs to whoever creates it.
         owner: "",
         startStep: keyFor(job.startStep),
         steps: job.steps.map((step) => ({
@@ -165,7 +165,7 @@ export function whyUnfinished(job: JobDefinition): string | undefined {
         || (job.steps.length === 0 && "The job has no step, so it would do nothing.")
         || (names.includes("") && `Step ${names.indexOf("") + 1} has no name yet.`)
         || (twice && `Two steps are called ${twice.name}.`)
-        || (nobody && `Nobody is chosen who gets ${nobody[2]}.`)
+        || (nobody && `Choose who gets ${nobody[2]}.`)
         || (job.schedules.some(({ type, interval }) => type === FREQUENCY.weekly && interval === 0) && "A schedule has no day of the week.")
         || tooLong(jobFields, job)
         || job.steps.map((step) => tooLong(stepFields, step)).find(Boolean)

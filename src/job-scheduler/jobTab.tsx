@@ -59,7 +59,7 @@ export const jobTab: TabKind<JobState> = {
         },
         undoJob: { label: "Undo all changes of the job", applies: (id) => isOpen(id) && isUnsaved(id), run: undoAll },
         readJob: {
-            label: "Read the job anew",
+            label: "Refresh the job",
             keys: ["F5"],
             applies: (id, { job }) => isOpen(id) && job !== undefined,
             run: (id) => void openEditor(id),

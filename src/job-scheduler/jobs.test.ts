@@ -24,7 +24,7 @@ test("the failed job stands in the first sentence; a step of it is changed by th
 
     const steps = page.getByRole("grid", { name: "Steps" });
     await steps.getByText("Write archive").click();
-    expect(await page.getByRole("region", { name: "Waiting changes" }).count()).toBe(0);
+    expect(await page.getByRole("region", { name: "Unsaved changes" }).count()).toBe(0);
     await page.getByRole("textbox", { name: "More tries" }).fill("x");
     await page.keyboard.press("Control+s");
     await page.getByRole("textbox", { name: "More tries" }).fill("2");
@@ -40,5 +40,5 @@ test("the failed job stands in the first sentence; a step of it is changed by th
     await window.page.keyboard.press("Control+s");
     await window.page.getByText("Month end is saved.").waitFor();
     expect(called).toEqual([["sp_update_jobstep @job_name = @p1, @step_id = @p2, @retry_attempts = @p3", ["Month end", "3", "2"]]]);
-    await window.page.getByRole("region", { name: "Waiting changes" }).waitFor({ state: "detached" });
+    await window.page.getByRole("region", { name: "Unsaved changes" }).waitFor({ state: "detached" });
 });

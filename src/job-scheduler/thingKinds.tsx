@@ -74,7 +74,7 @@ const shortDays = weekdays.map(([bit, name]) => [bit, name.slice(0, 2)] as const
 const operators: ThingKind<AgentThings["operators"]> = {
     title: "Operators",
     one: "operator",
-    purpose: "Operators are the people who hear of jobs and alerts.",
+    purpose: "Operators are the people who are notified about jobs and alerts.",
     columns: () => [
         { title: "Operator", show: ({ name }) => name },
         { title: "State", show: ({ enabled }) => onOrOff(enabled) },
@@ -196,15 +196,15 @@ function AlertFields({ thing, change, offers }: FieldsProps<Alert>): ReactNode {
                     choices={[["", "no job"], ...offers.jobs.map((name): [string, string] => [name, name])]}
                     onValue={(job) => change({ job })}
                 />
-                <span>and rests for</span>
+                <span>and pauses for</span>
                 <NumberField label="Rest" value={thing.delay} form={countForm(0)} width={5} onValue={(delay) => change({ delay })} />
                 <span>seconds before it answers again.</span>
             </div>
             {known.map((operator) => (
                 <div key={operator} className="in-words">
-                    <span>{operator} hears of it by</span>
+                    <span>{operator} is notified by</span>
                     <Bits
-                        label={`${operator} hears by`}
+                        label={`${operator} is notified by`}
                         value={methodOf(operator)}
                         bits={reachedBy}
                         onValue={(method) => tell(operator, method)}

@@ -40,7 +40,7 @@ function ReadAs({ map, readAs }: { map: ShapeMap; readAs: (srid: number | undefi
                   run: () => readAs(srid),
               }))
             : []),
-        { label: "Places on a plane", isChosen: choice === undefined, run: () => readAs(undefined) },
+        { label: "Plane coordinates", isChosen: choice === undefined, run: () => readAs(undefined) },
         null,
         { label: "Another reference system…", icon: "search", run: () => setFound(systems) },
     ];
@@ -88,7 +88,7 @@ function ChosenShape({ grid, map }: { grid: GridModel; map: ShapeMap }): ReactNo
                 onClick={() =>
                     navigator.clipboard.writeText(text!).then(
                         () => tell(`The text of ${name} is in the clipboard.`),
-                        ({ message }: Error) => tell(`The clipboard didn't take the text: ${message}`, { failed: true }),
+                        ({ message }: Error) => tell(`The text could not be copied: ${message}`, { failed: true }),
                     )
                 }
             >

@@ -59,7 +59,7 @@ test("each shape stands in its own system; what can't be shown costs the others 
 test("shapes without a system lie on a plane until somebody says what they are", () => {
     const values = [point(0, 500_000, 6_000_000), point(0, 500_100, 6_000_000), point(0, 500_000, 6_000_100)];
     const content = contentOf(values);
-    expect(mapSentences(content.standing)).toEqual(["These shapes name no reference system, so they lie on a plane."]);
+    expect(mapSentences(content.standing)).toEqual(["These shapes have no reference system, so they are drawn on a plane."]);
     expect(mapStatus(content.standing, false)).toBe("The first 3 rows on the map, plane coordinates");
     content.readAs(25832);
     expect(content.bounds.left).toBeCloseTo(9, 6);

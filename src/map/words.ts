@@ -12,8 +12,8 @@ export function mapSentences({ isPlane, unresolved, outside, unreadable }: MapSt
         const { srid } = left.shift()!;
         sentences.push(
             srid === undefined
-                ? "These shapes name no reference system, so they lie on a plane."
-                : `Reference system ${srid} is unknown, so these shapes lie on a plane.`,
+                ? "These shapes have no reference system, so they are drawn on a plane."
+                : `Reference system ${srid} is unknown, so these shapes are drawn on a plane.`,
         );
     }
     for (const { srid, ...rows } of left) {

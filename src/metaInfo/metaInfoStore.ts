@@ -93,7 +93,7 @@ export async function listDatabases(connection: string): Promise<void> {
             return;
         }
         if (isKnown) {
-            tell(`The databases stand as they were read before: ${message}`, { failed: true });
+            tell(`The databases are shown as they were last read: ${message}`, { failed: true });
         } else {
             put({ message });
         }

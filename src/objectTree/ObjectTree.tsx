@@ -38,7 +38,7 @@ const isProgram = (kind: string): boolean => kind === "package" || kind === "pro
 const importEntry = (connection: SavedConnection, database: string | undefined, table?: ObjectName): MenuItem => ({
     label: table ? "Import a file into it…" : "Import a file…",
     icon: "import",
-    ...(connection.readOnly && { why: "only reads" }),
+    ...(connection.readOnly && { why: "read only" }),
     run: () => importInto(connection, database, table),
 });
 
@@ -63,7 +63,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 // Elsewhere each database has a choice of its own.
                 (meant.connection.engine === "sqlite" || meant.connection.engine === "oracle")
                     && seenSchemaEntry(meant.connection, undefined),
-                { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
+                { label: "Refresh its databases", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
             ];
         case "database":
             return [
@@ -76,7 +76,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 blueprintEntry(meant.connection, meant.database),
                 seenSchemaEntry(meant.connection, meant.database),
                 null,
-                { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
+                { label: "Refresh", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
             ];
         case "object": {
             const { connection, object } = meant;
@@ -87,7 +87,11 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 ...(hasRows(object.kind)
                     ? [
                           { label: "Show its rows", icon: "table" as const, keys: "Enter", run: () => openTableTab(meant, object) },
-                          { label: "Filter its rows first", icon: "filter" as const, run: () => openTableTab(meant, object, true) },
+                          {
+                              label: "Filter its rows before showing them",
+                              icon: "filter" as const,
+                              run: () => openTableTab(meant, object, true),
+                          },
                           isOwnTable && { label: "Design", icon: "design" as const, run: () => openDesigner(meant, object) },
                           {
                               label: "Write a script",
@@ -223,7 +227,7 @@ export function ObjectTree(): ReactNode {
             </header>
             {connections.length === 0 ? (
                 <p className="side-hint">
-                    Connections that you add stand here.{" "}
+                    Connections you add appear here.{" "}
                     <button type="button" className="link" onClick={() => openForm()}>
                         Add a connection
                     </button>{" "}

@@ -8,7 +8,7 @@ import { keepFree } from "../pieces/toasts.tsx";
 import { changeState, leaveMissing, startDebugging, stateOf } from "./debuggerStore.ts";
 
 const signs: Record<Requirement["state"], { icon: IconName; label: string }> = {
-    there: { icon: "done", label: "There" },
+    there: { icon: "done", label: "Granted" },
     missing: { icon: "failed", label: "Missing" },
     untried: { icon: "less", label: "Not tried" },
 };
@@ -65,13 +65,13 @@ export function MissingRights({ id, connection, lacks: { login, requirements, st
                                     className="plain-button"
                                     onClick={() => openScript({ connection, database: undefined }, mending)}
                                 >
-                                    Put into a script
+                                    Open in a script
                                 </button>
                             </>
                         )}
                         {stranger !== undefined && (
                             <button type="button" className="plain-button" onClick={() => trust(stranger)}>
-                                Take calls from {stranger}
+                                Accept calls from {stranger}
                             </button>
                         )}
                         <button type="button" className="plain-button" onClick={() => leaveMissing(id)}>

@@ -97,7 +97,7 @@ function Panel({ id, state, connection, debugging }: TabPartProps & { connection
                     <CallForm id={id} state={state} routines={source.routines} routine={routine} />
                 ) : (
                     <p className="muted debug-hint">
-                        {typeof source === "object" && "routines" in source && "Nothing of it can be called from outside."}
+                        {typeof source === "object" && "routines" in source && "Nothing in it can be called from outside."}
                     </p>
                 )}
                 <Output messages={debugging.messages} />
@@ -112,7 +112,7 @@ function Panel({ id, state, connection, debugging }: TabPartProps & { connection
                     <h2>Variables</h2>
                     {!isStopped && (
                         <small className="muted" role="status">
-                            {debugging.debugState === "starting" ? "Waiting for the database to call back" : "The program runs"}
+                            {debugging.debugState === "starting" ? "Waiting for the database to call back" : "The program is running"}
                         </small>
                     )}
                 </div>
@@ -195,7 +195,7 @@ export default function PlSqlDebuggerTab({ id, state, ref }: TabProps<DebuggerSt
         <div className="debugger-page">
             <div className="bar" data-region="bar" role="toolbar" aria-label="Debugger">
                 <CommandButton command="debugGo" icon="run" kind="next">
-                    {isIdle ? "Start" : "Go on"}
+                    {isIdle ? "Start" : "Continue"}
                 </CommandButton>
                 <CommandButton command="debugStop" icon="cancel" kind="plain">
                     Stop

@@ -97,7 +97,7 @@ test("a package is debugged by the margin, the keys and the table of its variabl
     await page.keyboard.press("F1");
     await page.keyboard.type("copy the call stack");
     await page.keyboard.press("Enter");
-    await page.getByText("The call stack and the variables are copied.").waitFor();
+    await page.getByText("Call stack and variables copied.").waitFor();
     const copied = await page.evaluate(() => navigator.clipboard.readText());
     expect(copied).toContain("LEDGER.BOOKING.POST, line 5\nLEDGER.BOOKING.BOOK_MONTH, line 16\n");
     expect(copied).toContain("\nL_TOTAL = 41.5 (String)\n");

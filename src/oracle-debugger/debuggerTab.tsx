@@ -52,7 +52,9 @@ async function readableCondition(line: number, typed: string, problem = ""): Pro
         text: (
             <>
                 {problem && <p className="failed">{problem}</p>}
-                <p>It compares variables, such as inv.total &gt; 1000 and l_line(1).account is null. Without one it always stops.</p>
+                <p>
+                    It compares variables, such as inv.total &gt; 1000 and l_line(1).account is null. Without a condition it always stops.
+                </p>
             </>
         ),
         fields: [{ name: "condition", label: "Condition", value: typed }],
@@ -101,7 +103,7 @@ async function copyState(id: string): Promise<void> {
     const info = handles.get(id)?.getPlSqlDebugInfo();
     if (info) {
         await navigator.clipboard.writeText(snapshotText(info));
-        tell("The call stack and the variables are copied.");
+        tell("Call stack and variables copied.");
     }
 }
 

@@ -111,10 +111,10 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                     failure === undefined && (
                         <p className="opening muted" role="status">
                             {state.isPaused ? (
-                                "Nothing has been read yet. Tick “Read every 5 s” above."
+                                "Nothing has been read yet. Tick “Refresh every 5 s” above."
                             ) : (
                                 <>
-                                    <Ring /> {silence || `Asking ${connection.name} how it is`}
+                                    <Ring /> {silence || `Waiting for ${connection.name} to answer`}
                                 </>
                             )}
                         </p>
@@ -206,7 +206,7 @@ export default function PerformancePage(props: TabProps<PerformanceState>): Reac
                 <span className="push" />
                 <label className="check">
                     <input type="checkbox" checked={!state.isPaused} onChange={() => setState({ ...state, isPaused: !state.isPaused })} />
-                    Read every 5 s
+                    Refresh every 5 s
                 </label>
             </div>
             {connection ? (

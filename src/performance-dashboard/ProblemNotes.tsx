@@ -4,7 +4,7 @@ import type { PerformanceNews, Problem, Topic } from "../../backend/performance-
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 
-const lists: Partial<Record<Topic, string>> = { dearest: "the dearest statements", sizes: "the sizes of tables" };
+const lists: Partial<Record<Topic, string>> = { dearest: "the most expensive statements", sizes: "the sizes of tables" };
 
 /** What the server doesn't tell, each reason once, with the statement that mends it. */
 export function ProblemNotes({

@@ -29,7 +29,7 @@ export function SizeTable({ connection, sizes }: { connection: SavedConnection; 
                             <th className="number" data-hint="As the server estimates them">
                                 Rows
                             </th>
-                            <th className="number" data-hint="What indexes take of the size">
+                            <th className="number" data-hint="Share of the size taken by indexes">
                                 Indexes
                             </th>
                             <th className="number">Size</th>

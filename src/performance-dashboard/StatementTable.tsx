@@ -46,7 +46,7 @@ export function StatementTable({ dearest, period, setPeriod, chosen, choose, ope
     return (
         <section>
             <header className="list-head">
-                <h2>Statements that took most time</h2>
+                <h2>Statements that took the most time</h2>
                 <div className="segments" role="radiogroup" aria-label="Counted since">
                     {periods.map(([each, label]) => (
                         <label key={each}>
@@ -58,12 +58,18 @@ export function StatementTable({ dearest, period, setPeriod, chosen, choose, ope
                 {period === "lately" && shown && <small>read since {dayOrClock(shown.since)}</small>}
             </header>
             {statements.length === 0 ? (
-                <p className="list-empty muted">{shown ? "None has run." : "This is told by two readings, which are a minute apart."}</p>
+                <p className="list-empty muted">{shown ? "None has run." : "This needs two readings, a minute apart."}</p>
             ) : (
-                <table className="performance-table" role="grid" aria-label="Statements that took most time" tabIndex={0} onKeyDown={press}>
+                <table
+                    className="performance-table"
+                    role="grid"
+                    aria-label="Statements that took the most time"
+                    tabIndex={0}
+                    onKeyDown={press}
+                >
                     <thead>
                         <tr>
-                            <th data-hint="How much it took of the time of all statements">Time</th>
+                            <th data-hint="Its share of the time of all statements">Time</th>
                             <th className="fills">Statement</th>
                             <th className="number">Runs</th>
                             <th className="number" data-hint="How long one run takes on average">

@@ -16,18 +16,21 @@ test("the page's sentence says what matters most, and when it began", () => {
     const calm = { running: line(3, 3, 3, 3, 3, 3, 3, 3), lockWaits: line(0, 0, 0, 0, 0, 0, 0, 0) };
     const readAt = start + 8 * 60_000 - beat;
     const cases: [SeenServer, string][] = [
-        [{ points: calm }, "3 statements run, and nobody waits for a lock."],
-        [{ points: { ...calm, lockWaits: line(0, 0, 0, 0, 0, 0, 2, 1) } }, "1 session waits for a lock."],
-        [{ points: { ...calm, lockWaits: [...line(0, 0), [readAt, 1]] } }, "3 statements run, and none waits for long."],
+        [{ points: calm }, "3 statements are running, and nobody is waiting for a lock."],
+        [{ points: { ...calm, lockWaits: line(0, 0, 0, 0, 0, 0, 2, 1) } }, "1 session is waiting for a lock."],
+        [{ points: { ...calm, lockWaits: [...line(0, 0), [readAt, 1]] } }, "3 statements are running, and none has been waiting for long."],
         [
             { points: { ...calm, bytesRead: line(10, 10, 10, 10, 10, 32, 32, 32).map(([at, value]) => [at, value * megabytes]) } },
-            "Reads from the disk: 3 times the usual since 09:05.",
+            "Reads from the disk: 3 times the usual value since 09:05.",
         ],
         // Too little to matter, and too short a time to know what is usual.
-        [{ points: { ...calm, bytesRead: line(1, 1, 1, 1, 1, 1, 9000, 9000) } }, "3 statements run, and nobody waits for a lock."],
+        [
+            { points: { ...calm, bytesRead: line(1, 1, 1, 1, 1, 1, 9000, 9000) } },
+            "3 statements are running, and nobody is waiting for a lock.",
+        ],
         [
             { points: { ...calm, bytesRead: line(undefined, undefined, undefined, undefined, 0, 0, 9e9, 9e9) } },
-            "3 statements run, and nobody waits for a lock.",
+            "3 statements are running, and nobody is waiting for a lock.",
         ],
         [
             {
@@ -37,7 +40,7 @@ test("the page's sentence says what matters most, and when it began", () => {
             "95 of 100 sessions are taken.",
         ],
         // The replica has been taken away an hour ago.
-        [{ points: { ...calm, replicaDelay: line(500) } }, "3 statements run, and nobody waits for a lock."],
+        [{ points: { ...calm, replicaDelay: line(500) } }, "3 statements are running, and nobody is waiting for a lock."],
         [{ points: { ...calm, replicaDelay: line(0, 0, 0, 0, 0, 0, 30, 90) } }, "The replica is 1 min 30 s behind."],
     ];
     expect(cases.map(([seen]) => findingOf({ ...seen, readAt })?.sentence)).toEqual(cases.map(([, sentence]) => sentence));

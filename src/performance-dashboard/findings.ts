@@ -71,8 +71,8 @@ export function findingOf({ points = {}, server, dearest, problems = {}, readAt 
     const waitingSince = aboveZeroSince(points.lockWaits ?? []);
     if (waiting > 0 && waitingSince !== undefined) {
         return {
-            sentence: `${counted(waiting, "session")} ${waiting === 1 ? "waits" : "wait"} for a lock.`,
-            more: `Somebody has waited at every reading since ${clock(waitingSince)}.`,
+            sentence: `${counted(waiting, "session")} ${waiting === 1 ? "is" : "are"} waiting for a lock.`,
+            more: `At least one session has been waiting at every reading since ${clock(waitingSince)}.`,
             isAboutSessions: true,
         };
     }
@@ -82,7 +82,7 @@ export function findingOf({ points = {}, server, dearest, problems = {}, readAt 
     if (latest("replicaDelay") >= 60) {
         return {
             sentence: `The replica is ${shownDuration(latest("replicaDelay") * 1000)} behind.`,
-            more: "Queries there miss what has changed since.",
+            more: "Queries there don't see later changes.",
         };
     }
     const risen = risers
@@ -92,7 +92,7 @@ export function findingOf({ points = {}, server, dearest, problems = {}, readAt 
         })
         .toSorted((one, other) => other.times - one.times)[0];
     if (risen) {
-        return { sentence: `${risen.name}: ${Math.floor(risen.times)} times the usual since ${clock(risen.since)}.`, more: share };
+        return { sentence: `${risen.name}: ${Math.floor(risen.times)} times the usual value since ${clock(risen.since)}.`, more: share };
     }
     if (!points.running?.length) {
         return undefined;
@@ -101,8 +101,8 @@ export function findingOf({ points = {}, server, dearest, problems = {}, readAt 
     return {
         sentence:
             running === 0
-                ? "No statement runs."
-                : `${counted(running, "statement")} ${running === 1 ? "runs" : "run"}, and ${waiting > 0 ? "none waits for long" : "nobody waits for a lock"}.`,
+                ? "No statement is running."
+                : `${counted(running, "statement")} ${running === 1 ? "is" : "are"} running, and ${waiting > 0 ? "none has been waiting for long" : "nobody is waiting for a lock"}.`,
         more: share,
     };
 }

@@ -10,7 +10,7 @@ export interface PerformanceState {
     /** How far back the charts go. */
     minutes: 5 | 60;
     isPaused: boolean;
-    /** Which of the dearest statements are listed: those of the last hour, or all since the server began to count. */
+    /** Which of the most expensive statements are listed: those of the last hour, or all since the server began to count. */
     period: "lately" | "everSince";
 }
 

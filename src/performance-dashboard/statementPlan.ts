@@ -38,7 +38,7 @@ async function estimate(
             );
         }
         if (plans.length === 0) {
-            throw new Error(`The server gives no plan of this statement${error ? `: ${error.text}` : "."}`);
+            throw new Error(`The server gives no plan for this statement${error ? `: ${error.text}` : "."}`);
         }
         return plans.map((raw) => ({ raw, sql }));
     } finally {
@@ -58,7 +58,7 @@ export async function showPlan(connection: SavedConnection, statement: DearState
             stopped.signal.addEventListener("abort", () => asked.cancel());
             const raw = await asked;
             if (raw === undefined) {
-                throw new Error("The server has no plan of this statement any more.");
+                throw new Error("The server no longer has a plan for this statement.");
             }
             plans = [{ raw, sql: statement.text }];
         } else {

@@ -87,7 +87,7 @@ export function FinderList({ label, hint, entries, choose }: FinderListProps): R
                     </div>
                 ))}
             </div>
-            {found.length === 0 && <p role="status">Nothing fits "{typed}".</p>}
+            {found.length === 0 && <p role="status">Nothing matches "{typed}".</p>}
         </>
     );
 }

@@ -49,7 +49,7 @@ const marks = {
     running: <Ring label="Running" />,
     changed: <i className="changed-mark" role="img" aria-label="Not saved" />,
     stopped: <i className="changed-mark stopped-mark" role="img" aria-label="Stopped by the debugger" />,
-    waiting: <i className="changed-mark" role="img" aria-label="Waits for your answer" />,
+    waiting: <i className="changed-mark" role="img" aria-label="Waiting for your answer" />,
     failed: (
         <i className="failed-mark">
             <Icon name="failed" label="Failed" />

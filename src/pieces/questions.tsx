@@ -203,7 +203,7 @@ function AskedQuestion({ title, text, sql, shown, stay, choices, fields, isForei
                         {!isWhole && (
                             <p className="warning">
                                 <Icon name="warning" />
-                                The text goes on below. It can run once you have seen its end.
+                                The text continues below. You can run it once you have scrolled to its end.
                             </p>
                         )}
                         {fields && <Fields fields={fields} />}

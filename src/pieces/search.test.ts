@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { search } from "./search.ts";
 
-const labels = ["Close the tab", "Close the other tabs", "Commit", "Run the script", "dbo.OrderLine", "Reopen the tab closed last"];
+const labels = ["Close the tab", "Close the other tabs", "Commit", "Run the script", "dbo.OrderLine", "Reopen the last closed tab"];
 
 /** The letters that fit stand in brackets. */
 const found = (typed: string): string[] =>

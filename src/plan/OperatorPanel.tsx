@@ -47,14 +47,14 @@ function Wish({ wish, connection }: { wish: WishedIndex; connection: string | un
     };
     return (
         <div>
-            <h3>An index that the server wishes for</h3>
+            <h3>An index that the server suggests</h3>
             <p>
                 With it, the server guesses, the statement would cost {shownShare(wish.gain)} less. It doesn't look at the indexes that{" "}
-                {wish.table} has already.
+                {wish.table} already has.
             </p>
             <pre className="sql-box">{wish.sql}</pre>
             <button type="button" className="plain-button" onClick={put}>
-                Put into a script
+                Open in a script
             </button>
         </div>
     );
@@ -71,7 +71,7 @@ export function OperatorPanel({ operator, plan, connection }: Props): ReactNode 
     const { on, warnings, details } = operator;
     const marks = [
         ...warnings,
-        ...(isMisjudged(operator) ? ["The server expected another number of rows, and may have chosen this way because of that."] : []),
+        ...(isMisjudged(operator) ? ["The server expected another number of rows, and may have chosen this step because of that."] : []),
     ];
     return (
         <section className="operator-panel" aria-label="The chosen step" data-region="panel" tabIndex={-1}>
@@ -95,7 +95,7 @@ export function OperatorPanel({ operator, plan, connection }: Props): ReactNode 
                 ))}
                 {details.length > 0 && (
                     <div>
-                        <h3>What the server says of it</h3>
+                        <h3>What the server says about it</h3>
                         <Facts facts={details} />
                     </div>
                 )}

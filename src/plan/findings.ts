@@ -54,11 +54,11 @@ function aboutRows({ operators, isReal }: StatementPlan): string | undefined {
 function withoutFigures({ operators }: StatementPlan): string {
     const whole = [...new Set(operators.filter(({ kind }) => kind === "wholeTable").map(({ on }) => on ?? "a table"))];
     if (whole.length === 0) {
-        return operators.some(({ kind }) => kind === "byIndex") ? "All tables are read by index." : "No table is read whole.";
+        return operators.some(({ kind }) => kind === "byIndex") ? "All tables are read by index." : "No table is read in full.";
     }
     const [last] = whole.slice(-1);
     const names = whole.length === 1 ? last : whole.length > 3 ? `${whole.length} tables` : `${whole.slice(0, -1).join(", ")} and ${last}`;
-    return `The whole of ${names} is read.`;
+    return `${names} ${whole.length === 1 ? "is" : "are"} read in full.`;
 }
 
 /** What matters most, with its number and its name, and what explains it. */

@@ -116,7 +116,7 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
     let hasReads = false;
     const check = (told: ToldOperator, depth: number, count = { all: 0 }): void => {
         if (depth > deepestPlan) {
-            throw new PlanProblem(`The plan's operators lie more than ${deepestPlan} deep. It can be read as a text.`);
+            throw new PlanProblem(`The plan's operators are nested more than ${deepestPlan} deep. You can read it as text.`);
         }
         if (++count.all > mostOperators) {
             throw new PlanProblem(`The plan has more than ${mostOperators} operators. It can be read as a text.`);

@@ -17,7 +17,7 @@ function show(id: string, { source: before, view }: PlanState, raw: string, sour
     } else if (looksLikePlan(raw)) {
         openPlans([{ raw }], next);
     } else {
-        tell(`${source}: this is no execution plan.`, { failed: true });
+        tell(`${source}: this isn't an execution plan.`, { failed: true });
     }
 }
 

@@ -8,7 +8,7 @@ interface Words {
 
 /** What operators do, whatever their servers call them. */
 export const operatorKinds = {
-    wholeTable: { title: "Read whole table", doing: "reading the whole of {}" },
+    wholeTable: { title: "Read whole table", doing: "reading all of {}" },
     wholeIndex: { title: "Read whole index", doing: "reading a whole index of {}" },
     byIndex: { title: "Read by index", doing: "reading {} by index" },
     fetch: { title: "Fetch rows", doing: "fetching rows of {}" },
@@ -25,7 +25,7 @@ export const operatorKinds = {
     filter: { title: "Filter", doing: "filtering" },
     compute: { title: "Compute", doing: "computing values" },
     limit: { title: "Limit", doing: "limiting the rows" },
-    union: { title: "Put together", doing: "putting rows together" },
+    union: { title: "Combine rows", doing: "putting rows together" },
     keep: { title: "Keep rows", doing: "keeping rows" },
     gather: { title: "Exchange rows", doing: "exchanging rows between processes" },
     subquery: { title: "Subquery", doing: "a subquery" },
@@ -40,7 +40,7 @@ export const operatorKinds = {
 
 export type OperatorKind = keyof typeof operatorKinds;
 
-/** "reading the whole of order_lines". */
+/** "reading all of order_lines". */
 export function doingOf({ kind, name, on }: { kind?: OperatorKind; name: string; on?: string }): string {
     if (!kind) {
         return `the operator "${name}"`;

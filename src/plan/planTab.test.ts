@@ -24,7 +24,7 @@ test.runIf(server)("by keys alone: the plan of a statement, its steps, and real 
     await keyboard.press("Control+A");
     await keyboard.insertText("select n from basket order by n desc");
     await keyboard.press("Control+L");
-    await page.getByRole("heading", { name: /of the expected cost goes into reading the whole of basket|into sorting by/ }).waitFor();
+    await page.getByRole("heading", { name: /of the expected cost goes into reading all of basket|into sorting by/ }).waitFor();
     const chosen = page.locator(".operator-panel h2");
     await keyboard.press("ArrowRight");
     await expect.poll(() => chosen.innerText()).toBe("Sort");
@@ -58,9 +58,9 @@ test("a plan that was saved elsewhere opens from the clipboard, with the index t
             document.body.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
         }, text);
     await paste("select 1");
-    await page.getByRole("alert").getByText("This is no execution plan that Pelquin knows").waitFor();
+    await page.getByRole("alert").getByText("This isn't an execution plan that Pelquin knows").waitFor();
     await paste(readFileSync(join(import.meta.dirname, "samples/parallelScan.sqlplan"), "utf8"));
-    await page.getByRole("heading", { name: "97 % of 96 ms went into reading the whole of Orders." }).waitFor();
-    await page.getByRole("button", { name: "Put into a script" }).click();
+    await page.getByRole("heading", { name: "97 % of 96 ms went into reading all of Orders." }).waitFor();
+    await page.getByRole("button", { name: "Open in a script" }).click();
     await expect.poll(window.scriptText).toContain("CREATE INDEX [IX_Orders_CustomerId]");
 });

@@ -68,7 +68,7 @@ export const planTab: TabKind<PlanState> = {
         copyPlan: { label: "Copy the plan as its server wrote it", keys: ["Ctrl+Shift+C"], run: (id, state) => void copyPlan(id, state) },
         nextCostly: { label: "Go to the next costly step", keys: ["F8"], repeats: true, run: (id, state) => stepToCostly(id, state, 1) },
         previousCostly: {
-            label: "Go to the costly step before",
+            label: "Go to the previous costly step",
             keys: ["Shift+F8"],
             repeats: true,
             run: (id, state) => stepToCostly(id, state, -1),

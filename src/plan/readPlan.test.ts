@@ -108,10 +108,10 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         expect(outline(plan!.root)).toMatch(/join\(.*Read whole table orders/);
         expect(plan!.isReal).toBe(false);
         if (engine === "sqlite") {
-            expect(finding(plan!).sentence).toBe("The whole of orders is read.");
+            expect(finding(plan!).sentence).toBe("orders is read in full.");
         } else {
             expect(sharesOf(plan!)).toBeCloseTo(1);
-            expect(finding(plan!).sentence).toMatch(/%.* by reading|% of the expected cost goes into reading the whole of orders\./);
+            expect(finding(plan!).sentence).toMatch(/%.* by reading|% of the expected cost goes into reading all of orders\./);
         }
 
         await plansOf(estimatePlan, session, "delete from orders");
@@ -261,7 +261,7 @@ test("documented: SQL Server's plan with threads, a wish and a warning", () => {
         { table: "dbo.Orders", gain: 0.975, sql: "CREATE INDEX [IX_Orders_CustomerId]\n    ON [dbo].[Orders] ([CustomerId]);" },
     ]);
     expect(finding(plan!)).toEqual({
-        sentence: "97 % of 96 ms went into reading the whole of Orders.",
+        sentence: "97 % of 96 ms went into reading all of Orders.",
         more: "The server expected 40 rows from Orders, and 3,100 came.",
     });
 
@@ -286,8 +286,8 @@ test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compile
               {"Node Type":"Seq Scan","Relation Name":"part1","Actual Loops":0,"Actual Total Time":0,"Actual Rows":0,"Plan Rows":3000},
               {"Node Type":"Seq Scan","Relation Name":"part2","Actual Loops":2,"Actual Total Time":194,"Actual Rows":5,"Plan Rows":5}]}]},
               "Settings":{"parallel_leader_participation":"off"},"Execution Time":282}]`,
-            "Exchange rows(Put together(Read whole table part1, Read whole table part2))",
-            "69 % of 282 ms went into reading the whole of part2.",
+            "Exchange rows(Combine rows(Read whole table part1, Read whole table part2))",
+            "69 % of 282 ms went into reading all of part2.",
         ],
         [
             `{"query_block":{"select_id":1,"cost_info":{"query_cost":"3.67"},"table":{"table_name":"country","access_type":"range","key":"PRIMARY",
@@ -300,7 +300,7 @@ test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compile
               "estimated_total_cost":3.67,"actual_rows":17.0,"actual_loops":1,"actual_last_row_ms":0.021,"inputs":[
               {"operation":"Table scan on country","table_name":"country","actual_rows":239,"actual_loops":1,"actual_last_row_ms":0.02}]}}`,
             "Filter(Read whole table country)",
-            "95 % of 0.02 ms went into reading the whole of country.",
+            "95 % of 0.02 ms went into reading all of country.",
         ],
         [
             `-> Nested loop inner join  (cost=9.5 rows=4) (actual time=0.1..8 rows=4 loops=1)
@@ -333,7 +333,7 @@ test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compile
             `[{"Plan":{"Node Type":"Seq Scan","Relation Name":"sales","Plan Rows":1,"Actual Rows":1,"Actual Loops":1,"Actual Total Time":900},
               "Planning Time":1,"JIT":{"Functions":9,"Timing":{"Total":700}},"Execution Time":1000}]`,
             "Read whole table sales",
-            "90 % of 1 s went into reading the whole of sales. Compiling it to machine code (jit) took 700 ms of 1 s.",
+            "90 % of 1 s went into reading all of sales. Compiling it to machine code (jit) took 700 ms of 1 s.",
         ],
     ];
     for (const [text, expected, sentence] of cases) {
@@ -365,11 +365,11 @@ test("a table is called by its own name where the statement tells it", () => {
 test("what is no plan, or too large a one, is refused in words", () => {
     const wide = `{"Node Type":"Append","Plans":[${Array(mostOperators).fill('{"Node Type":"Result"}').join()}]}`;
     const cases: [text: string, why: string][] = [
-        ["select 1", "This is no execution plan that Pelquin knows"],
-        ['{"a":1}', "This is no execution plan that Pelquin knows"],
+        ["select 1", "This isn't an execution plan that Pelquin knows"],
+        ['{"a":1}', "This isn't an execution plan that Pelquin knows"],
         ['[{"Plan":{', "The plan begins like JSON, but isn't"],
         ["<ShowPlanXML><a></ShowPlanXML>", "Invalid XML at line 1"],
-        [`[{"Plan":${nested(600)}}]`, "The plan's operators lie more than 500 deep"],
+        [`[{"Plan":${nested(600)}}]`, "The plan's operators are nested more than 500 deep"],
         [`[{"Plan":${wide}}]`, "The plan has more than 5000 operators"],
     ];
     for (const [text, why] of cases) {

@@ -8,7 +8,7 @@ import { readSqliteQueryPlan } from "./forms/sqliteQueryPlan.ts";
 import { longestPlan, PlanProblem, type StatementPlan } from "./plan.ts";
 
 const unknown =
-    "This is no execution plan that Pelquin knows: SQL Server's XML, the JSON of PostgreSQL, MySQL or MariaDB, MySQL's tree, or SQLite's lines.";
+    "This isn't an execution plan that Pelquin knows: SQL Server's XML, the JSON of PostgreSQL, MySQL or MariaDB, MySQL's tree, or SQLite's lines.";
 
 function parsed(text: string): unknown {
     try {

@@ -26,7 +26,7 @@ export function realPlansHint(connection: string | undefined): string {
         case "rows":
             return "Real plan with each run";
         case "plan only":
-            return `Real plan with each run; ${engines[engine!].name} gives it in place of the rows`;
+            return `Real plan with each run; ${engines[engine!].name} gives it instead of the rows`;
         default:
             return engine ? `${engines[engine].name} has no real plans` : "Real plans need a connection";
     }

@@ -99,7 +99,7 @@ const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...plac
                     <MenuButton entries={() => exportEntries((write) => write(entry), name)} align="end">
                         <IconButton
                             icon="export"
-                            label={isFiltered(model) ? "Export all rows that fit" : "Export all rows"}
+                            label={isFiltered(model) ? "Export all matching rows" : "Export all rows"}
                             disabled={state === "arriving"}
                         />
                     </MenuButton>
@@ -107,7 +107,7 @@ const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...plac
                 {toggleLarge && (
                     <IconButton
                         icon={isAlone ? "smaller" : "larger"}
-                        label={isAlone ? "Show all results (F11)" : "Give it the whole area (F11)"}
+                        label={isAlone ? "Show all results (F11)" : "Show only this result (F11)"}
                         onClick={toggleLarge}
                     />
                 )}

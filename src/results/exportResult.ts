@@ -40,7 +40,7 @@ type WithRows = (write: (entry: ResultEntry) => Promise<void>) => Promise<void>;
 async function exportStatements(withRows: WithRows, name: string): Promise<void> {
     const answers = await askValues({
         title: "Which table do the statements insert into?",
-        text: "Its name stands in them as you write it.",
+        text: "Its name appears in them exactly as you write it.",
         stay: "Don't export",
         next: "Export",
         fields: [{ name: "table", label: "Table", value: name }],

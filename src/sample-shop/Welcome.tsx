@@ -13,7 +13,7 @@ export function Welcome(): ReactNode {
             <p className="welcome-line">
                 Press <kbd className="key">{shownKeys("Ctrl+Enter")}</kbd> to run this query on the sample shop.
             </p>
-            <p className="muted">It is a small database on this computer. Change whatever you like; its menu makes it new again.</p>
+            <p className="muted">It is a small database on this computer. Change whatever you like; you can reset it from its menu.</p>
             <ul>
                 <li>
                     <button type="button" className="choice" onClick={() => openForm()}>

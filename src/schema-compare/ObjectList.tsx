@@ -219,7 +219,7 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
                         );
                     })}
                 </div>
-                {found && rows.length === 0 && <p className="side-hint">Nothing fits "{search}".</p>}
+                {found && rows.length === 0 && <p className="side-hint">Nothing matches "{search}".</p>}
             </div>
         </section>
     );

@@ -85,7 +85,7 @@ export default function SchemaCompareTab(props: TabProps<StructureState>): React
                     <p>
                         {state.target && state.source
                             ? "Compare to see what differs, and to have the script that makes it alike."
-                            : "Choose the database that may be changed, and the one that it shall be like."}
+                            : "Choose the database that may be changed, and the one it should match."}
                     </p>
                 </div>
             )}

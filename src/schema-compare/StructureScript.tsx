@@ -80,8 +80,8 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
                         {database !== undefined && `, database ${database}`}. {counted(count, "statement")}
                         {isTransactional
                             ? " in one transaction: all of it happens, or nothing."
-                            : ". Each stays once it is done, since this server can't take them back."}
-                        {isTransactional && ahead > 0 && " New values of types are added before it, and stay in any case."}
+                            : ". Each change is permanent at once, since this server can't roll them back."}
+                        {isTransactional && ahead > 0 && " New enum values are added first, and stay in any case."}
                     </p>
                     {losing.slice(0, mostTold).map(({ key, loses }) => (
                         <p key={loses}>

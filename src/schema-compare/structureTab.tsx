@@ -62,7 +62,7 @@ export const structureTab: TabKind<StructureState> = {
         const answer = await ask({
             title: "Stop the script?",
             text: "It still runs. If the tab closes now, the server takes back what it can.",
-            stay: "Go on",
+            stay: "Continue",
             choices: [{ id: "stop", label: "Stop and close", kind: "danger" }],
         });
         return answer === "stop";

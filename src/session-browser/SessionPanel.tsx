@@ -61,7 +61,7 @@ export function SessionPanel({ connection, server, row, at }: Props): ReactNode 
     const { givesPlan = false, stopsStatement = false } = browsedEngines[connection.engine] ?? {};
     const statement = (does !== "hidden" && details?.statement) || session.statement;
     const isWorking = (does === "runs" || does === "waits") && stays === undefined;
-    const whyNot = stays ?? (connection.readOnly ? "This connection only reads." : undefined);
+    const whyNot = stays ?? (connection.readOnly ? "This connection is read-only." : undefined);
     const end = (what: "session" | "statement"): void => void endSession(server, connection.name, row, what);
     return (
         <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen session">
@@ -118,7 +118,7 @@ export function SessionPanel({ connection, server, row, at }: Props): ReactNode 
                 <div>
                     <h3>{does === "sleeps" ? "Last statement" : "Statement"}</h3>
                     {statement === "" ? (
-                        <p className="muted">The server doesn't tell it.</p>
+                        <p className="muted">The server doesn't say.</p>
                     ) : (
                         <pre className="sql-box">
                             <SqlText text={statement} />

@@ -7,7 +7,7 @@ import { SqlText } from "../tables/SqlText.tsx";
 import type { SessionRow } from "./blockingRows.ts";
 import { shownSeconds, whoIs } from "./sessionWords.ts";
 
-const stateWords = { runs: "Runs", waits: "Waits", sleeps: "Sleeps", hidden: "Not told" };
+const stateWords = { runs: "Running", waits: "Waiting", sleeps: "Sleeping", hidden: "Unknown" };
 
 /** Deeper ones stand as far in as this. */
 const deepest = 8;

@@ -28,7 +28,7 @@ function Lacking({ lacks: { grant } }: { lacks: LackingRight }): ReactNode {
         <div className="session-lack selectable">
             <Icon name="warning" />
             <div>
-                <p>Somebody who may can run this; then read again:</p>
+                <p>Someone with the right can run this; then refresh:</p>
                 <pre>{grant}</pre>
             </div>
             <button type="button" className="plain-button" onClick={() => void navigator.clipboard.writeText(grant)}>
@@ -45,7 +45,7 @@ function headline(rows: readonly SessionRow[], lacks: LackingRight | undefined):
         return known;
     }
     return lacks.hidesWaits
-        ? { first: lacks.text, more: "Nobody can tell from here whether one blocks others." }
+        ? { first: lacks.text, more: "It can't be seen from here whether one blocks others." }
         : { first: known.first, more: rows.some(({ session }) => session.does === "waits") ? `${known.more} ${lacks.text}` : lacks.text };
 }
 
@@ -152,14 +152,14 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
                                 label: `End ${nameOf(of.session).toLowerCase()}…`,
                                 icon: "delete",
                                 keys: "Del",
-                                ...(connection.readOnly && { why: "only reads" }),
+                                ...(connection.readOnly && { why: "read only" }),
                                 ...(of.session.stays !== undefined && { why: "can't be ended" }),
                                 run: () => end(of),
                             },
                         ])
                     }
                 />
-                {shown.length === 0 && <p className="side-hint">No session fits "{state.filter}".</p>}
+                {shown.length === 0 && <p className="side-hint">No session matches "{state.filter}".</p>}
             </div>
             {row ? (
                 <SessionPanel connection={connection} server={state} row={row} at={at} />
@@ -175,7 +175,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
             )}
             <footer className="script-status">
                 <span>
-                    {counted(rows.length, "session")}, {waiting === 0 ? "none waits" : `${waiting} ${waiting === 1 ? "waits" : "wait"}`}
+                    {counted(rows.length, "session")}, {waiting === 0 ? "none waiting" : `${waiting} waiting`}
                 </span>
                 <span className="status-position">Read at {readAt} by the server's clock, in your time zone</span>
             </footer>
@@ -213,7 +213,7 @@ export default function SessionsPage(props: TabProps<SessionsState>): ReactNode 
                         checked={state.isFollowed}
                         onChange={({ target }) => setState({ ...state, isFollowed: target.checked })}
                     />
-                    Read every {pace / 1000} s
+                    Refresh every {pace / 1000} s
                 </label>
                 <CommandButton command="readSessions" icon="refresh" />
             </div>

@@ -45,7 +45,7 @@ test("of those that sleep, one with an old transaction comes first, and is named
     const rows = blockingRows([...sleeping, session("runs", "runs")], []);
     expect(rows.map((row) => row.session.id)).toEqual(["runs", "7", "a", "c"]);
     expect(whatMatters(rows).more).toBe(
-        "1 session runs a statement, the longest for 0 s. Session 7 sleeps in a transaction that has been open for 2 h 5 min.",
+        "1 session is running a statement, the longest for 0 s. Session 7 is sleeping in a transaction that has been open for 2 h 5 min.",
     );
 });
 
@@ -59,13 +59,13 @@ test.each([
         [{ ...session("8"), statement, seconds: 60 }, { ...session("7", "sleeps"), transactionSeconds: 300 }, session("9", "runs")],
         [],
     );
-    expect(whatMatters(rows).more).toBe(`The server doesn't tell who has it.${more && ` ${more}`}`);
+    expect(whatMatters(rows).more).toBe(`The server doesn't say who holds it.${more && ` ${more}`}`);
     expect(rows[0]!.session.id).toBe(top);
 });
 
 test("commits that wait for a replica are no quiet server", () => {
     const waiting = { ...session("7", "runs"), seconds: 90, waitsFor: "a replica (SyncRep)" };
-    expect(whatMatters(blockingRows([waiting], [])).first).toBe("1 session waits for a replica.");
+    expect(whatMatters(blockingRows([waiting], [])).first).toBe("1 session is waiting for a replica.");
 });
 
 test("hundreds at one row are no matter of all the ways between them", () => {

@@ -74,7 +74,7 @@ export async function endSession(server: BrowsedServer, serverName: string, row:
             const words = {
                 ended: isWhole ? "is ended." : "is cancelled.",
                 ending: "is ending. It keeps its locks until all that it changed has been taken back.",
-                gone: isWhole ? "was gone already." : "had ended already.",
+                gone: isWhole ? "had already gone." : "had already ended.",
             };
             tell(`${isWhole ? name : `The statement of ${name.toLowerCase()}`} ${words[ended.is]}`);
         }

@@ -15,14 +15,14 @@ const longest = (seconds: (number | undefined)[]): string => shownSeconds(Math.m
 
 function blocking({ session, blocks, isInRing }: SessionRow): string {
     if (isInRing) {
-        return `${nameOf(session)} and ${counted(blocks, "other")} wait for each other.`;
+        return `${nameOf(session)} and ${counted(blocks, "other")} are waiting for each other.`;
     }
     const since =
         session.does === "runs"
             ? ` It has been running its statement for ${shownSeconds(session.seconds)}.`
             : session.transactionSeconds === undefined
               ? ""
-              : ` It sleeps, and its transaction has been open for ${shownSeconds(session.transactionSeconds)}.`;
+              : ` It is sleeping, and its transaction has been open for ${shownSeconds(session.transactionSeconds)}.`;
     return `${nameOf(session)} blocks ${counted(blocks, "other")}.${since}`;
 }
 
@@ -48,14 +48,14 @@ export function whatMatters(rows: readonly SessionRow[]): { first: string; more:
     }
     if (waiting.length > 0) {
         return {
-            first: `${counted(waiting.length, "session")} ${waiting.length === 1 ? "waits" : "wait"} for a lock.`,
-            more: `The server doesn't tell who has it.${suspect ? ` It may be ${nameOf(suspect.session).toLowerCase()}: ${busyFor(suspect.session)}.` : ""}`,
+            first: `${counted(waiting.length, "session")} ${waiting.length === 1 ? "is" : "are"} waiting for a lock.`,
+            more: `The server doesn't say who holds it.${suspect ? ` It may be ${nameOf(suspect.session).toLowerCase()}: ${busyFor(suspect.session)}.` : ""}`,
         };
     }
     const forReplica = rows.filter(({ session }) => session.waitsFor?.startsWith(waitsForReplica));
     if (forReplica.length > 0) {
         return {
-            first: `${counted(forReplica.length, "session")} ${forReplica.length === 1 ? "waits" : "wait"} for a replica.`,
+            first: `${counted(forReplica.length, "session")} ${forReplica.length === 1 ? "is" : "are"} waiting for a replica.`,
             more: `The server confirms what they changed only when the replica has it. The longest wait is ${longest(forReplica.map(({ session }) => session.seconds))}.`,
         };
     }
@@ -64,13 +64,13 @@ export function whatMatters(rows: readonly SessionRow[]): { first: string; more:
         .filter(({ session }) => hasForgotten(session))
         .toSorted((one, other) => other.session.transactionSeconds! - one.session.transactionSeconds!);
     const forgotten = oldest
-        ? ` ${nameOf(oldest.session)} sleeps in a transaction that has been open for ${shownSeconds(oldest.session.transactionSeconds)}.`
+        ? ` ${nameOf(oldest.session)} is sleeping in a transaction that has been open for ${shownSeconds(oldest.session.transactionSeconds)}.`
         : "";
     return {
-        first: "No session waits for another.",
+        first: "No session is waiting for another.",
         more:
             running.length === 0
-                ? `None runs a statement.${forgotten}`
-                : `${counted(running.length, "session")} ${running.length === 1 ? "runs" : "run"} a statement, the longest for ${longest(running.map(({ session }) => session.seconds))}.${forgotten}`,
+                ? `None is running a statement.${forgotten}`
+                : `${counted(running.length, "session")} ${running.length === 1 ? "is" : "are"} running a statement, the longest for ${longest(running.map(({ session }) => session.seconds))}.${forgotten}`,
     };
 }

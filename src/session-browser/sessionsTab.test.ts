@@ -34,7 +34,7 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
 
     await page.getByRole("treeitem").filter({ hasText: "Shop live" }).locator(".twist").click();
     await page.getByRole("treeitem").filter({ hasText: "Sessions" }).dblclick();
-    await page.getByText(/^Session \d+ blocks 1 other\. It sleeps/).waitFor();
+    await page.getByText(/^Session \d+ blocks 1 other\. It is sleeping/).waitFor();
     const blocked = page.getByRole("row").filter({ hasText: "Order desk" });
     await blocked.click();
     await page.getByText("waits for").first().waitFor();
@@ -51,7 +51,7 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
     await question.getByText("1 session waits behind it.").waitFor();
     await question.getByRole("button", { name: /^End session/ }).click();
     await waiting;
-    await page.getByText("No session waits for another.").waitFor();
+    await page.getByText("No session is waiting for another.").waitFor();
     await page.getByText(/^Session \d+ has ended$/).waitFor();
 
     if (!onWindows) {
@@ -64,7 +64,7 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
         } finally {
             send("SIGCONT");
         }
-        await page.getByText("No session waits for another.").waitFor();
+        await page.getByText("No session is waiting for another.").waitFor();
     }
 
     const before = await latestQuestion();

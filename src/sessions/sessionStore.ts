@@ -85,7 +85,7 @@ export async function cancelRun(owner: string): Promise<void> {
         const stop = useSessionStore.subscribe(() => isRunning(sessionOf(owner).state) || stopped.abort());
         const choice = await ask({
             title: "The server hasn't stopped yet. End the session?",
-            text: "What it is doing can't be broken off in good order. With the session go its open transaction, its temporary tables and its settings.",
+            text: "What it is doing can't be stopped cleanly. Ending the session also loses its open transaction, temporary tables and settings.",
             stay: "Wait",
             choices: [{ id: "end", label: "End the session", kind: "danger" }],
             signal: stopped.signal,

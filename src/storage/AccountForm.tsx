@@ -115,8 +115,8 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
             >
                 <section className="form">
                     <div className="form-row">
-                        <span className="form-label">Way in</span>
-                        <div className="segments" role="radiogroup" aria-label="Way in">
+                        <span className="form-label">Access</span>
+                        <div className="segments" role="radiogroup" aria-label="Access">
                             {Object.entries(ways).map(([one, words]) => (
                                 <label key={one}>
                                     <input type="radio" name={`way ${id}`} checked={one === way} onChange={() => choose(one as Way)} />

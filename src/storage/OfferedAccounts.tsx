@@ -57,7 +57,7 @@ export function OfferedAccounts({ signIn, typed, choose, addAll }: Props): React
                 ) : typeof state === "object" ? (
                     `Your subscriptions can't be seen: ${state.failure} Type the account's name.`
                 ) : accounts.length === 0 ? (
-                    "Your subscriptions show no storage account. Type the name of one that you may read."
+                    "Your subscriptions have no storage account that you can see. Type the name of one you may read."
                 ) : (
                     fitting.length > 1 && (
                         <button type="button" className="link" onClick={() => addAll(fitting)}>

@@ -11,7 +11,11 @@ const whatAnAppIs =
     + " programs, with http://localhost as its way back and the rights to reach Azure Storage and Azure's management. Here"
     + " stands its id. The command-line tool needs none.";
 
-const ways: Record<SignInWay, string> = { browser: "In the browser", deviceCode: "With a code", commandLine: "As in the az tool" };
+const ways: Record<SignInWay, string> = {
+    browser: "With the browser",
+    deviceCode: "With a code",
+    commandLine: "With the az tool's sign-in",
+};
 
 interface Props {
     tabId: string;
@@ -51,7 +55,7 @@ function NewSignIn({
                     label="Directory"
                     value={tenant}
                     placeholder="Any company's"
-                    hint="Its id or domain, where the app is for one company only"
+                    hint="Its id or domain, if the app is for one company only"
                     onValue={(value) => setTyped({ ...typed, tenant: value })}
                 />
             )}

@@ -4,11 +4,11 @@ import { stopSigningIn, type SigningIn } from "./signingIn.ts";
 
 async function copy(code: string): Promise<void> {
     await navigator.clipboard.writeText(code);
-    tell("The code is copied.");
+    tell("Code copied.");
 }
 
 const waitingFor = {
-    browser: "Sign in on the page that your browser shows.",
+    browser: "Sign in on the page that has opened in your browser.",
     deviceCode: "Asking for a code…",
     commandLine: "Asking Azure's command-line tool…",
 } as const;

@@ -50,7 +50,7 @@ export function StorageTree(): ReactNode {
                 <IconButton icon="add" label="New storage account" onClick={() => openAccountForm()} />
             </header>
             {accounts.length === 0 ? (
-                <p className="side-hint">Azure Storage accounts that you add stand here.</p>
+                <p className="side-hint">Azure Storage accounts you add appear here.</p>
             ) : (
                 <Tree
                     label="Storage accounts"

@@ -32,8 +32,8 @@ test("an account that was pasted as a connection string stands in the tree with 
     const kept = (): { assistant?: string }[] => JSON.parse(readFileSync(join(userData, "storageAccounts.json"), "utf8")) as [];
     const letAssistant = async (access: string): Promise<void> => {
         await page.keyboard.press("F1");
-        await page.keyboard.type("Assistant: what it may do");
-        await page.getByRole("option", { name: "Assistant: what it may do" }).click();
+        await page.keyboard.type("Assistant settings: what it may do");
+        await page.getByRole("option", { name: "Assistant settings: what it may do" }).click();
         await page.getByLabel("What the assistant may do on shopfiles").selectOption(access);
     };
     await page.getByRole("textbox", { name: "Key", exact: true }).fill("");
@@ -61,7 +61,7 @@ test("an account that was pasted as a connection string stands in the tree with 
     });
     await page.getByRole("textbox", { name: "Address", exact: true }).fill(address);
     await page.keyboard.press("Tab");
-    await page.getByText("Its signature ends on").waitFor();
+    await page.getByText("Its signature expires on").waitFor();
     await page.getByRole("button", { name: "Save", exact: true }).click();
     await row("account-form in shopfiles").waitFor();
 });

@@ -71,8 +71,8 @@ async function switchToKey({ id, name }: StorageAccount): Promise<void> {
         }
         const choice = await ask({
             title: `Reach ${name} by its key?`,
-            text: "A key opens everything in the account, whatever your own rights are. Pelquin reads it with your sign-in and keeps it where passwords lie.",
-            stay: "Stay with the sign-in",
+            text: "A key opens everything in the account, whatever your own rights are. Pelquin reads it with your sign-in and keeps it where passwords are kept.",
+            stay: "Keep using the sign-in",
             choices: [{ id: "use", label: "Use the key", kind: "next" }],
         });
         if (choice) {
@@ -96,7 +96,7 @@ export const accountMenu = (account: StorageAccount): MenuEntries => {
             run: () => void openByName(account),
         },
         ...contents.flatMap((kind) => contentKinds[kind].accountMenu?.(account) ?? []),
-        contents.length > 0 && { label: "Read its lists anew", icon: "refresh", run: () => readContents(account) },
+        contents.length > 0 && { label: "Refresh its lists", icon: "refresh", run: () => readContents(account) },
         null,
         account.access === "signIn" && { label: "Use its key…", icon: "key", run: () => void switchToKey(account) },
         account.access === "key"

@@ -59,6 +59,6 @@ test("who has signed in is offered the accounts of all subscriptions, and goes o
     await window.start();
     await window.open();
     await window.page.getByRole("heading", { name: "What is the key of shopfiles?" }).waitFor();
-    await window.page.getByRole("button", { name: "Leave it" }).click();
+    await window.page.getByRole("button", { name: "Not now" }).click();
     await window.page.getByRole("tabpanel").getByText("shopfiles can't be reached without its key.").waitFor();
 });

@@ -2,7 +2,7 @@
 export function signatureHint(signature: string | undefined, isKept: boolean | undefined): string {
     if (signature === undefined) {
         return isKept
-            ? "Its signature is kept. Paste a new address when it has ended"
+            ? "Its signature is kept. Paste a new address once it has expired"
             : "Of an account, or of one container, share, queue or table";
     }
     const values = new URLSearchParams(signature);
@@ -15,5 +15,5 @@ export function signatureHint(signature: string | undefined, isKept: boolean | u
         return "Its end is set by a stored policy";
     }
     const shown = new Date(time).toLocaleString("sv").slice(0, 16);
-    return time < Date.now() ? `Its signature ended on ${shown}. Ask for a new address` : `Its signature ends on ${shown}`;
+    return time < Date.now() ? `Its signature expired on ${shown}. Ask for a new address` : `Its signature expires on ${shown}`;
 }

@@ -23,8 +23,8 @@ async function ask({ account: id, why }: AccountQuestion, account: StorageAccoun
         title: isKey ? `What is the key of ${account.name}?` : `What is the signed address of ${account.name}?`,
         text: why,
         fields: [{ name: "secret", label: isKey ? "Key" : "Address", isSecret: true }],
-        stay: "Leave it",
-        next: "Go on",
+        stay: "Not now",
+        next: "Continue",
         signal,
     });
     if (signal.aborted) {

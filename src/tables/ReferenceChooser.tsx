@@ -111,7 +111,7 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
                     </div>
                 ))}
             </div>
-            {found && choices.length === 0 && <p role="status">{found.problem ?? `Nothing fits "${found.typed}".`}</p>}
+            {found && choices.length === 0 && <p role="status">{found.problem ?? `Nothing matches "${found.typed}".`}</p>}
         </>
     );
 }

@@ -72,9 +72,9 @@ export function RelatedRows({ tab, engine, model }: { tab: string; engine: Engin
     const counts = related?.of === key ? related?.counts : undefined;
     const isAmbiguous = (table: string): boolean => referencedBy.filter((other) => other.table === table).length > 1;
     return (
-        <div className="related" role="region" aria-label="Rows that name the active one">
+        <div className="related" role="region" aria-label="Rows that refer to the active one">
             <span className="muted">
-                Rows that name {model.place.name} {columns.length > 0 && from}:
+                Rows that refer to {model.place.name} {columns.length > 0 && from}:
             </span>
             {referencedBy.map((relation, at) => {
                 const foreignKey: InboundForeignKey = {

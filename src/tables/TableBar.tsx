@@ -29,7 +29,7 @@ function Way({ id, state }: { id: string; state: TableState }): ReactNode {
     return (
         <>
             <CommandButton command="stepBack" icon="back" />
-            <nav className="crumbs" aria-label="The way here">
+            <nav className="crumbs" aria-label="How you got here">
                 {way.map((at, place) => {
                     const { name, from } = tree[at]!;
                     const isLast = place === way.length - 1;
@@ -92,7 +92,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
         isTable() && {
             label: "Import a file into it…",
             icon: "import",
-            ...(connection!.readOnly && { why: "only reads" }),
+            ...(connection!.readOnly && { why: "read only" }),
             run: () => importInto(connection!, state.database, model!.place),
         },
         ...compareEntries({ connection: connection!, database: state.database }, model!.place),
@@ -120,7 +120,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
                         <IconButton icon="column" label="Columns" />
                     </MenuButton>
                     <MenuButton entries={() => exportEntries((write) => withAllRows(id, model, write), model.place.name)} align="end">
-                        <IconButton icon="export" label="Export all rows that fit" />
+                        <IconButton icon="export" label="Export all matching rows" />
                     </MenuButton>
                     <MenuButton entries={moreEntries} align="end">
                         <IconButton icon="more" label="More" />

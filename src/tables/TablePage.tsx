@@ -54,7 +54,7 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 <GridWithMap model={model} label={`Rows of ${model.place.name}`} />
                 {!hasBegun && !busy && (
                     <div className="not-begun nothing">
-                        <p>No rows have been read yet. Say above which you want.</p>
+                        <p>No rows have been read yet. Enter above which ones you want.</p>
                         <button type="button" className="plain-button" onClick={() => void model.showAll([])}>
                             Show the first rows
                         </button>
@@ -91,7 +91,7 @@ function Status({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 </span>
             )}
             {hasBegun && !isComplete && added > 0 && (
-                <button type="button" data-hint="The new rows stand behind them" onClick={() => void model.more()}>
+                <button type="button" data-hint="The new rows come after them" onClick={() => void model.more()}>
                     Read more
                 </button>
             )}
@@ -108,7 +108,7 @@ function Status({ tab, model }: { tab: string; model: TableModel }): ReactNode {
             {waitingElsewhere > 0 && (
                 <span className="waiting-elsewhere">{counted(waitingElsewhere)} not saved in other tables of this tab</span>
             )}
-            <span>{shape.whyNoKey ?? (isReadOnly ? "This connection only reads" : `Found by the key ${key}`)}</span>
+            <span>{shape.whyNoKey ?? (isReadOnly ? "This connection is read-only" : `Rows are identified by the key ${key}`)}</span>
             <MapStatus model={model} />
         </footer>
     );

@@ -27,7 +27,7 @@ function endingOf(digits: string): string {
 async function takeFile(model: TableModel): Promise<void> {
     const { active } = model.selection;
     const { name } = model.shape.columns[model.columns.order[active.column]!]!;
-    const chosen = await chooseFile({ title: `Put a file into ${name}`, verb: "Take its bytes" });
+    const chosen = await chooseFile({ title: `Put a file into ${name}`, verb: "Use this file" });
     if (chosen) {
         model.choose(active, "cell", "new");
         await fill(model, `${FILE_VALUE}${chosen.path}`);

@@ -21,13 +21,13 @@ export async function declareRelation(tab: string, state: TableState, model: Tab
     followDatabase(connection, database, true);
     const column = model.shape.columns[model.columns.order[model.selection.active.column]!]?.name ?? "";
     const answers = await askValues({
-        title: `Which rows does ${table} name?`,
-        text: "The relation is kept on this machine; the database doesn't change. Several columns are parted by commas.",
+        title: `Which rows does ${table} refer to?`,
+        text: "The relation is kept on this machine; the database doesn't change. Separate several columns by commas.",
         stay: "Don't declare it",
         next: "Declare it",
         fields: [
             { name: "columns", label: `Column of ${table}`, value: column },
-            { name: "table", label: "Table that it names", placeholder: "with its schema, if it is another one" },
+            { name: "table", label: "Table it refers to", placeholder: "with its schema, if it is another one" },
             { name: "targets", label: "Column there", placeholder: "the same name" },
         ],
     });
@@ -70,7 +70,7 @@ export function removeRelationEntries(tab: string, state: TableState, { shape }:
     return loose
         .filter(({ isLoose }) => isLoose)
         .map((relation) => ({
-            label: `Forget that ${relation.table}.${relation.columns.join(", ")} names ${relation.targetTable}`,
+            label: `Forget that ${relation.table}.${relation.columns.join(", ")} refers to ${relation.targetTable}`,
             async run() {
                 await tableRequests.removeRelation(state.connection, state.database, relation);
                 await openTable(tab, state, true);

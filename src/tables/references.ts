@@ -54,14 +54,14 @@ export async function followReference(tab: string, model: TableModel): Promise<v
     const reference = referenceAt(model);
     const row = activeRow(model);
     if (!reference || !row) {
-        tell("This value names no other row.");
+        tell("This value doesn't refer to another row.");
         return;
     }
     const known = await wholeValues(model, reference.columns);
     const values = reference.columns.map((column) => known?.[column] ?? null);
     if (!known || values.includes(null)) {
         if (known) {
-            tell("This value names no other row.");
+            tell("This value doesn't refer to another row.");
         }
         return;
     }

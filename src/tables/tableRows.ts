@@ -86,7 +86,7 @@ export class TableRows implements PagedSource {
         if (shape.key.length > 0 && mayChange) {
             this.key = shape.key;
         } else {
-            this.whyNoKey = shape.whyNoKey ?? "This connection only reads.";
+            this.whyNoKey = shape.whyNoKey ?? "This connection is read-only.";
         }
     }
 

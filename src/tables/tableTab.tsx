@@ -73,7 +73,7 @@ export const tableTab: TabKind<TableState> = {
             run: (id, state) => void saveChanges(id, modelInFront(id, state)!),
         },
         undoAll: {
-            label: "Take all changes back",
+            label: "Undo all changes",
             applies(id, state) {
                 const model = modelInFront(id, state);
                 return model !== undefined && model.changes.rows.size > 0 && model.source.whyLocked === undefined;
@@ -81,7 +81,7 @@ export const tableTab: TabKind<TableState> = {
             run: (id, state) => undoAll(modelInFront(id, state)!),
         },
         refreshRows: {
-            label: "Read the rows anew",
+            label: "Refresh the rows",
             keys: ["F5"],
             applies: (id, state) => modelInFront(id, state) !== undefined,
             run: (id, state) => void refreshTable(id, state),
@@ -101,13 +101,13 @@ export const tableTab: TabKind<TableState> = {
             run: (id, state) => toggleMap(modelInFront(id, state)!),
         },
         followReference: {
-            label: "Go to the row that the value names",
+            label: "Go to the row that the value refers to",
             keys: ["F12"],
             applies: (id, state) => mayFollow(modelInFront(id, state)),
             run: (id, state) => void followReference(id, modelInFront(id, state)!),
         },
         chooseReference: {
-            label: "Choose the row that the value shall name",
+            label: "Choose the row that the value should refer to",
             keys: ["Shift+F12"],
             applies: (id, state) => choosableReference(modelInFront(id, state)) !== undefined,
             run: (id, state) => useReferenceChoice.setState({ tab: id, model: modelInFront(id, state)! }),
@@ -118,13 +118,13 @@ export const tableTab: TabKind<TableState> = {
             run: (id, state) => openDesigner(...designable(id, state)!),
         },
         stepBack: {
-            label: "Back to the table before",
+            label: "Back to the previous table",
             keys: ["Alt+ArrowLeft"],
             applies: (_, state) => stepOf(state).parent !== undefined,
             run: (id) => navigationOf(id).back(),
         },
         stepForward: {
-            label: "Forward to the table behind",
+            label: "Forward to the next table",
             keys: ["Alt+ArrowRight"],
             applies: (_, state) => nextStep(state) !== undefined,
             run: (id) => navigationOf(id).forward(),

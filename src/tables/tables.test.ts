@@ -255,7 +255,7 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
     await page.keyboard.type("id % 2 = 1 -- odd");
     await press("Enter");
     await status("2 rows");
-    await page.getByRole("button", { name: "Export all rows that fit" }).click();
+    await page.getByRole("button", { name: "Export all matching rows" }).click();
     await page.getByRole("menuitem", { name: "CSV", exact: true }).click();
     const done = await page.getByText(/^2 rows in /).innerText();
     expect(readFileSync(done.slice("2 rows in ".length), "utf8")).toBe("id,customer,total,note\r\n3,2,1.5,\r\n1,2,0.5,\r\n");
@@ -266,12 +266,12 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
     await page.getByRole("columnheader", { name: "helper" }).click();
     await page.getByRole("button", { name: "More", exact: true }).click();
     await page.getByRole("menuitem", { name: "Declare a relation…" }).click();
-    await page.getByLabel("Table that it names").fill("customer");
+    await page.getByLabel("Table it refers to").fill("customer");
     await page.getByLabel("Column there").fill("id");
     await press("Enter");
     await cell(0, 4).getByText("Nordlicht").waitFor();
     await page.getByRole("treeitem", { name: "customer", exact: true }).click({ button: "right" });
-    await page.getByRole("menuitem", { name: "Filter its rows first" }).click();
+    await page.getByRole("menuitem", { name: "Filter its rows before showing them" }).click();
     await page.getByText("No rows have been read yet.").waitFor();
     await page.locator('[aria-label="Filter id"]:focus').waitFor();
     await page.getByLabel("Filter name").fill("är");

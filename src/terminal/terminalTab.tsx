@@ -27,7 +27,7 @@ export const terminalTab: TabKind<TerminalState> = {
         const { getTab } = useWorkspaceStore.getState();
         const choice = await ask({
             title: `Close ${getTab(id)?.name ?? "the terminal"} while something runs in it?`,
-            text: "What runs there is ended.",
+            text: "What is running there will be ended.",
             stay: "Keep it open",
             choices: [{ id: "close", label: "End it and close", kind: "danger" }],
         });

@@ -74,7 +74,7 @@ async function run(id: string, opened: OpenTerminal, folder: string): Promise<vo
     let exitCode = -1;
     try {
         ({ exitCode } = await shell);
-        said = exitCode === 0 ? "The shell has ended." : `The shell has ended with ${exitCode}.`;
+        said = exitCode === 0 ? "The shell has ended." : `The shell has ended with exit code ${exitCode}.`;
     } catch (error) {
         said = (error as Error).message;
     }

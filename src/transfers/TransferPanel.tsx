@@ -36,10 +36,10 @@ async function cancel({ id, title, kind, state, files }: Transfer): Promise<void
                   title: `Stop ${title} for good?`,
                   text:
                       files.done > 0
-                          ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} ${looks[kind].done} already and stay so.`
+                          ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} already ${looks[kind].done} and stay${files.done === 1 ? "s" : ""}.`
                           : "Nothing of it is done yet.",
                   stay: "Let it go on",
-                  choices: [{ id: "stop", label: "Stop and remove what isn't whole", kind: "danger" }],
+                  choices: [{ id: "stop", label: "Stop and remove incomplete files", kind: "danger" }],
               };
     if (isOver || (await ask(question))) {
         await inTransfers(() => transferRequests.cancel(id));
@@ -99,7 +99,7 @@ function Problem({ transfer }: { transfer: Transfer }): ReactNode {
             <p className="transfer-problem failed" role="alert">
                 <Icon name="failed" />
                 <span>{why ?? `${counted(files.failed, "file")} failed.`}</span>
-                {isWaiting && <span className="muted">It is tried again by itself.</span>}
+                {isWaiting && <span className="muted">It will be tried again automatically.</span>}
                 {state === "failed" && (
                     <button type="button" className="plain-button" onClick={() => act("retry", transfer)}>
                         Try again
@@ -125,7 +125,7 @@ function TransferRow({ transfer }: { transfer: Transfer }): ReactNode {
                 {state === "done" ? <span /> : <Track share={shareOf(transfer)} label={title} />}
                 <small>{progressText(transfer)}</small>
                 {runs && <IconButton icon="pause" label={`Pause ${title}`} onClick={() => act("pause", transfer)} />}
-                {state === "paused" && <IconButton icon="run" label={`Go on with ${title}`} onClick={() => act("goOn", transfer)} />}
+                {state === "paused" && <IconButton icon="run" label={`Resume ${title}`} onClick={() => act("goOn", transfer)} />}
                 {state !== "stopping" && (
                     <IconButton
                         icon="close"
@@ -161,7 +161,7 @@ export function TransferPanel(): ReactNode {
                 )}
                 <IconButton
                     icon={isOpen ? "choose" : "unfold"}
-                    label={isOpen ? "Fold the transfers" : "Show the transfers"}
+                    label={isOpen ? "Collapse the transfers" : "Show the transfers"}
                     onClick={() => setOpen(!isOpen)}
                 />
             </header>

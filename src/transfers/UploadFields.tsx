@@ -15,8 +15,8 @@ const uploadRequests = backend.client<UploadRequests>(UPLOAD_CHANNELS);
 
 const takenNames: Record<IfThere, string> = {
     ask: "Ask when the others are done",
-    replace: "Replace the file that is there",
-    skip: "Leave the file that is there",
+    replace: "Replace the existing file",
+    skip: "Keep the existing file",
 };
 
 const blobTypes: Record<BlobType, string> = {
@@ -29,7 +29,7 @@ const blobTypes: Record<BlobType, string> = {
 function summaryOf({ ifThere, blobType, tier, contentType, metadata }: UploadOptions): string {
     const names = Object.keys(metadata);
     return [
-        { ask: "asks where names are taken", replace: "replaces what is there", skip: "leaves what is there" }[ifThere],
+        { ask: "asks about existing files", replace: "replaces existing files", skip: "keeps existing files" }[ifThere],
         ...(blobType === "block" ? [] : [`${blobType} blobs`]),
         ...(tier === undefined ? [] : [`tier ${tier}`]),
         ...(contentType === undefined ? [] : [contentType]),
@@ -74,7 +74,7 @@ export function UploadFields({ holder, start, change }: Props): ReactNode {
                 <div className="upload-fields">
                     <div>
                         <label>
-                            <span>Taken names</span>
+                            <span>Existing files</span>
                             <select
                                 className="field"
                                 value={options.ifThere}
@@ -123,7 +123,7 @@ export function UploadFields({ holder, start, change }: Props): ReactNode {
                             <input
                                 className="field"
                                 value={options.contentType ?? ""}
-                                placeholder="By each file's name"
+                                placeholder="From each file's name"
                                 autoComplete="off"
                                 spellCheck={false}
                                 onChange={({ target }) => set({ contentType: target.value.trim() || undefined })}

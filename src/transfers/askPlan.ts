@@ -20,7 +20,7 @@ export const someOf = (first: readonly string[], count: number): string =>
 
 /** Looks through what there is to do. It may take long, so it can be ended. */
 export async function planned<Found>(what: string, planning: Pending<number, Found>): Promise<Found> {
-    const text = `Looking at what is to be ${what}`;
+    const text = `Checking what is to be ${what}`;
     const shown = tellWork(text, () => planning.cancel());
     try {
         return await planning.onPart((files) => shown.update(`${text}: ${counted(files, "file")} so far`, 0));
@@ -37,7 +37,7 @@ export async function askPlan(
     others: readonly string[],
 ): Promise<IfThere | undefined> {
     const notes = [
-        ...(there > 0 ? [`Already there: ${someOf(firstThere, there)}.`] : []),
+        ...(there > 0 ? [`Already exists: ${someOf(firstThere, there)}.`] : []),
         ...(archived > 0
             ? [
                   `${counted(archived, "file")} in the archive can't be read and will fail. Move them to another tier first, which takes hours.`,

@@ -50,7 +50,7 @@ test("several files are uploaded with metadata, then copied and pasted beside th
     await page.getByRole("treeitem", { name: "copies-to" }).dblclick();
     await row("b.txt").click();
     await page.keyboard.press("Control+V");
-    await page.getByText("Already there: b.txt.").waitFor();
+    await page.getByText("Already exists: b.txt.").waitFor();
     await page.getByRole("button", { name: "Copy the other 2 files" }).click();
     await row("2026").waitFor();
     expect((await target!.getBlobClient("b.txt").downloadToBuffer()).toString()).toBe("other");

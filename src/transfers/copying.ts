@@ -68,15 +68,15 @@ export const pasteTable = (account: StorageAccount): Promise<void> =>
     tellFailure(async () => {
         const clip = await copyRequests.copied();
         if (clip?.kind !== "table") {
-            tell("No table has been copied yet. Its menu has that.");
+            tell("No table has been copied yet. Use its menu to copy it.");
             return;
         }
         const from: TablePlace = { account: clip.account, table: clip.table };
         const given = await askValues({
-            title: `What shall the copy of ${from.table} be called?`,
-            text: `It goes into ${account.name}. 3 to 63 letters and digits, with a letter in front.`,
+            title: `What should the copy of ${from.table} be called?`,
+            text: `It goes into ${account.name}. 3 to 63 letters and digits, starting with a letter.`,
             fields: [{ name: "name", label: "Name", value: from.account === account.id ? `${from.table}Copy` : from.table }],
-            stay: "Copy nothing",
+            stay: "Don't copy",
             next: "Copy the table",
         });
         const table = given?.get("name")?.trim();
@@ -90,8 +90,8 @@ export const pasteTable = (account: StorageAccount): Promise<void> =>
         const ifThere = (await copyRequests.isTableThere(to))
             ? await ask({
                   title: `Copy ${from.table} into the table ${table}?`,
-                  text: `${table} is there already. Its entities stay, but for those whose keys ${from.table} has, too.`,
-                  stay: "Copy nothing",
+                  text: `${table} already exists. Its entities stay, except those whose keys are in ${from.table} as well.`,
+                  stay: "Don't copy",
                   choices: [
                       { id: "replace", label: "Copy, replace those", kind: "danger" },
                       { id: "skip", label: "Copy, keep those", kind: "next" },

@@ -43,7 +43,7 @@ export async function uploadInto(to: StorageHolder, folder: string, start = usua
     }
     const problem = changesProblem({ headers: { contentType: options.contentType }, metadata: options.metadata });
     if (problem !== undefined) {
-        const again = { label: "Mend it", run: () => void uploadInto(to, folder, options) };
+        const again = { label: "Fix it", run: () => void uploadInto(to, folder, options) };
         tell(`Nothing was uploaded: ${problem}`, { failed: true, action: again });
         return;
     }
@@ -56,8 +56,8 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
     if (archived.length > 0) {
         await ask({
             title: `${titleOf(archived)} can't be read yet`,
-            text: "What lies in the archive has to be moved to another tier first, which takes hours. Its tier stands in the panel below the list.",
-            stay: "Download nothing",
+            text: "Archived files have to be moved to another tier first, which takes hours. You find the tier in the panel below the list.",
+            stay: "Don't download",
             choices: [],
         });
         return;

@@ -60,7 +60,7 @@ export function progressText(transfer: Transfer): string {
         case "stopping":
             return "Removing what isn't whole";
         case "stuck":
-            return "Can't go on";
+            return "Can't continue";
     }
 }
 

@@ -56,7 +56,7 @@ test("a folder is uploaded, downloaded and deleted, and names that are taken are
     await page.keyboard.press("Delete");
     await page.getByRole("button", { name: "Delete 2 files" }).click();
     await transfers.getByText("Done, 2 files", { exact: true }).waitFor();
-    await page.getByText("Nothing is in").waitFor();
+    await page.getByText("is empty.").waitFor();
     await transfers.getByRole("button", { name: "Clear what is done" }).click();
     await transfers.waitFor({ state: "detached" });
     await container.delete();

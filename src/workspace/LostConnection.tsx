@@ -20,11 +20,11 @@ function Notice(): ReactNode {
     if (failure !== undefined) {
         return (
             <dialog className="dialog" ref={dialog}>
-                <h2>Pelquin has ended, and the latest changes are not saved.</h2>
-                <p>They could not be kept in this window's storage either: {failure}. Copy what you need before you close the window.</p>
+                <h2>Pelquin has stopped, and your latest changes are not saved.</h2>
+                <p>They couldn't be kept in this window's storage either: {failure}. Copy what you need before you close the window.</p>
                 <footer>
                     <button type="button" className="push-button" onClick={() => dialog.current!.close()}>
-                        Look at the scripts
+                        Show the scripts
                     </button>
                 </footer>
             </dialog>
@@ -34,10 +34,10 @@ function Notice(): ReactNode {
         <dialog className="dialog" ref={dialog} onCancel={(event) => event.preventDefault()}>
             {why === "ended" ? (
                 <>
-                    <h2>Pelquin has ended.</h2>
+                    <h2>Pelquin has stopped.</h2>
                     <p>
                         {rescued === 0
-                            ? "What you typed is saved; start it again to go on."
+                            ? "What you typed is saved. Start Pelquin again to continue."
                             : `The latest changes of ${rescued === 1 ? "a script" : `${rescued} scripts`} are kept in this window's storage. Start Pelquin again, and they come back in tabs of their own.`}
                     </p>
                 </>

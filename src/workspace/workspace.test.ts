@@ -130,7 +130,7 @@ test("what was typed outlives a crash of the window and of the back end", async 
     await window.page.keyboard.press("Control+End");
     await window.page.keyboard.type(";");
     await window.app.end("SIGKILL");
-    await window.page.getByText("Pelquin has ended.").waitFor();
+    await window.page.getByText("Pelquin has stopped.").waitFor();
     await window.page.close();
     await window.start();
     await window.open();

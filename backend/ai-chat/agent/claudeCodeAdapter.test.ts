@@ -86,7 +86,7 @@ const failing = (result: string): PlayedTurn => [begun, { ...finished, is_error:
 test("what keeps an agent from answering is told with the next step", async () => {
     const cases: [turn: PlayedTurn, given: Given, said: string][] = [
         [failing("Not logged in · Please run /login"), {}, "Run “claude” in a terminal, sign in there"],
-        [[{ type: "result", is_error: true, errors: ["No conversation found with session ID: 1"] }], {}, "to begin anew"],
+        [[{ type: "result", is_error: true, errors: ["No conversation found with session ID: 1"] }], {}, "to start a new one"],
         [failing("Overloaded"), {}, "Claude Code has failed: Overloaded"],
         [
             [begun, { $exit: 3, says: "Out of memory" }],

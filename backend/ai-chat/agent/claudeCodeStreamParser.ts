@@ -61,7 +61,7 @@ function endOf(failure: string | undefined): AgentEvent {
         return {
             kind: "ended",
             failure:
-                "Claude Code no longer has this conversation. Send your message again to begin anew; it won't know what was said before.",
+                "Claude Code no longer has this conversation. Send your message again to start a new one; it won't know what was said before.",
             isForgotten: true,
         };
     }

@@ -29,7 +29,7 @@ function refuseOthers(source: Disk, { approval, to }: DiskCopyOrder): void {
     }
     if (!isDeepStrictEqual(copyApprovalOf(source), approval)) {
         throw new StorageRefusal(
-            storageError("conflict", `The ${subjectOf(source.ref)} or its protections have changed since. Start the copy anew.`),
+            storageError("conflict", `The ${subjectOf(source.ref)} or its protections have changed since. Start the copy again.`),
         );
     }
 }

@@ -8,7 +8,7 @@ import { makeOwn, removeOwn } from "../ownDisks.ts";
 
 /** For a copy that the service gave up on its way. */
 export const COPY_STOPPED_NOTICE =
-    "Azure stopped the copy before all was in the other region. What had been made for it is removed; try it again.";
+    "Azure stopped the copy before everything had reached the other region. What had been created for it has been removed; try again.";
 
 /** What a copy needs on its way: a snapshot beside the source, and one in the other region. */
 function helpersOf({ from, to }: DiskCopyOrder, job: string): { near: AzureDiskReference; far: AzureDiskReference } {

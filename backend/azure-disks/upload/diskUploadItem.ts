@@ -138,7 +138,10 @@ export async function uploadDiskItem(
         const end = await stat(order.from);
         if (end.size !== size || end.mtimeMs !== changed) {
             throw new StorageRefusal(
-                storageError("conflict", "The file changed on this computer while it was sent. Try it again when nobody writes to it."),
+                storageError(
+                    "conflict",
+                    "The file changed on this computer while it was being uploaded. Try again when no program is writing to it.",
+                ),
             );
         }
     } catch (error) {

@@ -125,7 +125,7 @@ export async function openLocalVhd(path: string): Promise<LocalVhd> {
         }
         if (kind === kinds.fixed && fileSize !== size + footerSize) {
             throw refuse(
-                `has ${fileSize.toLocaleString("en")} bytes where its footer says ${(size + footerSize).toLocaleString("en")}. Copy it anew.`,
+                `has ${fileSize.toLocaleString("en")} bytes where its footer says ${(size + footerSize).toLocaleString("en")}. Copy the file again.`,
             );
         }
         const readData =

@@ -58,7 +58,7 @@ export function createStorageAccountStore(
     const whyAsked = (): string => {
         const noKeyring = secrets.whyNoKeyring();
         return noKeyring
-            ? `This computer has no keyring that could keep it (${noKeyring}), so Pelquin asks once after each start.`
+            ? `This computer has no keyring to keep it in (${noKeyring}), so Pelquin asks once after each start.`
             : "This computer's keyring doesn't have it.";
     };
 

@@ -105,7 +105,7 @@ export async function runCopyItem(
     }
     if (source.isArchived) {
         throw new StorageRefusal(
-            storageError("conflict", "It lies in the archive and can't be read. Move it to another tier first, which takes hours."),
+            storageError("conflict", "It is in the archive and can't be read. Move it to another tier first, which takes hours."),
         );
     }
     if (!target || !from.addressOf) {

@@ -16,9 +16,9 @@ export function keyAccessApplicability(
         return storageError("unsupported", `${name} isn't reached by a sign-in, so there is nobody who could read its key.`);
     }
     if (!found) {
-        return storageError("missing", `None of your subscriptions shows ${name}. Its key can be had from whoever looks after it.`);
+        return storageError("missing", `None of your subscriptions shows ${name}. Ask whoever manages it for the key.`);
     }
-    return found.allowsKeys ? undefined : storageError("denied", `${name} lets nobody in by its keys. Stay with the sign-in.`);
+    return found.allowsKeys ? undefined : storageError("denied", `${name} doesn't allow access by key. Keep using the sign-in.`);
 }
 
 export function createKeyAccessHandlers({ clients, httpClient, saveAccount }: StorageTools): Handlers<KeyAccessRequests> {

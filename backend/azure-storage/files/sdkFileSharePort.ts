@@ -44,7 +44,7 @@ const isMissing = (error: unknown): boolean => {
 
 const changedSince = (): StorageRefusal =>
     new StorageRefusal(
-        storageError("conflict", "It has changed on the service since it was read. Read it anew, then decide again.", {
+        storageError("conflict", "It has changed on the service since it was read. Refresh it, then decide again.", {
             code: "ConditionNotMet",
         }),
     );

@@ -33,7 +33,7 @@ export async function bringBack(
     }
     const [latest] = contents.filter(({ deleted }) => !deleted).toSorted((one, other) => other.written - one.written);
     if (!latest) {
-        throw new StorageRefusal(storageError("missing", "Nothing is left of this file that could come back."));
+        throw new StorageRefusal(storageError("missing", "Nothing is left of this file that could be restored."));
     }
     const { version, snapshot } = latest;
     await promote(call, { holder, path, content: { version, snapshot } });

@@ -35,7 +35,7 @@ export const createShareHistoryPort = (provider: StorageProvider): HistoryPort =
     async read({ name }, path, _, signal, most = Infinity) {
         const file = await provider.look(name, path, signal);
         if (!file) {
-            throw new StorageRefusal(storageError("missing", "The file is no longer there. Read the folder anew."));
+            throw new StorageRefusal(storageError("missing", "The file is no longer there. Refresh the folder."));
         }
         return partsOf(provider, name, file, most, signal);
     },

@@ -29,12 +29,12 @@ export function entriesProblem(entries: readonly AclEntry[]): string | undefined
     const keys = new Set<string>();
     for (const entry of entries) {
         if (keys.has(entryKey(entry))) {
-            return entry.id === "" ? "An entry is there twice." : `${entry.id} is there twice. Remove one of them.`;
+            return entry.id === "" ? "An entry is there twice." : `${entry.id} is in the list twice. Remove one of them.`;
         }
         keys.add(entryKey(entry));
         // They part entries and their fields where the list is written.
         if (/[,:\s]/.test(entry.id)) {
-            return `"${entry.id}" is no object id: it has a comma, a colon or a blank.`;
+            return `"${entry.id}" isn't an object id: it contains a comma, a colon or a space.`;
         }
     }
     return undefined;
@@ -46,7 +46,7 @@ export function accessListProblem(entries: readonly AclEntry[]): string | undefi
     for (const isDefault of [false, true]) {
         const own = entries.filter((entry) => entry.isDefault === isDefault);
         if (own.length > mostEntries) {
-            return `The list has ${own.length} entries, and can have ${mostEntries}. Name a group in place of its members.`;
+            return `The list has ${own.length} entries, and can have ${mostEntries}. Add a group instead of its members.`;
         }
         const isUsual = (["user", "group", "other"] as const).every((subject) => keys.has(entryKey({ isDefault, subject, id: "" })));
         if (!isUsual && (own.length > 0 || !isDefault)) {

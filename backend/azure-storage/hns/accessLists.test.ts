@@ -96,10 +96,10 @@ test.each<[string, AclStep, string | undefined]>([
     ["in/a.txt", { mode: "set", entries: usual }, "is a file"],
     ["in/", { mode: "update", entries: [] }, "Nothing in the list"],
     ["in/", { mode: "set", entries: usual.slice(1) }, "needs the owner"],
-    ["in/", { mode: "set", entries: [...usual, entry("user", "rwx", "ada,other::rwx")] }, "is no object id"],
+    ["in/", { mode: "set", entries: [...usual, entry("user", "rwx", "ada,other::rwx")] }, "isn't an object id"],
     ["in/", { mode: "set", entries: [...usual, ...Array.from({ length: 30 }, (_, at) => entry("user", "r--", `id${at}`))] }, "33 entries"],
     ["in/", { mode: "remove", entries: [entry("user", "rwx", "", true)] }, "can't be taken out"],
-    ["in/", { mode: "update", entries: [entry("user", "rwx", ada), entry("user", "r--", ada)] }, "is there twice"],
+    ["in/", { mode: "update", entries: [entry("user", "rwx", ada), entry("user", "r--", ada)] }, "is in the list twice"],
 ])("below %s %j is refused: %s", (folder, step, problem) => {
     const found = aclRecursiveRequestProblem({ folder, steps: [step] });
     expect(found).toEqual(problem === undefined ? undefined : expect.stringContaining(problem));

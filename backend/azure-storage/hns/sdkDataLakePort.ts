@@ -131,7 +131,7 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
                 }
             }
             if (last.id === "") {
-                throw new StorageRefusal(storageError("missing", "Nothing is left of it that could come back."));
+                throw new StorageRefusal(storageError("missing", "Nothing is left of it that could be restored."));
             }
             await files.undeletePath(path, last.id);
         },

@@ -11,7 +11,7 @@ export async function saveAcl(port: ResourceAclPort, read: ReadAcl, wanted: Reso
         throw new StorageRefusal(
             storageError(
                 "conflict",
-                "Somebody has changed the access to this container since it was read. Read it anew, then decide again.",
+                "Somebody has changed the access to this container since it was read. Refresh it, then decide again.",
                 {
                     code: "ConditionNotMet",
                 },

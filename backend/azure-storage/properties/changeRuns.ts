@@ -60,7 +60,7 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
 
         async function changeOne(file: FileProperties): Promise<void> {
             if (Object.hasOwn(seen, file.path) && seen[file.path] !== file.etag) {
-                fail(file.path, "It has changed on the service since it was read. Look at it anew, then decide again.");
+                fail(file.path, "It has changed on the service since it was read. Refresh it, then decide again.");
                 return;
             }
             try {

@@ -40,10 +40,7 @@ export const createPropertiesOps = (port: PropertiesPort): PropertiesOps => ({
         }
         if (tags && Object.keys(tags).length > mostTags) {
             throw new StorageRefusal(
-                storageError(
-                    "unsupported",
-                    `It would have ${Object.keys(tags).length} tags, and can have ${mostTags}. Take some away first.`,
-                ),
+                storageError("unsupported", `It would have ${Object.keys(tags).length} tags, and can have ${mostTags}. Remove some first.`),
             );
         }
         const done: string[] = [];

@@ -15,7 +15,7 @@ function headerProblem(value: string): string | undefined {
 
 function metadataProblem(name: string, value: string): string | undefined {
     if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) {
-        return `“${name}” can't name metadata: only plain letters, digits and _, and no digit first.`;
+        return `“${name}” can't name metadata: only plain letters, digits and _, and not starting with a digit.`;
     }
     if (value === "") {
         return `${name} needs a value.`;

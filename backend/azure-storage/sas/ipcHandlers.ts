@@ -24,7 +24,10 @@ export function createSasHandlers({ clients }: StorageTools): Handlers<SasReques
     async function problemOf(target: SasTarget): Promise<Pick<SasChoices, "problem" | "instead">> {
         const { account } = await clients.access(target.account);
         if (account.access === "address") {
-            return { problem: "This account is reached by a signed address, which can't sign others. Add it with its key, or sign in." };
+            return {
+                problem:
+                    "This account is accessed by a signed address, which can't be used to sign others. Add it with its key, or sign in.",
+            };
         }
         if (account.access !== "key" && (!target.holder || target.holder.kind === "share")) {
             return { problem: "A sign-in can't sign for this. Add the account with its key." };

@@ -129,10 +129,10 @@ test("what nobody could use is pointed out before an address is made", () => {
         undefined,
         "A sign-in can sign for 7 days at most.",
         undefined,
-        "It needs an end.",
-        "This end has passed: nobody could use the address.",
+        "It needs an expiry time.",
+        "This expiry time has passed: nobody could use the address.",
         "Choose what it allows.",
         undefined,
-        "This end has passed: nobody could use the address.",
+        "This expiry time has passed: nobody could use the address.",
     ]);
 });

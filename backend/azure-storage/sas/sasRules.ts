@@ -56,10 +56,10 @@ export function termsProblem(
     }
     const end = policy.expiresOn === undefined ? expiresOn : Date.parse(policy.expiresOn);
     if (end === undefined) {
-        return "It needs an end.";
+        return "It needs an expiry time.";
     }
     if (end <= now) {
-        return "This end has passed: nobody could use the address.";
+        return "This expiry time has passed: nobody could use the address.";
     }
     return signedBy === "signIn" && end > now + longestBySignIn ? "A sign-in can sign for 7 days at most." : undefined;
 }

@@ -124,7 +124,7 @@ test("an import goes on where it stood unless its file has changed, and tells wh
         brokenCount: 3,
         broken: [
             { line: 2, why: 'weight: "heavy" is no Double.' },
-            { line: 3, why: "PartitionKey: a key has no / \\ # ? and no control signs." },
+            { line: 3, why: "PartitionKey: a key can't contain / \\ # ? or control characters." },
             { line: 5, why: "PartitionKey is missing." },
         ],
     });

@@ -16,11 +16,11 @@ const texts: Record<string, string> = {
     EntityAlreadyExists: "There is an entity with these keys already.",
     EntityTooLarge: "The entity has more than the 1 MB that the service takes. Shorten its values.",
     PropertyValueTooLarge: "A value has more than the 64 KB that the service takes. Shorten it.",
-    PropertyNameInvalid: "A column's name isn't valid: letters, digits and underscores only, and no digit in front.",
+    PropertyNameInvalid: "A column's name isn't valid: letters, digits and underscores only, and not starting with a digit.",
     PropertyNameTooLong: "A column's name has more than the 255 letters that the service takes.",
     TooManyProperties: "The entity has more than the 252 values that the service takes.",
     KeyValueTooLarge: "A key has more than the 1,024 letters that the service takes.",
-    OutOfRangeInput: "A value is beyond what the service takes. Keys have no / \\ # ? and no control signs.",
+    OutOfRangeInput: "A value is beyond what the service takes. Keys can't contain / \\ # ? or control characters.",
     RequestBodyTooLarge: "The entities have more than the 4 MB that the service takes at once.",
 };
 

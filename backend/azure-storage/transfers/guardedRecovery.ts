@@ -22,7 +22,7 @@ export function createGuardedRecovery(folder: string): GuardedRecovery {
         try {
             return { manifest: JSON.parse(await readFile(manifestOf(folder, id), "utf8")) as TransferManifest };
         } catch {
-            return { is: CLEANUP_AVAILABLE, why: "What was noted of it can't be read, so it can't go on." };
+            return { is: CLEANUP_AVAILABLE, why: "Its saved state can't be read, so it can't continue." };
         }
     }
 

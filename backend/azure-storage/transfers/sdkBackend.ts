@@ -63,7 +63,7 @@ async function lookAt(found: Found, entry: Dirent): Promise<UploadItem> {
         const facts = await stat(found.from);
         // It may lead into a folder that it lies in, which would never end.
         if (facts.isDirectory()) {
-            return unsent("This is a link to a folder, and those aren't followed. Upload that folder itself.");
+            return unsent("This is a link to a folder, and such links aren't followed. Upload that folder itself.");
         }
         // Reading a pipe would wait for ever.
         return facts.isFile()
@@ -135,7 +135,7 @@ export async function* filesToDownload(
         } else {
             const file = await provider.look(from.name, path, signal);
             if (!file) {
-                throw new StorageRefusal(storageError("missing", `${nameOf(path)} is no longer there. Read the folder anew.`));
+                throw new StorageRefusal(storageError("missing", `${nameOf(path)} is no longer there. Refresh the folder.`));
             }
             yield [{ file, to: place(path) }];
         }

@@ -50,7 +50,10 @@ const partsOfFile = 4;
 
 const changedHere = (): StorageRefusal =>
     new StorageRefusal(
-        storageError("conflict", "The file changed on this computer while it was sent. Try it again when nobody writes to it."),
+        storageError(
+            "conflict",
+            "The file changed on this computer while it was being uploaded. Try again when no program is writing to it.",
+        ),
     );
 
 export async function openLocalFile(path: string): Promise<SentFile> {

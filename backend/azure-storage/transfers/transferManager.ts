@@ -182,7 +182,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             await cleanUp(transfer);
         } catch (error) {
             if (!transfer.hasRemains) {
-                const why = `What it had begun could not be removed. ${reasonOf(error, transfer.kept.folder)} Stop it once more to forget it all the same.`;
+                const why = `What it had started could not be removed. ${reasonOf(error, transfer.kept.folder)} Stop it again to remove it from the list anyway.`;
                 Object.assign(transfer, { rests: "paused", why, hasRemains: true });
                 changeIfPossible(transfer, { isPaused: true, isCancelled: false });
                 return;
@@ -222,7 +222,12 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
     for (const [id, recovered] of await recovery.recover()) {
         lastId = Math.max(lastId, Number(id) || 0);
         if ("is" in recovered && recovered.is === CLEANUP_AVAILABLE) {
-            const unknown = { order: { kind: "delete" } as TransferOrder, title: "A transfer of an earlier start", target: "", began: 0 };
+            const unknown = {
+                order: { kind: "delete" } as TransferOrder,
+                title: "A transfer from an earlier session",
+                target: "",
+                began: 0,
+            };
             add(id, { ...unknown, isPlanned: true, isPaused: true, isFinished: false }, "stuck").why = recovered.why;
         } else if ("manifest" in recovered) {
             takeUp(id, recovered.manifest);
@@ -301,7 +306,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             return taken;
         },
         async end() {
-            transfers.forEach(({ run }) => run?.stop("Pelquin is ending."));
+            transfers.forEach(({ run }) => run?.stop("Pelquin is closing."));
             await Promise.all([...transfers.values()].map(({ quiet }) => quiet));
         },
     };

@@ -9,7 +9,7 @@ export interface UploadOptions {
     blobType: BlobType;
     /** The account's own unless given. */
     tier?: string;
-    /** By each file's name unless given. */
+    /** From each file's name unless given. */
     contentType?: string;
     metadata: Record<string, string>;
 }

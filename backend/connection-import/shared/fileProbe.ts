@@ -44,7 +44,7 @@ export async function probeFile(path: string): Promise<Probed> {
         return { format: "database" };
     }
     if (start.includes(0) && !isUtf16(start)) {
-        throw new Error(`${path} is no text, and Pelquin finds connections in texts only.`);
+        throw new Error(`${path} isn't a text file, and Pelquin finds connections only in text files.`);
     }
     if (found.size > longestFile) {
         throw new Error(
@@ -54,7 +54,7 @@ export async function probeFile(path: string): Promise<Probed> {
     const bytes = await readFile(path);
     const text = (decodeText(bytes) ?? decodeText(bytes, "windows-1252"))?.text.replaceAll(/\r\n?/g, "\n");
     if (text === undefined) {
-        throw new Error(`${path} is no text, and Pelquin finds connections in texts only.`);
+        throw new Error(`${path} isn't a text file, and Pelquin finds connections only in text files.`);
     }
     return { format: formatOfText(text, basename(path)), text };
 }

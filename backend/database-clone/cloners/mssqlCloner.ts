@@ -77,7 +77,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                     ),
             ],
             (statement) => inCopy({ text: statement }),
-            (statement) => `Something doesn't count on where the original does (${statement})`,
+            (statement) => `A sequence or identity column doesn't continue where the original does (${statement})`,
         );
     }
 
@@ -90,7 +90,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                     throw new Error(`There is a database ${copy.name} already. Choose another name.`);
                 }
                 if (allowed === "0") {
-                    throw new Error("Your login may not make databases there. It needs the right CREATE ANY DATABASE.");
+                    throw new Error("Your login isn't allowed to create databases there. It needs the right CREATE ANY DATABASE.");
                 }
                 await server.ask({
                     text: `CREATE DATABASE ${nameInSql("mssql", copy.name)} COLLATE ${schema.options.collate ?? "DATABASE_DEFAULT"}`,

@@ -57,7 +57,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
         return tryEach(
             known.map(([table, next]) => `alter table ${name(String(table))} auto_increment = ${String(next)}`),
             (text) => inCopy({ text }),
-            (text) => `A table doesn't count on where the original does (${text})`,
+            (text) => `A table's AUTO_INCREMENT doesn't continue where the original's does (${text})`,
         );
     }
 
@@ -146,7 +146,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                 ...(await tryEach(
                     restarts,
                     (text) => inCopy({ text }),
-                    (text) => `A sequence doesn't stand where it does in the original (${text})`,
+                    (text) => `A sequence doesn't have the same position as in the original (${text})`,
                 )),
                 ...(await countOn(objects.filter(({ kind }) => kind === "table").map((table) => table.name))),
             ];

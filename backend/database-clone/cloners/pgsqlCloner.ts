@@ -86,7 +86,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 });
                 await inCopy({ text: texts.join(";\n") });
             } catch (error) {
-                notes.push(`Some sequences don't stand where they do in the original: ${(error as Error).message}`);
+                notes.push(`Some sequences don't have the same position as in the original: ${(error as Error).message}`);
             }
         }
         return notes;

@@ -57,7 +57,7 @@ export function registerDiskTransferTools(tools: ToolTable, { azure, gate, areas
         return gate.change(
             asked,
             call,
-            { title, button, where: "This may cost money at Azure. This is what happens:", shown, text: shown },
+            { title, button, where: "Azure may charge for this. This is what will happen:", shown, text: shown },
             async () => ({
                 answer: await transfers.run(order, name, target, call),
             }),

@@ -238,9 +238,9 @@ async function pair(): Promise<[Socket, Socket]> {
 test("what isn't a program to debug is told, and every wait ends", async () => {
     const [loud, visitor] = await pair();
     visitor.write("GET / HTTP/1.1\r\n\r\n");
-    await expect(JdwpConnection.open(loud)).rejects.toThrow("no program that could be debugged");
+    await expect(JdwpConnection.open(loud)).rejects.toThrow("isn't a program that can be debugged");
     const [mute] = await pair();
-    await expect(JdwpConnection.open(mute, 50)).rejects.toThrow("didn't greet within 0.05 s");
+    await expect(JdwpConnection.open(mute, 50)).rejects.toThrow("didn't identify itself within 0.05 s");
     const [hung, greeter] = await pair();
     greeter.write("JDWP-Handshake");
     await expect(JdwpConnection.open(hung, 50)).rejects.toThrow("gave no answer within 0.05 s");

@@ -78,7 +78,7 @@ export class JdwpConnection {
     /** Greets the program that is at the other end. */
     static async open(stream: Duplex, patience = usualPatience): Promise<JdwpConnection> {
         const connection = new JdwpConnection(stream, patience);
-        const tooLate = setTimeout(() => connection.#end(`Who called didn't greet within ${patience / 1000} s.`), patience);
+        const tooLate = setTimeout(() => connection.#end(`The caller didn't identify itself within ${patience / 1000} s.`), patience);
         stream.write(greeting);
         const why = await Promise.race([connection.#greeted, connection.ended]);
         clearTimeout(tooLate);
@@ -87,7 +87,7 @@ export class JdwpConnection {
         }
         connection.#sizes = await connection.ask(program.idSizes, {});
         if (Object.values(connection.#sizes).some((size) => size < 1 || size > 8)) {
-            connection.#end("The debugged program has ids that no debugger knows.");
+            connection.#end("The debugged program uses ids of an unknown size.");
         }
         return connection;
     }
@@ -164,7 +164,7 @@ export class JdwpConnection {
                 return;
             }
             if (greeted.toString("latin1") !== greeting) {
-                this.#end("Who called is no program that could be debugged.");
+                this.#end("The caller isn't a program that can be debugged.");
                 return;
             }
             this.#isGreeted = true;

@@ -58,7 +58,7 @@ const replica = (statement: string): Question => ({
         }
         const delays = result.rows.map((row) => numberOf(row[at]));
         if (delays.includes(undefined)) {
-            throw new Error("The replica has stopped: it takes over nothing from its source now.");
+            throw new Error("The replica has stopped and no longer receives changes from its source.");
         }
         return { delay: Math.max(...(delays as number[])) };
     },
@@ -96,7 +96,7 @@ const statementSource = (since: number, hasSamples: boolean): StatementSource =>
 });
 
 const isOff: Problem = {
-    text: "The server counts the time of statements only with its performance schema, which is off. Add this to its settings below [mysqld], and start it anew.",
+    text: "The server counts the time of statements only with its performance schema, which is off. Add this to its settings below [mysqld], and restart the server.",
     mend: "performance_schema = ON",
 };
 

@@ -95,11 +95,11 @@ const missingExtension: Problem = {
 function missingLibrary(loaded: string): Problem {
     const text = "PostgreSQL counts the time of statements only when it has loaded a library at its start.";
     if (loaded === "") {
-        return { text: `${text} Add pg_stat_statements to shared_preload_libraries, and start the server anew.` };
+        return { text: `${text} Add pg_stat_statements to shared_preload_libraries, and restart the server.` };
     }
     const names = loaded.split(",").map((name) => name.trim().replace(/^"(.*)"$/, "$1"));
     const all = [...names.filter(Boolean), "pg_stat_statements"].map((name) => quotedText("pgsql", name));
-    return { text: `${text} Set this, and start the server anew.`, mend: `ALTER SYSTEM SET shared_preload_libraries = ${all.join(", ")};` };
+    return { text: `${text} Set this, and restart the server.`, mend: `ALTER SYSTEM SET shared_preload_libraries = ${all.join(", ")};` };
 }
 
 export const pgsqlPerformance: PerformanceProvider = {

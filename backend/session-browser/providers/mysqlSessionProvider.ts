@@ -336,8 +336,8 @@ const tableModeWords: Record<string, string> = {
     SHARED_UPGRADABLE: "prepares a change of its definition",
     SHARED_READ_ONLY: "lets others only read",
     SHARED_NO_WRITE: "lets others only read",
-    SHARED_NO_READ_WRITE: "has it for itself alone",
-    EXCLUSIVE: "has it for itself alone",
+    SHARED_NO_READ_WRITE: "has it exclusively",
+    EXCLUSIVE: "has it exclusively",
     SHARED: "lets others only read",
 };
 

@@ -69,7 +69,7 @@ const lockWords: Record<string, string> = {
     ShareLock: "lets nobody change rows",
     ShareRowExclusiveLock: "lets nobody change rows",
     ExclusiveLock: "lets others only read",
-    AccessExclusiveLock: "has it for itself alone",
+    AccessExclusiveLock: "has it exclusively",
 };
 
 const waitWords: [RegExp, string][] = [

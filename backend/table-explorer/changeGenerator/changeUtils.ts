@@ -36,7 +36,7 @@ export const changedTable = ({ engine, place, shape }: KnownTable): ChangedTable
 const columnOf = ({ columns }: ChangedTable, name: string): ExplorerColumn => {
     const column = columns.find((other) => other.name === name);
     if (!column) {
-        throw new Error(`There is no column ${name} any more. Read the table anew.`);
+        throw new Error(`The column ${name} no longer exists. Refresh the table.`);
     }
     return column;
 };
@@ -66,7 +66,7 @@ export function givenValues(
     const columns = Object.keys(values).map((name) => columnOf(table, name));
     const computed = columns.find(({ fixed }) => fixed === "computed");
     if (computed) {
-        throw new Error(`${computed.name} can't be given: ${fixedColumns.computed}.`);
+        throw new Error(`${computed.name} can't be set: ${fixedColumns.computed}.`);
     }
     return {
         columns,
@@ -82,7 +82,7 @@ export const missingKey = ({ engine, key }: ChangedTable, { values }: RowEdit): 
 /** True for one row at most. */
 export function keyCondition({ engine, key }: ChangedTable, values: readonly (string | null)[], write: WriteValue): string {
     if (key.length === 0) {
-        throw new Error("The table has no key, so no row can be told from others.");
+        throw new Error("The table has no key, so rows can't be told apart.");
     }
     return key
         .map((column, at) => {

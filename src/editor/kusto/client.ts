@@ -23,7 +23,7 @@ function startHost(): Host {
         }
         service.dispose();
         const failure = new Error(
-            `The Kusto language service ${message ? `crashed (${message})` : "could not be loaded"}. It starts anew with the next change.`,
+            `The Kusto language service ${message ? `crashed (${message})` : "could not be loaded"}. It restarts with the next change.`,
         );
         waiting.forEach((tell) => tell(failure));
     });

@@ -71,7 +71,7 @@ function Text({ text, form }: { text: string; form: "json" | "xml" | "text" }): 
     return (
         <>
             {problem !== undefined && <p className="value-note failed">{problem}</p>}
-            {isLayingOut && <Waiting>Laying the text out</Waiting>}
+            {isLayingOut && <Waiting>Formatting the text</Waiting>}
             <div className="value-text" ref={host} />
         </>
     );

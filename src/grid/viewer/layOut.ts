@@ -11,7 +11,7 @@ export function layOut(question: LayoutQuestion, signal: AbortSignal): string | 
     const worker = new Worker(new URL("./layoutWorker.ts", import.meta.url), { type: "module", name: "layout" });
     const ended = new Promise<string>((resolve, reject) => {
         worker.addEventListener("message", ({ data }: MessageEvent<string>) => resolve(data));
-        worker.addEventListener("error", ({ message }) => reject(new Error(`The text could not be laid out: ${message}`)));
+        worker.addEventListener("error", ({ message }) => reject(new Error(`The text could not be formatted: ${message}`)));
         signal.addEventListener("abort", () => reject(signal.reason as Error));
         worker.postMessage(question);
     });

@@ -15,7 +15,7 @@ export const textOf = (value: unknown): string | undefined =>
 
 export function nextDepth(depth: number): number {
     if (depth >= deepestPlan) {
-        throw new PlanProblem(`The plan's operators lie more than ${deepestPlan} deep. It can be read as a text.`);
+        throw new PlanProblem(`The plan's operators are nested more than ${deepestPlan} deep. You can read it as text.`);
     }
     return depth + 1;
 }

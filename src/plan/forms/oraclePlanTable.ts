@@ -67,7 +67,7 @@ function operatorOf(row: JsonObject, inputsOf: Map<string, JsonObject[]>, depth:
         details: Object.entries(row)
             .filter(([field]) => !quiet.has(field))
             .map(([field, value]) => [worded(field), numberOf(value) ?? value] as const),
-        warnings: spilled ? [`It used ${spilled.toLocaleString("en")} bytes of temporary space, for want of memory.`] : [],
+        warnings: spilled ? [`It used ${spilled.toLocaleString("en")} bytes of temporary space, because memory ran out.`] : [],
         inputs: inputs.map((input) => operatorOf(input, inputsOf, nextDepth(depth))),
     };
 }

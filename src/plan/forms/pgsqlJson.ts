@@ -64,7 +64,7 @@ const isCount = (name: string): boolean => / Blocks$|^WAL | Time$/.test(name);
 function warningsOf(node: JsonObject): string[] {
     const found: (string | false | undefined)[] = [
         node["Sort Space Type"] === "Disk"
-            && `It sorted on disk (${numberOf(node["Sort Space Used"])?.toLocaleString("en")} kB), for want of memory (work_mem).`,
+            && `It sorted on disk (${numberOf(node["Sort Space Used"])?.toLocaleString("en")} kB), because memory (work_mem) ran out.`,
         Number(node["Hash Batches"]) > 1
             && `The hash table didn't fit into memory (work_mem) and was split into ${numberOf(node["Hash Batches"])} parts.`,
         Number(node["HashAgg Batches"]) > 1

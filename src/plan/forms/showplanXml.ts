@@ -157,8 +157,8 @@ function operatorOf(node: XmlTreeNode, depth: number): ToldOperator {
         details: [
             ["Schema", bare(attribute(object, "Schema"))],
             ["Condition", predicate],
-            ["Sought", columnsOf(seek)],
-            ["Sought values", scalarOf(seek)],
+            ["Seek condition", columnsOf(seek)],
+            ["Seek values", scalarOf(seek)],
             ["Order", ordered],
             ["Groups", grouped],
             ["Rows read, real", read],

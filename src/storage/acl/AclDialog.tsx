@@ -26,7 +26,7 @@ interface Place {
 const belowWords: Record<Below, string> = {
     stay: "Leave their lists as they are",
     same: "Make the same changes in their lists",
-    whole: "Give them this whole list in place of theirs",
+    whole: "Replace their lists with this one",
 };
 
 /** So that nobody changes thousands of lists unknowingly. */
@@ -71,8 +71,8 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
             if (steps.length > 0 && !isLeft) {
                 void changeBelow({ holder, folder: path, steps });
             } else {
-                const stays = steps.length > 0 ? " All that is in it stays as it was." : "";
-                tell(`Who may use ${nameOf(path) || holder.name} is changed.${stays}`);
+                const stays = steps.length > 0 ? " Everything in it stays as it was." : "";
+                tell(`Access to ${nameOf(path) || holder.name} has been changed.${stays}`);
             }
         } catch (error) {
             setFailure(error as Error);
@@ -108,7 +108,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
                         {[false, true].map((one) => (
                             <label key={String(one)}>
                                 <input type="radio" name={group} checked={isDefault === one} onChange={() => setDefault(one)} />
-                                {one ? "What is new in it" : "This folder"}
+                                {one ? "New items in it" : "This folder"}
                             </label>
                         ))}
                     </div>
@@ -123,7 +123,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
                 <p className="acl-usual">
                     New folders and files get the service's usual rights.
                     <button type="button" className="plain-button" onClick={() => setAccess(withDefaults(access, true))}>
-                        Begin with this folder's
+                        Start with this folder's rights
                     </button>
                 </p>
             ) : (
@@ -132,7 +132,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
             {isOfFolder && (
                 <div className="form">
                     <ChoiceRow
-                        label="All that is in it"
+                        label="Everything in it"
                         choices={belowWords}
                         value={below}
                         onValue={setBelow}

@@ -20,14 +20,14 @@ const wordsOf = (isFolder: boolean): Record<Right, string> => ({ r: "Read", w: "
 
 function whoOf({ subject, id }: AclEntry): { word: string; detail: string } {
     return id === ""
-        ? { word: unnamed[subject], detail: subject === "mask" ? "the most that groups and named ones get" : "" }
+        ? { word: unnamed[subject], detail: subject === "mask" ? "the most that groups and named users get" : "" }
         : { word: named[subject]!, detail: id };
 }
 
-/** "The mask leaves only read and enter" */
+/** "The mask allows only read and enter" */
 function maskNote(left: string, words: Record<Right, string>): string {
     const rights = letters.filter((letter) => left.includes(letter)).map((letter) => words[letter].toLowerCase());
-    return rights.length === 0 ? "The mask leaves nothing of it" : `The mask leaves only ${rights.join(" and ")}`;
+    return rights.length === 0 ? "The mask removes all of it" : `The mask allows only ${rights.join(" and ")}`;
 }
 
 function NewEntry({ access, isDefault, change }: RowsProps): ReactNode {
@@ -36,7 +36,7 @@ function NewEntry({ access, isDefault, change }: RowsProps): ReactNode {
     const [id, setId] = useState("");
     const who = { isDefault, subject, id: id.trim().toLowerCase() };
     const isThere = access.entries.some((entry) => entryKey(entry) === entryKey(who));
-    const problem = who.id === "" ? "Type an object id first." : isThere ? "It is in the list already." : undefined;
+    const problem = who.id === "" ? "Type an object id first." : isThere ? "It is already in the list." : undefined;
 
     function add(): void {
         if (problem === undefined) {

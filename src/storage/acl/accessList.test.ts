@@ -30,8 +30,8 @@ test("who may use a folder is changed with all that is in it, and what fails is 
         const save = dialog.getByRole("button", { name: /^Save/ });
         await dialog.getByText("Owning group").first().waitFor();
         expect(await save.isDisabled()).toBe(true);
-        await dialog.getByText("What is new in it").click();
-        await dialog.getByRole("button", { name: "Begin with this folder's" }).click();
+        await dialog.getByText("New items in it").click();
+        await dialog.getByRole("button", { name: "Start with this folder's rights" }).click();
         expect(await save.isEnabled()).toBe(true);
         await dialog.getByRole("button", { name: "Go back to the usual rights" }).click();
         expect(await save.isDisabled()).toBe(true);
@@ -40,8 +40,8 @@ test("who may use a folder is changed with all that is in it, and what fails is 
         await page.keyboard.press("Enter");
         await dialog.getByLabel(`Write: User ${ada}`).check();
         await dialog.getByLabel("Read: Mask").uncheck();
-        await dialog.getByText("The mask leaves only write and enter").waitFor();
-        await dialog.getByLabel("All that is in it").selectOption({ label: "Make the same changes in their lists" });
+        await dialog.getByText("The mask allows only write and enter").waitFor();
+        await dialog.getByLabel("Everything in it").selectOption({ label: "Make the same changes in their lists" });
         await page.getByText("and the folders between").waitFor();
         lake.locked.add(`${name}/2026/december/b.csv`);
         await save.click();
@@ -66,10 +66,10 @@ test("who may use a folder is changed with all that is in it, and what fails is 
         await page.locator(".item-list").getByRole("row").filter({ hasText: "2026" }).click();
         await page.getByRole("button", { name: "Access list…" }).click();
         await dialog.getByLabel(`Write: User ${ada}`).uncheck();
-        await dialog.getByLabel("All that is in it").selectOption({ label: "Make the same changes in their lists" });
+        await dialog.getByLabel("Everything in it").selectOption({ label: "Make the same changes in their lists" });
         lake.meanwhile = { access: () => dialog.getByRole("button", { name: "Leave it as it is" }).click() };
         await save.click();
-        await page.getByText("All that is in it stays as it was.").waitFor();
+        await page.getByText("Everything in it stays as it was.").waitFor();
     } finally {
         await lake.end();
     }

@@ -48,7 +48,7 @@ function tellEnd(run: AclRun): void {
         tell(`${listsOf(changed)} changed.`);
         return;
     }
-    const action = { label: "Begin anew", run: () => void changeBelow(change, failedBefore) };
+    const action = { label: "Start again", run: () => void changeBelow(change, failedBefore) };
     tell(`${why ?? "Stopped."} ${listsOf(changed)} had been changed until then.`, { failed: state === "failed", action });
 }
 

@@ -83,7 +83,7 @@ function Status({ model }: { model: EntityModel }): ReactNode {
                 </span>
             )}
             {hasBegun && !isComplete && added > 0 && (
-                <button type="button" data-hint="The new entities stand behind them" onClick={() => void model.more()}>
+                <button type="button" data-hint="The new entities come after them" onClick={() => void model.more()}>
                     Read more
                 </button>
             )}
@@ -104,7 +104,7 @@ function Entities({ model }: { model: EntityModel }): ReactNode {
             {model.showsWhere && (
                 <OwnCondition
                     word="$filter"
-                    label="Filter in the service's own words"
+                    label="Filter in the service's own syntax"
                     placeholder="in the service's own words, such as weight gt 2.5 or not (track eq 5L)"
                     value={model.where}
                     set={(where) => model.setWhere(where)}

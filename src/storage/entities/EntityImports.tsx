@@ -29,14 +29,14 @@ export function EntityImports({ account, table }: { account: string; table: stri
                 <div key={id} className="entity-import" role="status">
                     <Icon name={why === undefined ? "waiting" : "failed"} />
                     <span>
-                        The import of {nameOfPath(file)} stands at {share}. {why}
+                        The import of {nameOfPath(file)} has stopped at {share}. {why}
                     </span>
                     <span className="push" />
                     <button type="button" className="plain-button" onClick={() => void entityRequests.forgetImport(id)}>
                         Forget it
                     </button>
                     <button type="button" className="push-button" onClick={() => void entityRequests.goOnWithImport(id)}>
-                        Go on
+                        Continue
                     </button>
                 </div>
             );

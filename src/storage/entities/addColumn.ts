@@ -7,7 +7,7 @@ import type { EntityModel } from "./entityModel.ts";
 export async function addColumn(model: EntityModel): Promise<void> {
     const given = await askValues({
         title: `A new column for ${model.table}`,
-        text: "An entity gets it with its first value there.",
+        text: "An entity has it once you give it a value there.",
         fields: [
             { name: "name", label: "Name" },
             { name: "type", label: "Type", value: "String", placeholder: entityTypes.join(", ") },
@@ -22,9 +22,9 @@ export async function addColumn(model: EntityModel): Promise<void> {
     const typed = given.get("type")!.trim().toLowerCase();
     const type = entityTypes.find((one) => one.toLowerCase() === typed) as EntityType | undefined;
     const problem = !isColumnName(name)
-        ? `"${name}" can't be a column's name: letters, digits and underscores only, and no digit in front.`
+        ? `"${name}" can't be a column's name: letters, digits and underscores only, and not starting with a digit.`
         : type === undefined
-          ? `"${typed}" is no type. There are ${entityTypes.join(", ")}.`
+          ? `"${typed}" isn't a type. The types are ${entityTypes.join(", ")}.`
           : undefined;
     if (problem !== undefined) {
         tell(problem, { failed: true });

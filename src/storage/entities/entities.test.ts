@@ -155,8 +155,8 @@ test("entities go into a file and come from one, and those that are there can st
     await press("Control+Shift+F");
     await page.keyboard.type("note eq (");
     await press("Enter");
-    await page.getByText("The service doesn't take this. It says: The query condition").waitFor();
-    await page.getByRole("textbox", { name: "Filter in the service's own words" }).fill("RowKey eq '1' or RowKey eq '2'");
+    await page.getByText("The service doesn't accept this. It says: The query condition").waitFor();
+    await page.getByRole("textbox", { name: "Filter in the service's own syntax" }).fill("RowKey eq '1' or RowKey eq '2'");
     await press("Enter");
     await page.getByText("0 entities", { exact: true }).waitFor();
     await page.getByRole("button", { name: "Show all entities" }).click();
@@ -175,7 +175,7 @@ test("entities go into a file and come from one, and those that are there can st
     await press("Enter");
     await page.getByText("Import 2 entities into letters?").waitFor();
     await page.getByRole("button", { name: "Import, keep existing ones" }).click();
-    await page.getByText("1 entity imported into letters. 1 entity was there already and stays.").waitFor();
+    await page.getByText("1 entity imported into letters. 1 entity was already there and stays.").waitFor();
     await page.getByText("4 entities").waitFor();
 }, 60_000);
 
@@ -235,8 +235,8 @@ test("an import that was stopped goes on after a restart", async () => {
     await window.start();
     // Without a keyring the account's key ends with the program.
     await openWithAccount(window, emulatorAccess(emulator));
-    await window.page.getByText("The import of many.csv stands at").waitFor();
-    await window.page.getByRole("button", { name: "Go on" }).click();
+    await window.page.getByText("The import of many.csv has stopped at").waitFor();
+    await window.page.getByRole("button", { name: "Continue" }).click();
     await window.page.getByText("10,000 entities imported into stopped.").waitFor();
     expect((await tables.look("stopped", { partition: "p", row: "9999" }, signal))!.values).toEqual({
         number: { type: "Int64", text: "9999" },

@@ -58,7 +58,7 @@ export const entitiesTab: TabKind<EntityState> = {
             run: (id) => void saveEntities(entitiesOf(id)!),
         },
         undoAll: {
-            label: "Take all changes back",
+            label: "Undo all changes",
             applies(id) {
                 const model = entitiesOf(id);
                 return model !== undefined && model.changes.rows.size > 0 && !isSaving(model);
@@ -66,13 +66,13 @@ export const entitiesTab: TabKind<EntityState> = {
             run: (id) => undoAll(entitiesOf(id)!),
         },
         refreshRows: {
-            label: "Read the entities anew",
+            label: "Refresh the entities",
             keys: ["F5"],
             applies: (id) => entitiesOf(id) !== undefined,
             run: (id) => void entitiesOf(id)!.refresh(),
         },
         whereRows: {
-            label: "Filter in the service's own words",
+            label: "Filter in the service's own syntax",
             keys: ["Ctrl+Shift+F"],
             applies: (id) => entitiesOf(id) !== undefined,
             run: (id) => entitiesOf(id)!.toggleWhere(),
@@ -91,7 +91,7 @@ export const entitiesTab: TabKind<EntityState> = {
             run: (id) => void importEntities(entitiesOf(id)!),
         },
         exportEntities: {
-            label: "Export all entities that fit as CSV",
+            label: "Export all matching entities as CSV",
             applies: (id) => entitiesOf(id) !== undefined,
             run: (id) => void exportEntities(entitiesOf(id)!),
         },

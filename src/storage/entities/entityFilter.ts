@@ -1,7 +1,7 @@
 import { readValue, valueIn, type EntityType, type EntityValue } from "../../../backend/azure-storage/tables/entityValues.ts";
 import { parsePattern, type Pattern } from "../../pieces/parsePattern.ts";
 
-export const ENTITY_FILTER_HINT = "The value, of texts its beginning, or = ≠ < ≤ > ≥ with a value";
+export const ENTITY_FILTER_HINT = "The value (for texts, its beginning), or = ≠ < ≤ > ≥ and a value";
 
 type Comparison = NonNullable<Pattern["comparison"]>;
 
@@ -62,9 +62,7 @@ export function entityFilter({ name, type }: { name: string; type: EntityType },
     }
     const value = valueIn(text, type);
     if (!value) {
-        throw new Error(
-            `${name} has values of the type ${type}, and "${text}" is none. For another type, put its name behind: ${text} String`,
-        );
+        throw new Error(`${name} has values of the type ${type}, and "${text}" is none. For another type, add its name: ${text} String`);
     }
     if (value.type === "String" && comparison === undefined && value.text !== "") {
         return `${name} ge ${quoted(value.text)} and ${name} lt ${quoted(behindAll(value.text))}`;

@@ -89,7 +89,7 @@ export class EntityModel extends PagedModel {
 
     protected override async arrange(order: Order[], filters: GridModel["filters"]): Promise<void> {
         if (order.length > 0) {
-            this.problem = "The service gives entities in the order of their keys, and knows no other one.";
+            this.problem = "The service gives entities in the order of their keys, and has no other order.";
             this.changed(0, 0);
         } else if (await this.read(filters, this.where)) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");

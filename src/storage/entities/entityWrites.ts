@@ -17,7 +17,7 @@ export function planWrite(model: EntityModel, name: string, { key, isNew, isDele
         return { problem: `It needs a ${typeof partition === "string" ? "RowKey" : "PartitionKey"}.` };
     }
     if (isNew && !(isKey(partition) && isKey(row))) {
-        return { problem: "Its keys can't have / \\ # ? or control signs." };
+        return { problem: "Its keys can't contain / \\ # ? or control characters." };
     }
     const place = { name, partition: textIn(partition)!, row: textIn(row)! };
     const etag = model.etags.get(name) ?? "";
@@ -37,7 +37,7 @@ export function planWrite(model: EntityModel, name: string, { key, isNew, isDele
         } else if (cell === null) {
             without.push(called);
         } else {
-            return { problem: `${called}: "${cell.slice(0, 60)}" is no ${type}. For another type, put its name behind: 5 Int32` };
+            return { problem: `${called}: "${cell.slice(0, 60)}" isn't a valid ${type}. For another type, add its name: 5 Int32` };
         }
     }
     return { write: isNew ? { ...place, does: "add", values } : { ...place, does: "change", etag, values, without } };

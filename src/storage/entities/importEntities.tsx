@@ -14,7 +14,7 @@ import { shownEntities } from "./openEntities.ts";
 export const useEntityImports = create<{ imports: readonly TableImport[] }>(() => ({ imports: [] }));
 
 function tellDone({ id, account, table, of, kept = 0 }: TableImport): void {
-    const stays = kept === 1 ? "was there already and stays" : "were there already and stay";
+    const stays = kept === 1 ? "was already there and stays" : "were there already and stay";
     tell(`${entitiesCounted(of - kept)} imported into ${table}.${kept > 0 ? ` ${entitiesCounted(kept)} ${stays}.` : ""}`);
     shownEntities(account, table).forEach((model) => void model.refresh());
     void entityRequests.forgetImport(id);
@@ -35,9 +35,7 @@ export const followEntityImports = createFollower(entityRequests.watchImports, (
 function fileNotes({ untyped, broken, brokenCount }: CheckedFile): string[] {
     return [
         ...(untyped.length > 0
-            ? [
-                  `Without a type in the first line, these become texts: ${untyped.join(", ")}. A type stands behind its name: weight (Double).`,
-              ]
+            ? [`Without a type in the first line, these become texts: ${untyped.join(", ")}. Write a type after the name: weight (Double).`]
             : []),
         ...(brokenCount > 0 ? [`${counted(brokenCount, "line")} can't be read and will be left out:`] : []),
         ...broken.slice(0, 5).map(({ line, why }) => `Line ${line}: ${why}`),

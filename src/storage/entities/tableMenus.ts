@@ -11,10 +11,10 @@ import { openEntitiesTab } from "./openEntities.ts";
 async function newTable(account: StorageAccount, typed = ""): Promise<void> {
     const given = await askValues({
         title: `A new table in ${account.name}`,
-        text: "3 to 63 letters and digits, with a letter in front.",
+        text: "3 to 63 letters and digits, starting with a letter.",
         fields: [{ name: "name", label: "Name", value: typed }],
         stay: "Stay",
-        next: "Make it",
+        next: "Create it",
     });
     const name = given?.get("name")?.trim();
     if (!name) {
@@ -22,7 +22,7 @@ async function newTable(account: StorageAccount, typed = ""): Promise<void> {
     }
     try {
         if (!/^[a-z][a-z\d]{2,62}$/i.test(name)) {
-            throw new Error(`"${name}" can't be a table's name: it needs 3 to 63 letters and digits, with a letter in front.`);
+            throw new Error(`"${name}" can't be a table's name: it needs 3 to 63 letters and digits, starting with a letter.`);
         }
         await entityRequests.create(account.id, name);
         readContents(account, "tables");

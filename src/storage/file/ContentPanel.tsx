@@ -18,7 +18,7 @@ function StepButton({ step, isNext }: { step: Step; isNext: boolean }): ReactNod
             type="button"
             className={isNext ? "push-button" : "plain-button"}
             disabled={isBusy || step.why !== undefined}
-            data-hint={isBusy ? "The service is at it" : step.why}
+            data-hint={isBusy ? "The service is working on it" : step.why}
             onClick={() => void run()}
         >
             {step.button}
@@ -56,7 +56,7 @@ export function ContentPanel(given: ContentGiven): ReactNode {
                 ))}
                 {step && <StepButton step={step} isNext={!isCurrent} />}
             </div>
-            <p className="content-step">{step?.text ?? "The service keeps no older contents of single files in shares."}</p>
+            <p className="content-step">{step?.text ?? "The service keeps no earlier versions of single files in shares."}</p>
             {isRead && !deleted && tier !== "Archive" && (
                 <ContentReader place={place} content={content} present={contents.find((one) => one.isCurrent)} />
             )}

@@ -90,7 +90,7 @@ export function ContentReader({ place, content, present }: Props): ReactNode {
                     {canCompare && (
                         <label className="check">
                             <input type="checkbox" checked={isCompared} onChange={({ target }) => setCompared(target.checked)} />
-                            Compare with what the file holds now
+                            Compare with the current content
                         </label>
                     )}
                     {size > most && bytes && `The first ${sizeText(bytes.length)} of ${sizeText(size)}`}
@@ -99,8 +99,10 @@ export function ContentReader({ place, content, present }: Props): ReactNode {
             {comparison ? (
                 <>
                     {other?.problem !== undefined && <p className="value-note failed">{other.problem}</p>}
-                    {other?.bytes && after === undefined && <p className="value-note muted">What the file holds now is no text.</p>}
-                    {before !== undefined && before === after && <p className="value-note muted">The file holds the same now.</p>}
+                    {other?.bytes && after === undefined && <p className="value-note muted">The file's current content isn't text.</p>}
+                    {before !== undefined && before === after && (
+                        <p className="value-note muted">The file's current content is the same.</p>
+                    )}
                     {before !== undefined && after !== undefined && before !== after && (
                         <Suspense>
                             <TextComparison before={before} after={after} language="text" label={nameOf(place.path)} />

@@ -49,7 +49,7 @@ function Policy({ account, known }: { account: string; known: ReturnType<typeof 
             <button
                 type="button"
                 className="status-position"
-                data-hint="Change for how long the account keeps what is deleted"
+                data-hint="Change how long the account keeps deleted items"
                 onClick={() => void changePolicy(account, name, policy)}
             >
                 {policyText(policy)}
@@ -72,7 +72,7 @@ function Sentence({ place, contents }: { place: FilePlace; contents: readonly Fi
                         Bring it back
                     </button>
                     <small className="muted">
-                        It comes back with what it held last
+                        It comes back with its last content
                         {contents.some(({ deleted }) => deleted) && ", and so do all of its versions and snapshots that are deleted"}.
                     </small>
                 </>
@@ -156,7 +156,7 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
                 <span>{countText(contents)}</span>
                 {failure !== undefined && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> Not read again: {failure}
+                        <Icon name="failed" /> Can't be refreshed: {failure}
                     </span>
                 )}
                 <Policy account={holder.account} known={known} />

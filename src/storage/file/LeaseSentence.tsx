@@ -23,7 +23,7 @@ function sinceText({ since = 0, isEndless, problem }: ShownLease): string {
         return `Since ${from}. It couldn't be renewed just now, and Pelquin goes on trying: ${problem}`;
     }
     return isEndless
-        ? `Since ${from}. It stands until you release it, also while Pelquin isn't running.`
+        ? `Since ${from}. It lasts until you release it, even while Pelquin isn't running.`
         : `Since ${from}. Pelquin renews it until you release it.`;
 }
 
@@ -37,7 +37,7 @@ function TakeButton({ item, read, children }: Omit<Props, "state"> & { children:
                     label: "Until I release it, while Pelquin runs",
                     run: () => void takeLease(item, false, read),
                 },
-                { label: "Until I release it, also while Pelquin is closed", run: () => void takeLease(item, true, read) },
+                { label: "Until I release it, even while Pelquin is closed", run: () => void takeLease(item, true, read) },
             ]}
         >
             <button type="button" className="plain-button">
@@ -61,7 +61,7 @@ export function LeaseSentence({ item, state, read }: Props): ReactNode {
                     Take it again
                 </TakeButton>
                 <button type="button" className="plain-button" onClick={() => void releaseLease(item, read)}>
-                    Do without
+                    Do without it
                 </button>
                 <small className="muted">{lease.problem}</small>
             </>

@@ -71,7 +71,7 @@ function promotionOf({ place, contents, content, isBlocked, showFile }: ContentG
         button: "Make it the current one",
         run: async () => (await makeCurrent(place, content, present)) && showFile(),
         ...(isBlocked && { why: "Somebody else holds the file's lease" }),
-        ...(content.tier === "Archive" && { why: "It lies in the archive, and has to be moved to another tier first" }),
+        ...(content.tier === "Archive" && { why: "It is in the archive, and has to be moved to another tier first" }),
     };
 }
 
@@ -110,7 +110,7 @@ export function toolsOf(given: ContentGiven): Tool[] {
     if (content.deleted) {
         return [];
     }
-    const archived = content.tier === "Archive" && { why: "It lies in the archive, and can't be read from there" };
+    const archived = content.tier === "Archive" && { why: "It is in the archive, and can't be read from there" };
     return [
         ...(content.isCurrent
             ? []

@@ -44,7 +44,7 @@ async function write(account: string, name: string, known: SoftDeletePolicy, wan
             title: "Somebody else has changed this meanwhile",
             text: `${policyText(now)} in ${name} now. When you looked, it was: ${policyText(known).toLowerCase()}.`,
             stay: "Leave it as it is now",
-            choices: [{ id: "change", label: "Change it all the same", kind: "next" }],
+            choices: [{ id: "change", label: "Change it anyway", kind: "next" }],
         });
         if (choice) {
             await write(account, name, now, wanted);
@@ -61,10 +61,10 @@ export async function changePolicy(account: string, name: string, known: SoftDel
     let problem: string | undefined;
     do {
         const values = await askValues({
-            title: `For how long does ${name} keep what is deleted?`,
+            title: `How long should ${name} keep deleted items?`,
             text:
                 problem
-                ?? "This is for all containers of the account, and for what is deleted from now on. What is kept costs as if it were there.",
+                ?? "This is for all containers of the account, and for what is deleted from now on. Kept items cost as much as existing ones.",
             stay: "Leave it",
             fields: [{ name: "days", label: "Days", value: given, placeholder: "Not at all" }],
             next: "Change it",
@@ -73,7 +73,7 @@ export async function changePolicy(account: string, name: string, known: SoftDel
         if (given === undefined || given === before) {
             return;
         }
-        problem = `"${given}" is no number of days from 1 to ${longestKeeping}.`;
+        problem = `"${given}" isn't a number of days from 1 to ${longestKeeping}.`;
     } while (given !== "" && !(/^\d+$/.test(given) && Number(given) >= 1 && Number(given) <= longestKeeping));
     try {
         await write(account, name, known, given === "" ? {} : { days: Number(given) });

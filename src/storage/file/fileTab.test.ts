@@ -34,7 +34,7 @@ test("old contents come back and are read, and a lease is broken only by who say
     await row("Deleted").waitFor({ state: "detached" });
     await row("5 bytes").dblclick();
     await page.getByText("first", { exact: true }).waitFor();
-    await page.getByLabel("Compare with what the file holds now").check();
+    await page.getByLabel("Compare with the current content").check();
     await page.locator(".modified").getByText("the third one").waitFor();
     await button("Save").click();
     // It lies over the panel for a while.
@@ -62,7 +62,7 @@ test("old contents come back and are read, and a lease is broken only by who say
     await button("Break it…").click();
     await page.getByLabel("Seconds to finish").fill("90");
     await page.keyboard.press("Enter");
-    await page.getByText('"90" is no number of seconds from 0 to 60.').waitFor();
+    await page.getByText(`"90" isn't a number of seconds from 0 to 60.`).waitFor();
     await page.getByLabel("Seconds to finish").fill("0");
     await page.keyboard.press("Enter");
     await page.getByText("Nobody holds the lease").waitFor();

@@ -32,7 +32,7 @@ async function askSeconds(name: string): Promise<number | undefined> {
             text:
                 problem
                 ?? `Whoever holds it can go on for as long as you give them, ${longestBreak} seconds at most. What they write after that fails.`,
-            stay: "Leave it to them",
+            stay: "Leave the lease alone",
             fields: [{ name: "seconds", label: "Seconds to finish", value: given }],
             next: "Break the lease",
         });
@@ -43,7 +43,7 @@ async function askSeconds(name: string): Promise<number | undefined> {
         if (/^\d{1,2}$/.test(given) && Number(given) <= longestBreak) {
             return Number(given);
         }
-        problem = `"${given}" is no number of seconds from 0 to ${longestBreak}.`;
+        problem = `"${given}" isn't a number of seconds from 0 to ${longestBreak}.`;
     }
 }
 
@@ -60,7 +60,7 @@ export async function breakLease(item: LeasableItem, after: () => void): Promise
     const choice = await ask({
         title: `Break the lease of ${name}?`,
         text: "It ends at once. What its holder is writing just now may fail.",
-        stay: "Leave it to them",
+        stay: "Leave the lease alone",
         choices: [{ id: "break", label: "Break the lease", kind: "danger" }],
     });
     if (choice) {

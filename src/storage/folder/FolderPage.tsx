@@ -51,7 +51,7 @@ function FolderStatus({ tab, state, list, chosen }: { tab: string; state: Folder
                 <span className="folder-reading">
                     {isSearch ? `Stopped after ${read.toLocaleString("en")}.` : "Stopped. There may be more."}
                     <button type="button" onClick={() => void readFolder(tab, state, { goesOn: isSearch })}>
-                        {isSearch ? "Go on" : "Read all"}
+                        {isSearch ? "Continue" : "Read all"}
                     </button>
                 </span>
             )}
@@ -66,7 +66,7 @@ function FolderStatus({ tab, state, list, chosen }: { tab: string; state: Folder
 function whyEmpty(state: FolderState): string {
     const { folder, search } = shownIn(state);
     const place = folder === "" ? `this ${state.holder.kind}` : "this folder";
-    return search === undefined ? `Nothing is in ${place}.` : `Nothing below ${place} has "${search}" in its name.`;
+    return search === undefined ? `${place} is empty.` : `Nothing under ${place} has "${search}" in its name.`;
 }
 
 export default function FolderPage({ id, state, setState }: TabProps<FolderState>): ReactNode {

@@ -11,7 +11,7 @@ export function FolderPanel({ tab, holder, items }: { tab: string; holder: Stora
     const areDeleted = items.length > 0 && there.length === 0;
     const parts = areDeleted ? [] : panelParts.filter(({ applies }) => applies(there, holder));
     return (
-        <section ref={keepFree} className="panel folder-panel" aria-label="What the chosen ones have" data-region="panel">
+        <section ref={keepFree} className="panel folder-panel" aria-label="Properties of the selected items" data-region="panel">
             <div className="panel-head">
                 <h2>{items.length === 0 ? holder.name : itemsTitle(items)}</h2>
                 {items.length > 0 && items.every(({ size }) => size !== undefined) && <small>{sizeOfAll(items)}</small>}

@@ -24,7 +24,7 @@ const read = (holder: StorageHolder): Promise<void> =>
 /** The service takes shares of up to 100 TiB, and of more in some accounts. */
 async function changeQuota(holder: StorageHolder, { quota, used }: ShareFacts): Promise<void> {
     const given = await askValues({
-        title: `How much may ${holder.name} hold?`,
+        title: `How much can ${holder.name} hold?`,
         text: `It holds ${sizeText(used)} now.`,
         fields: [{ name: "quota", label: "GiB", value: String(quota) }],
         stay: "Leave it as it is",
@@ -36,7 +36,7 @@ async function changeQuota(holder: StorageHolder, { quota, used }: ShareFacts): 
         return;
     }
     if (!Number.isSafeInteger(wanted) || wanted < 1) {
-        tell(`"${typed}" is no size. Type a whole number of GiB.`, { failed: true });
+        tell(`"${typed}" isn't a size. Type a whole number of GiB.`, { failed: true });
         return;
     }
     await tellFailure(async () => {

@@ -24,7 +24,7 @@ export async function newHolder(account: StorageAccount, kind: Kind): Promise<vo
         title: `What is the new ${kind} in ${account.name} called?`,
         text: "3 to 63 lower-case letters, digits and hyphens.",
         fields: [{ name: "name", label: "Name" }],
-        stay: "Make none",
+        stay: "Don't create it",
         next: `Make the ${kind}`,
     });
     const name = given?.get("name")?.trim();

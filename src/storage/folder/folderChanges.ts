@@ -63,7 +63,7 @@ async function priceOf(holder: StorageHolder, items: readonly StorageItem[]): Pr
     }
     const { files, bytes } = await countItems(holder, items);
     const what = `${counted(files, "file")} (${sizeText(bytes)})`;
-    return { files, text: `The service has no rename. ${what} will be copied there, the copies checked, and the old ones deleted then.` };
+    return { files, text: `The service has no rename. ${what} will be copied there, the copies checked, and then the old ones deleted.` };
 }
 
 async function moveItem(holder: StorageHolder, from: string, to: string, files: number): Promise<StorageItem | undefined> {
@@ -101,10 +101,10 @@ export const makeFolder = (place: FolderPlace): Promise<void> =>
     tellFailure(async () => {
         const { holder, folder } = place;
         const given = await askValues({
-            title: "What is the new folder called?",
+            title: "What should the new folder be called?",
             fields: [{ name: "name", label: "Name" }],
-            stay: "Make none",
-            next: "Make the folder",
+            stay: "Don't create it",
+            next: "Create the folder",
         });
         const name = given?.get("name")?.replaceAll(/^\/+|\/+$/g, "");
         if (name) {
@@ -120,7 +120,7 @@ export const renameItem = (place: FolderPlace, item: StorageItem): Promise<void>
         const { files, text } = await priceOf(holder, [item]);
         const before = nameOf(item.path);
         const given = await askValues({
-            title: `What shall ${before} be called?`,
+            title: `What should ${before} be called?`,
             text,
             fields: [{ name: "name", label: "New name", value: before }],
             stay: "Keep its name",
@@ -128,7 +128,7 @@ export const renameItem = (place: FolderPlace, item: StorageItem): Promise<void>
         });
         const name = given?.get("name");
         if (name?.includes("/")) {
-            tell(`${name} has a slash, which parts folders. Move it to put it into another one.`, { failed: true });
+            tell(`${name} contains a slash, which separates folders. To put it into another folder, move it.`, { failed: true });
         } else if (name && name !== before) {
             const renamed = await moveItem(holder, item.path, folderOf(item.path) + name + slashOf(item.path), files);
             changeOpenFolders(place, [item.path], renamed ? [renamed] : []);
@@ -140,7 +140,7 @@ export const moveItems = (place: FolderPlace, items: readonly StorageItem[]): Pr
         const { holder, folder } = place;
         const { files, text } = await priceOf(holder, items);
         const given = await askValues({
-            title: `Where shall ${itemsTitle(items)} go?`,
+            title: `Where should ${itemsTitle(items)} go?`,
             text,
             fields: [{ name: "folder", label: `Folder in ${holder.name}`, value: folder, placeholder: `the top of ${holder.name}` }],
             stay: "Leave them here",

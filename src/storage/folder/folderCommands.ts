@@ -49,14 +49,14 @@ const always = (): boolean => true;
 /** All that can be done in a folder. The bar, the menu, the keys and the list behind F1 come from here. */
 export const folderCommands: Record<string, FolderCommand> = {
     folderBack: {
-        label: "Back to the folder before",
+        label: "Back to the previous folder",
         keys: ["Alt+ArrowLeft"],
         isEverywhere: true,
         applies: (_, { state }) => stepFolder(state, -1) !== undefined,
         run: (_, { tab, state, folder }) => showFolder(tab, stepFolder(state, -1)!, folder),
     },
     folderForward: {
-        label: "Forward to the folder behind",
+        label: "Forward to the next folder",
         keys: ["Alt+ArrowRight"],
         isEverywhere: true,
         applies: (_, { state }) => stepFolder(state, 1) !== undefined,
@@ -161,9 +161,9 @@ export const folderCommands: Record<string, FolderCommand> = {
         applies: (_, { state, holder }) => holder.kind === "container" && shownIn(state).search === undefined,
         run: (_, { tab, state }) => setTabState(tab, { ...state, showsDeleted: !state.showsDeleted }),
     },
-    chooseAllItems: { label: "Choose all", keys: ["Ctrl+A"], group: "list", applies: always, run: (_, { tab }) => chooseAll(tab) },
+    chooseAllItems: { label: "Select all", keys: ["Ctrl+A"], group: "list", applies: always, run: (_, { tab }) => chooseAll(tab) },
     readFolder: {
-        label: "Read the folder anew",
+        label: "Refresh the folder",
         button: { icon: "refresh" },
         keys: ["F5"],
         isEverywhere: true,
@@ -191,7 +191,7 @@ export const folderCommands: Record<string, FolderCommand> = {
         run: ([item], { holder, folder }) => openAcl({ holder, path: item?.path ?? folder }),
     },
     itemDetails: {
-        label: "Show or hide what the chosen ones have",
+        label: "Show or hide the properties of the selected items",
         keys: ["Alt+Enter"],
         isEverywhere: true,
         applies: always,

@@ -19,4 +19,4 @@ export const sizeOfAll = (items: readonly StorageItem[]): string => sizeText(ite
 
 /** What nobody could see of a name. */
 export const blanksAround = (name: string): string | undefined =>
-    name !== name.trimStart() ? "begins with a blank" : name !== name.trimEnd() ? "ends with a blank" : undefined;
+    name !== name.trimStart() ? "begins with a space" : name !== name.trimEnd() ? "ends with a space" : undefined;

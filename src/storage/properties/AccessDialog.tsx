@@ -30,7 +30,7 @@ import { RefusedChange, type Refusal } from "./RefusedChange.tsx";
 
 const publicAccesses: Record<PublicAccess, string> = {
     none: "Nobody",
-    blob: "Whoever knows a file's address",
+    blob: "Anyone who knows a file's address",
     container: "Everybody, with the list of all files",
 };
 
@@ -127,7 +127,7 @@ function Access({ account, container, read, readAgain }: AccessProps): ReactNode
         try {
             await propertyRequests.writeAcl(account, container, read, wanted!);
             close();
-            tell(`The access to ${container} is changed. The service may need half a minute until it goes by it.`);
+            tell(`Access to ${container} has been changed. It may take half a minute to take effect.`);
         } catch (error) {
             setFailure(error as Error);
             setSaving(false);
@@ -159,7 +159,7 @@ function Access({ account, container, read, readAgain }: AccessProps): ReactNode
             </div>
             <div className="policies-head">
                 <h3>Stored policies</h3>
-                <small>Signed addresses can refer to them, and end with them.</small>
+                <small>Signed addresses can refer to them, and expire with them.</small>
                 <ClockChoice
                     clock={clock}
                     choose={(next) => {
@@ -217,13 +217,13 @@ export default function AccessDialog({ account, container }: { account: string; 
     }, [account, container]);
 
     return (
-        <DialogFrame title={`Who gets at ${container}?`} className="access-dialog">
+        <DialogFrame title={`Who can access ${container}?`} className="access-dialog">
             {failure === undefined ? (
                 read ? (
                     <Access {...{ account, container, read }} readAgain={readAcl} />
                 ) : (
                     <p className="dialog-waiting">
-                        <Ring /> Reading who gets at it
+                        <Ring /> Reading who can access it
                     </p>
                 )
             ) : (

@@ -9,7 +9,7 @@ import { openAccess, openSignedAddress } from "./storageDialogs.ts";
 
 const publicWords: Record<PublicAccess, string | undefined> = {
     none: undefined,
-    blob: "Whoever knows a file's address can read it without signing in",
+    blob: "Anyone who knows a file's address can read it without signing in",
     container: "Everybody can list and read all files without signing in",
 };
 
@@ -72,7 +72,7 @@ export function ContainerHead({ holder }: PanelPartProps): ReactNode {
     return (
         <>
             <button type="button" className="plain-button" onClick={() => openAccess({ account, container })}>
-                Who gets at it…
+                Who can access it…
             </button>
             <button type="button" className="plain-button" onClick={() => openSignedAddress({ account, holder })}>
                 Signed address…

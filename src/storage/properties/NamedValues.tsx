@@ -17,7 +17,7 @@ interface ValueFieldProps {
 /** What a field says while it is empty. */
 function hintFor({ shared, files, typed }: ValueFieldProps): string | undefined {
     if (typed === null) {
-        return "Goes";
+        return "Will be removed";
     }
     if (!shared || (shared.value !== undefined && shared.files === files)) {
         return undefined;

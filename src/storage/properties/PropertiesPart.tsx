@@ -48,7 +48,7 @@ function Counting({ tab, chosen: { state, summary, failure } }: { tab: string; c
                     ? failure
                     : state === "stopped"
                       ? `Stopped after ${found ?? "nothing"}.`
-                      : "What is in there isn't counted yet."}
+                      : "Its contents haven't been counted yet."}
             </p>
             <button type="button" className="plain-button" onClick={() => void readProperties(tab)}>
                 {state === "waits" ? "Count the files" : "Try again"}
@@ -86,7 +86,7 @@ function Fields({ tab, chosen }: { tab: string; chosen: ChosenProperties }): Rea
     const { files, only } = summary;
     const disabled = !isKnown(chosen);
     if (isKnown(chosen) && files === 0) {
-        return <p className="muted">{summary.gone > 0 ? "It is no longer there. Read the folder anew." : "There is no file in it."}</p>;
+        return <p className="muted">{summary.gone > 0 ? "It is no longer there. Refresh the folder." : "There is no file in it."}</p>;
     }
 
     const undo = (kind: NamedKind, name: string): void => {

@@ -11,7 +11,7 @@ export const RefusedChange = ({ refusal, takePresent }: { refusal: Refusal; take
         {refusal.message}
         {refusal.category === "conflict" && (
             <button type="button" className="plain-button" onClick={() => void takePresent()}>
-                Read it anew
+                Refresh
             </button>
         )}
     </p>

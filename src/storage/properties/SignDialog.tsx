@@ -19,11 +19,11 @@ import { distanceOf, otherClock, readMoment, writeMoment, type Clock } from "./t
 const requests = backend.client<SasRequests>(SAS_CHANNELS);
 
 const whatOpens: Record<SasTargetKind, string> = {
-    file: "gets at the file",
-    folder: "gets at all that lies in the folder",
-    container: "gets at all that lies in the container",
-    share: "gets at all that lies in the share",
-    account: "gets at all that lies in the account",
+    file: "can access the file",
+    folder: "can access everything in the folder",
+    container: "can access everything in the container",
+    share: "can access everything in the share",
+    account: "can access everything in the account",
 };
 
 /** Six days from now at six in the evening: a sign-in can't sign for more than seven. */
@@ -36,10 +36,10 @@ function usualEnd(): string {
 
 function takenBack(signedBy: SasChoices["signedBy"], { holder }: SasTarget): string {
     if (signedBy === "signIn") {
-        return "Can't be taken back before it ends.";
+        return "Can't be revoked before it expires.";
     }
     const byPolicy = holder?.kind === "container" ? " With a stored policy it could." : "";
-    return `Can't be taken back before it ends, unless the account's key is renewed.${byPolicy}`;
+    return `Can't be revoked before it expires, unless the account's key is renewed.${byPolicy}`;
 }
 
 function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoices; name: string }): ReactNode {
@@ -61,7 +61,7 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
         ...(policy && { policy: policy.id }),
     };
     const isUnreadable = until.trim() !== "" && expiresOn === undefined && policy?.expiresOn === undefined;
-    const problem = isUnreadable ? "This is no time. Write it like 2027-01-07 18:00." : termsProblem(terms, signedBy, policy);
+    const problem = isUnreadable ? "This isn't a valid time. Write it like 2027-01-07 18:00." : termsProblem(terms, signedBy, policy);
     const policyEnd = policy?.expiresOn === undefined ? undefined : Date.parse(policy.expiresOn);
 
     function changeClock(next: Clock): void {
@@ -162,7 +162,7 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
                     choices={signers}
                     value={policyId}
                     onValue={setPolicyId}
-                    hint={policy ? `Can be taken back by removing the policy ${policy.id}.` : takenBack(signedBy, target)}
+                    hint={policy ? `Can be revoked by removing the policy ${policy.id}.` : takenBack(signedBy, target)}
                 />
             </div>
             <footer>

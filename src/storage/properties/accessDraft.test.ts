@@ -52,7 +52,7 @@ test("policies that nobody has changed keep every digit, whatever clock shows th
 test("ends that are missing or have passed are pointed out, and names are needed once each", () => {
     const draft = accessDraft(read);
     const [exact, endless] = draft.policies;
-    expect(policyNote(endless!, "utc")).toMatch(/^It has no end/);
+    expect(policyNote(endless!, "utc")).toMatch(/^It has no expiry/);
     expect(policyNote(exact!, "utc", Date.UTC(2028, 0, 3))).toBe("It ended 3 days ago: addresses that refer to it don't work.");
     const twin = { ...newPolicy(), id: "exact " };
     const all = { ...draft, policies: [...draft.policies, twin] };

@@ -102,7 +102,7 @@ export function policyProblem(draft: PolicyDraft, { policies }: AccessDraft, clo
 export function policyNote(draft: PolicyDraft, clock: Clock, now = Date.now()): string | undefined {
     const end = limitOf(draft, "expiresOn", clock);
     if (end === undefined) {
-        return "It has no end: each address that refers to it needs one of its own.";
+        return "It has no expiry: each address that refers to it needs its own.";
     }
     const at = typeof end === "string" ? Date.parse(end) : end;
     return at <= now ? `It ended ${distanceOf(at, now)}: addresses that refer to it don't work.` : undefined;

@@ -6,7 +6,7 @@ import { openAccess, openSignedAddress } from "./storageDialogs.ts";
 /** Who gets at a container or a share, for its menu in the tree. */
 export const accessMenu = ({ id: account }: StorageAccount, kind: StorageHolder["kind"], name: string): MenuEntries => [
     { label: "Signed address…", icon: "relation", run: () => openSignedAddress({ account, holder: { kind, name } }) },
-    kind === "container" && { label: "Who gets at it…", icon: "key", run: () => openAccess({ account, container: name }) },
+    kind === "container" && { label: "Who can access it…", icon: "key", run: () => openAccess({ account, container: name }) },
 ];
 
 export const accountAccessMenu = ({ id: account, access }: StorageAccount): MenuEntries => [

@@ -11,7 +11,7 @@ export const headerNames: Record<FileHeader, string> = {
 /** What should be known before a file goes there. */
 export const tiers: Record<Tier, string | undefined> = {
     Hot: undefined,
-    Cool: "Made for 30 days or more: what leaves earlier is billed for them.",
-    Cold: "Made for 90 days or more: what leaves earlier is billed for them.",
+    Cool: "Meant for 30 days or more: whatever leaves earlier is billed for 30 days.",
+    Cold: "Meant for 90 days or more: whatever leaves earlier is billed for 90 days.",
     Archive: "In the archive nothing can be read, and taking it out takes hours. What leaves before 180 days is billed for them.",
 };

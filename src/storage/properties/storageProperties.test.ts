@@ -95,7 +95,7 @@ test("a signed address comes into the clipboard, and access that nobody has chan
     const until = page.getByRole("textbox", { name: "Until" });
     await until.fill("2026-12-31 10:00");
     expect(await page.getByRole("button", { name: "Make and copy it" }).isDisabled()).toBe(true);
-    await page.getByText("This end has passed: nobody could use the address.").waitFor();
+    await page.getByText("This expiry time has passed: nobody could use the address.").waitFor();
     await page.getByLabel("Signed by").selectOption("readers");
     await page.getByRole("button", { name: "Make and copy it" }).click();
     await page.getByText("The signed address for one.txt is in the clipboard.").waitFor();
@@ -103,7 +103,7 @@ test("a signed address comes into the clipboard, and access that nobody has chan
     expect(await (await fetch(address)).text()).toBe("one.txt");
 
     await page.getByRole("row", { name: "one.txt" }).click({ modifiers: ["Control"] });
-    await page.getByRole("button", { name: "Who gets at it" }).click();
+    await page.getByRole("button", { name: "Who can access it" }).click();
     const save = page.getByRole("button", { name: "Save" });
     expect(await save.isDisabled()).toBe(true);
     const list = page.getByRole("checkbox", { name: "List" });
@@ -112,6 +112,6 @@ test("a signed address comes into the clipboard, and access that nobody has chan
     expect(await save.isDisabled()).toBe(true);
     await page.getByRole("checkbox", { name: "Write" }).check();
     await save.click();
-    await page.getByText(`The access to ${name} is changed.`).waitFor();
+    await page.getByText(`Access to ${name} has been changed.`).waitFor();
     expect((await acl.read()).policies).toEqual([{ ...readers, permissions: "rwl" }]);
 }, 60_000);

@@ -79,12 +79,12 @@ function whatMatters(messages: readonly QueueMessage[], count: number): { first:
     const more =
         count > messages.length
             ? `These are the first ${messages.length} of about ${count.toLocaleString("en")}. The service shows no more at a time.`
-            : "Looking takes nothing out.";
+            : "Looking doesn't remove anything.";
     if (messages.length === 0) {
         return count > 0
             ? {
                   first: `${counted(count, "message")}, all of them taken or not to be seen yet.`,
-                  more: "They show here when a program gives them back, or when their time has come.",
+                  more: "They appear here when a program returns them, or when they become visible.",
               }
             : { first: "The queue is empty.", more: "" };
     }
@@ -155,10 +155,10 @@ function Messages({ state, setState }: TabProps<QueueTabState>): ReactNode {
                 </section>
             )}
             <footer className="script-status">
-                <span>Looking takes nothing out</span>
+                <span>Looking doesn't remove anything</span>
                 {failure !== undefined && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> Not read again: {failure}
+                        <Icon name="failed" /> Can't be refreshed: {failure}
                     </span>
                 )}
                 {at !== undefined && (

@@ -42,11 +42,11 @@ test("messages are read, added, taken and cleared, as text and as base64", async
     await page.getByRole("button", { name: "Add…" }).click();
     const typed = page.getByRole("textbox", { name: "Message" });
     await typed.fill("two\nlines & more");
-    await page.getByLabel("Seen after").fill("soon");
+    await page.getByLabel("Visible after").fill("soon");
     await page.getByRole("button", { name: "Add the message" }).click();
     await page.getByText("Give the times as numbers").waitFor();
     expect(await typed.inputValue()).toBe("two\nlines & more");
-    await page.getByLabel("Seen after").fill("");
+    await page.getByLabel("Visible after").fill("");
     await page.getByRole("button", { name: "Add the message" }).click();
     await page.getByText("About 1 message.").waitFor();
     expect((await queue.peekMessages()).peekedMessageItems[0]!.messageText).toBe("two\nlines & more");

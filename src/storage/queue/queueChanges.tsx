@@ -32,14 +32,14 @@ function whatIsWrong(text: string, ...times: number[]): string | undefined {
 export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, string>, why?: string): Promise<void> {
     const isEncoded = messageFormOf(place) === "base64";
     const given = await askValues({
-        title: `What is the new message in ${place.queue}?`,
-        text: why ?? (isEncoded ? "It is put into the queue as base64." : "It is put into the queue as it stands here."),
+        title: `What should the new message in ${place.queue} say?`,
+        text: why ?? (isEncoded ? "It is put into the queue as base64." : "It is put into the queue exactly as written here."),
         fields: [
             { name: "text", label: "Message", isLong: true },
-            { name: "hidden", label: "Seen after", placeholder: "at once; or so many seconds" },
+            { name: "hidden", label: "Visible after", placeholder: "at once; or so many seconds" },
             { name: "lives", label: "Stays for", placeholder: "until it is taken; or so many hours" },
         ].map((field) => ({ ...field, value: typed?.get(field.name) })),
-        stay: "Add none",
+        stay: "Don't add it",
         next: "Add the message",
     });
     if (!given) {
@@ -58,7 +58,7 @@ export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, 
         await addMessage(place, given, (error as Error).message);
         return;
     }
-    tell(hidden > 0 ? `Added to ${place.queue}. It is seen in ${hidden} s.` : `Added to ${place.queue}.`);
+    tell(hidden > 0 ? `Added to ${place.queue}. It becomes visible in ${hidden} s.` : `Added to ${place.queue}.`);
     await readQueue(place);
 }
 
@@ -71,7 +71,7 @@ export async function takeFirst(place: QueuePlace): Promise<void> {
     const text = messageFormOf(place) === "base64" ? (decoded(first.text) ?? first.text) : first.text;
     const choice = await ask({
         title: `Take the first message out of ${place.queue}?`,
-        text: "No program gets it any more. This is the message:",
+        text: "No program will receive it. This is the message:",
         sql: text.length > 2000 ? `${text.slice(0, 2000)}…` : text,
         stay: "Leave it there",
         choices: [{ id: "take", label: "Copy it and take it out", kind: "danger" }],
@@ -93,7 +93,7 @@ export async function takeFirst(place: QueuePlace): Promise<void> {
                     },
                 });
             } else {
-                tell("Nothing was taken out: another message is the first by now.", { failed: true });
+                tell("Nothing was taken out: another message is now the first.", { failed: true });
             }
         });
     }
@@ -118,11 +118,11 @@ export async function clearQueue(place: QueuePlace): Promise<void> {
 
 export async function newQueue(account: StorageAccount): Promise<void> {
     const given = await askValues({
-        title: `What is the new queue in ${account.name} called?`,
+        title: `What should the new queue in ${account.name} be called?`,
         text: "3 to 63 lower-case letters, digits and hyphens.",
         fields: [{ name: "name", label: "Name" }],
-        stay: "Make none",
-        next: "Make the queue",
+        stay: "Don't create it",
+        next: "Create the queue",
     });
     const name = given?.get("name")?.trim();
     if (name) {

@@ -20,7 +20,7 @@ export function ReportOpener({ tab, open, children }: Props): ReactNode {
             {deadlockServers(tab).length > 0 && (
                 <MenuButton entries={() => deadlockServers(tab)}>
                     <button type="button" className="plain-button">
-                        Read those of a server
+                        Read the deadlocks of a server
                     </button>
                 </MenuButton>
             )}

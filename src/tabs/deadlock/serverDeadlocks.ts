@@ -32,7 +32,7 @@ export async function openServerDeadlocks({ id, name }: SavedConnection, hours?:
     try {
         const { count, isCut, report, since } = await asked;
         if (count === 0) {
-            const back = since === undefined ? "" : ` Its notes go back to ${new Date(since).toLocaleString("en-GB")}, your time.`;
+            const back = since === undefined ? "" : ` Its records go back to ${new Date(since).toLocaleString("en-GB")}, your time.`;
             tell(`${name} has noted no deadlock${hours === undefined ? "" : " in that time"}.${back}`);
             return;
         }

@@ -64,7 +64,7 @@ function Problems({ id, language }: { id: string; language: LanguageId }): React
                 </span>
             )}
             {unchecked > 0 && (
-                <span data-hint="They hold SQL that the parser doesn't know, or a text in another language">
+                <span data-hint="They contain SQL the parser doesn't know, or text in another language">
                     {counted(unchecked, "statement")} not checked whole
                 </span>
             )}
@@ -91,7 +91,7 @@ export function ScriptStatus({ id, state }: TabProps<ScriptState>): ReactNode {
                     onClick={() => void import("./scriptFiles.tsx").then(({ settleFile }) => settleFile(id))}
                 >
                     <Icon name="warning" />
-                    Changed on the disk
+                    Changed on disk
                 </button>
             )}
             <span className="status-position">{position}</span>

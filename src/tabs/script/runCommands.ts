@@ -59,7 +59,7 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
         run: onServer(estimate),
     },
     realPlans: {
-        label: "Give the real plan with each run, or don't",
+        label: "Include the actual plan with each run, or don't",
         keys: ["Ctrl+M"],
         applies: (_, { connection }) => hasRealPlans(connection),
         run: toggleRealPlans,

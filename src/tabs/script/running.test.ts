@@ -90,7 +90,7 @@ test("a filtered result says how many rows fit", async () => {
     await cell("Cup").click({ button: "right" });
     await window.page.getByRole("menuitem", { name: "Only rows with this value" }).click();
     await window.page.getByRole("heading", { name: "1 of 2 rows" }).waitFor();
-    await window.page.getByRole("button", { name: "Export all rows that fit" }).waitFor();
+    await window.page.getByRole("button", { name: "Export all matching rows" }).waitFor();
 });
 
 test("the statement at the cursor runs alone, variables are asked for, and the rows go into a file", async () => {

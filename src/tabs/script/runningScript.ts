@@ -24,14 +24,14 @@ onTabClosed(({ id }) => variables.delete(id));
 
 async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string, string> | undefined> {
     const answers = await askValues({
-        title: asked.length === 1 ? `Which value has ${asked[0]!.name}?` : "Which values have these variables?",
+        title: asked.length === 1 ? `What is the value of ${asked[0]!.name}?` : "What are the values of these variables?",
         stay: "Don't run",
         next: "Run",
         fields: asked.map(({ name, prompt, mayBeText, isSecret }) => ({
             name,
             label: prompt ?? name,
             value: isSecret ? undefined : lastAnswers.get(name),
-            placeholder: mayBeText ? "It is mere text" : undefined,
+            placeholder: mayBeText ? "It is plain text" : undefined,
             isSecret,
         })),
     });

@@ -34,7 +34,7 @@ test("a script keeps to its file, and the file to its encoding, and nobody's wor
 
     writeFileSync(path, "\ufefftheirs", "utf16le");
     let typed = "";
-    while (!(await page.getByText("Changed on the disk").isVisible())) {
+    while (!(await page.getByText("Changed on disk").isVisible())) {
         await keyboard.type("9");
         typed += "9";
     }

@@ -66,9 +66,9 @@ async function readFile(path: string): Promise<TextFile | undefined> {
     const name = nameOfPath(path);
     const answer = await ask({
         title: `Read ${name} as Windows-1252?`,
-        text: "It is no text in UTF-8 or UTF-16. Older scripts of Western Europe and America are written in Windows-1252. Saving keeps it so.",
+        text: "It isn't text in UTF-8 or UTF-16. Older scripts of Western Europe and America are written in Windows-1252. Saving keeps that encoding.",
         stay: "Don't open",
-        choices: [{ id: "read", label: "Read it so", kind: "next" }],
+        choices: [{ id: "read", label: "Read it as Windows-1252", kind: "next" }],
     });
     return answer && fileRequests.readText(path, "windows-1252");
 }
@@ -130,7 +130,7 @@ export async function chooseAndOpen(): Promise<void> {
 async function openCopy(file: File): Promise<void> {
     if (file.size > longestScript) {
         const size = Math.ceil(file.size / (1 << 20));
-        throw new Error(`${file.name} has ${size} MB, and a script can have ${longestScript >> 20} MB. Cut it into parts.`);
+        throw new Error(`${file.name} has ${size} MB, and a script can have ${longestScript >> 20} MB. Split it into parts.`);
     }
     const bytes = new Uint8Array(await file.arrayBuffer());
     const mark = `${bytes[0]} ${bytes[1]}`;
@@ -142,7 +142,7 @@ async function openCopy(file: File): Promise<void> {
         text = new TextDecoder("windows-1252").decode(bytes);
     }
     if (text.includes("\0")) {
-        throw new Error(`${file.name} is no text, so it can't be opened as a script.`);
+        throw new Error(`${file.name} isn't a text file, so it can't be opened as a script.`);
     }
     openScript(text.replaceAll(/\r\n?/g, "\n"), file.name, { copyOf: file.name });
 }
@@ -166,7 +166,7 @@ async function settle(id: string, path: string, format: TextFormat, stamp: strin
         title: `${name} was changed by another program`,
         text: (
             <>
-                <p>− is what only the file has, + what only your script has. F7 goes to the next difference.</p>
+                <p>− marks what only the file has, + what only your script has. F7 goes to the next difference.</p>
                 {theirs && (
                     <Suspense>
                         <TextComparison before={theirs.text} after={mine} language={scriptStateOf(id)!.language} label="File and script" />
@@ -176,7 +176,7 @@ async function settle(id: string, path: string, format: TextFormat, stamp: strin
         ),
         stay: "Leave both as they are",
         choices: [
-            ...(theirs ? [{ id: "take" as const, label: "Take the file's text" }] : []),
+            ...(theirs ? [{ id: "take" as const, label: "Use the file's text" }] : []),
             { id: "overwrite", label: `Overwrite ${name}`, kind: "danger" },
         ],
     });
@@ -273,7 +273,7 @@ export async function mayLeaveFile(id: string, file: ScriptFile): Promise<boolea
     const name = nameOfPath(file.path);
     const answer = await ask({
         title: `Save the changes to ${name}?`,
-        text: "The file has what was saved last. A closed tab can be reopened with its changes.",
+        text: "The file has what you last saved. A closed tab can be reopened with its changes.",
         stay: "Keep it open",
         choices: [
             { id: "leave", label: "Close without saving" },

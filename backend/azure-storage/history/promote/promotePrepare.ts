@@ -21,7 +21,7 @@ export async function preparePromote(
     }
     if (source.tier === "Archive") {
         throw new StorageRefusal(
-            storageError("conflict", "It lies in the archive and can't be read. Move it to another tier first, which takes hours."),
+            storageError("conflict", "It is in the archive and can't be read. Move it to another tier first, which takes hours."),
         );
     }
     if (present?.etag !== known) {

@@ -69,7 +69,7 @@ export async function entityFileForm(file: string): Promise<EntityFileForm> {
     const columns = columnsOf(names);
     const wrong = columns.find((column) => !isNoValue(column) && !isColumnName(column.name));
     if (wrong) {
-        throw new Error(`"${wrong.name}" can't be a column's name: letters, digits and underscores only, and no digit in front.`);
+        throw new Error(`"${wrong.name}" can't be a column's name: letters, digits and underscores only, and not starting with a digit.`);
     }
     const untyped = columns
         .filter((column, at) => !isNoValue(column) && !/^(?:PartitionKey|RowKey)$/.test(column.name) && column.name === names[at])
@@ -101,7 +101,9 @@ function entityOf(row: FileRow, columns: readonly FileColumn[]): FileEntity {
         const value = isNoValue(column) ? undefined : valueOf(row, at, column);
         if (column.name === "PartitionKey" || column.name === "RowKey") {
             if (!value || !isKey(value.text)) {
-                throw new Error(value ? `${column.name}: a key has no / \\ # ? and no control signs.` : `${column.name} is missing.`);
+                throw new Error(
+                    value ? `${column.name}: a key can't contain / \\ # ? or control characters.` : `${column.name} is missing.`,
+                );
             }
             keys[column.name] = value.text;
         } else if (value) {

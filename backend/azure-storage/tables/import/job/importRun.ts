@@ -4,7 +4,7 @@ import type { TablesIoPort } from "../tablesIoPort.ts";
 import type { ImportJobInputs } from "./importJobInputs.ts";
 
 export const SOURCE_CHANGED_MESSAGE =
-    "The file has changed since the import began, so it can't go on where it stood. Import it anew: what is there already can stay.";
+    "The file has changed since the import began, so it can't continue where it stopped. Import it again: what is already there can stay.";
 
 /** So many entities are written before it's noted that they are: after an interruption no more are written again. */
 const stepEntities = 2000;
