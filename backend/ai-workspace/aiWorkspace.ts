@@ -22,6 +22,8 @@ interface ChosenSchema extends Pick<SeenSchema, "connection" | "database" | "tab
 }
 
 interface Followed {
+    /** As it is saved now. */
+    connection: SavedConnection;
     stop: () => void;
     /** Aborts when another choice takes its place. */
     over: AbortController;
@@ -74,6 +76,19 @@ const among = (tables: readonly SeenTableName[], objects: readonly RowsObject[])
     return objects.filter(({ schema, name }) => keys.has(rowsKey(schema, name)));
 };
 
+const titleOf = ({ name, engine, database: usual }: SavedConnection, database: string | undefined): string =>
+    `${name} (${[database ?? usual, engines[engine].name].filter(Boolean).join(", ")})`;
+
+/** Files may be there from an earlier start, when the connection had another name. */
+async function renameFiles(folder: string, title: string): Promise<void> {
+    const file = join(folder, "overview.md");
+    const text = await readFile(file, "utf8").catch(() => "");
+    const renamed = text.replace(/^# .*/, () => `# ${title}`);
+    if (renamed !== text) {
+        await replaceFile(file, renamed);
+    }
+}
+
 /** Writes what has changed, and removes what no longer belongs there. */
 async function writeFiles(folder: string, files: readonly ExportedFile[]): Promise<void> {
     await mkdir(join(folder, "tables"), { recursive: true });
@@ -120,27 +135,19 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
         }
     }
 
-    async function write(
-        entry: Followed,
-        connection: SavedConnection,
-        { id, database, tables }: ChosenSchema,
-        names: MetaInfoState["names"],
-    ): Promise<void> {
+    async function write(entry: Followed, { id, database, tables }: ChosenSchema, names: MetaInfoState["names"]): Promise<void> {
         const over = AbortSignal.any([gone, entry.over.signal]);
         if (over.aborted) {
             return;
         }
-        const objects = among(tables, knownObjects(connection, database, names));
-        const counts = await countRows(connection, database, objects, over);
-        const place = [database ?? connection.database, engines[connection.engine].name].filter(Boolean).join(", ");
+        const objects = among(tables, knownObjects(entry.connection, database, names));
+        const counts = await countRows(entry.connection, database, objects, over);
         if (over.aborted) {
             return;
         }
         try {
-            await writeFiles(
-                join(home, id),
-                schemaExportProviders[connection.engine].files(`${connection.name} (${place})`, objects, counts),
-            );
+            const { files } = schemaExportProviders[entry.connection.engine];
+            await writeFiles(join(home, id), files(titleOf(entry.connection, database), objects, counts));
             Object.assign(entry, { writtenAt: Date.now(), failure: undefined });
         } catch (error) {
             entry.failure = (error as Error).message;
@@ -150,7 +157,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
 
     function follow(connection: SavedConnection, schema: ChosenSchema, mayConnect: boolean): void {
         const { id, database } = schema;
-        const entry: Followed = { stop: () => {}, over: new AbortController() };
+        const entry: Followed = { connection, stop: () => {}, over: new AbortController() };
         followed.set(id, entry);
         let known: MetaInfoState["names"];
         entry.stop = metaInfo.watch(connection.id, database, mayConnect, ({ provenance, names = known }) => {
@@ -158,7 +165,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
             // Until the server has been asked, the files stand as the last start has left them.
             if (provenance?.source === "catalog" && provenance.stamp !== entry.stamp) {
                 entry.stamp = provenance.stamp;
-                void turns.take(id, () => write(entry, connection, schema, known));
+                void turns.take(id, () => write(entry, schema, known));
             }
         });
     }
@@ -178,9 +185,17 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
             const { connections: saved } = await connections.state();
             for (const schema of await chosen.list()) {
                 const connection = saved.find(({ id }) => id === schema.connection);
-                if (connection?.assistant && !followed.has(schema.id)) {
-                    follow(connection, schema, false);
-                } else if (!connection?.assistant) {
+                if (connection?.assistant) {
+                    const entry = followed.get(schema.id);
+                    if (entry) {
+                        entry.connection = connection;
+                    } else {
+                        follow(connection, schema, false);
+                    }
+                    const title = titleOf(connection, schema.database);
+                    // Not waited for: others may have to go, and the server may be counting rows.
+                    turns.take(schema.id, () => renameFiles(join(home, schema.id), title)).catch(console.error);
+                } else {
                     unfollow(schema.id);
                     await removeFiles(schema.id);
                 }

@@ -44,7 +44,14 @@ const open = async (id: string, database?: string): ReturnType<typeof openBacken
     const { connection } = await targetOf(id);
     return openBackendSession(processes, { connection: { ...connection, database: database ?? connection.database }, secrets: {} });
 };
-const connections = { state: async () => ({ connections: saved, questions: [] }), onChange: () => () => {} };
+let edited = (): void => {};
+const connections = {
+    state: async () => ({ connections: saved, questions: [] }),
+    onChange(listener: () => void) {
+        edited = listener;
+        return () => {};
+    },
+};
 const metaInfo = createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
 const record = createAuditFileStore(folder);
 const gate = createAssistantGate(createApprovals(), record);
@@ -123,6 +130,9 @@ test("the chosen tables are files, which follow the database and go with the cho
     metaInfo.restructured("sqlite", undefined);
     await expect.poll(seen, { timeout: 10_000 }).toEqual(["orders.md"]);
     expect(readFileSync(join(home, "tables/orders.md"), "utf8")).toContain("- note: TEXT");
+    saved[0]!.name = "Old shop";
+    edited();
+    await expect.poll(() => readFileSync(join(home, "overview.md"), "utf8")).toMatch(/^# Old shop \(SQLite\)\n/);
     await workspace.choose("sqlite", undefined, null);
     expect(readdirSync(join(home, ".."))).toEqual([]);
 });
