@@ -1,22 +1,19 @@
-import { Dialog } from "radix-ui";
 import { useEffect, useId, useState, type ReactNode } from "react";
 import { accessListProblem, type ItemAccess } from "../../../backend/azure-storage/hns/accessList.ts";
 import { aclRecursiveRequestProblem } from "../../../backend/azure-storage/hns/acl/aclStart.ts";
 import { sameAccess } from "../../../backend/azure-storage/hns/hnsAclOps.ts";
 import { isFolder, nameOf, type StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
 import { ChoiceRow, TextRow } from "../../pieces/formRows.tsx";
-import { Ring } from "../../pieces/Signs.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { counted as filesOf } from "../../pieces/shownTimes.ts";
 import { storageFolders } from "../folder/folderLists.ts";
-import { DialogFrame } from "../properties/DialogFrame.tsx";
-import { closeWhenDone } from "../properties/storageDialogs.ts";
+import { ChangeForm } from "../properties/ChangeForm.tsx";
+import { DialogFrame, ReadFirst } from "../properties/DialogFrame.tsx";
 import { entriesOf, rebase, stepsBelow, withDefaults, type Below } from "./aclDraft.ts";
 import { AclRows } from "./AclRows.tsx";
 import { changeBelow } from "./changeBelow.tsx";
 import { lakeRequests } from "./lakeRequests.ts";
 import "./storageAcl.css";
-import { RefusedChange, type Refusal } from "../properties/RefusedChange.tsx";
 
 interface Place {
     holder: StorageHolder;
@@ -53,50 +50,35 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
     const [access, setAccess] = useState(found);
     const [isDefault, setDefault] = useState(false);
     const [below, setBelow] = useState<Below>("stay");
-    const [failure, setFailure] = useState<Refusal>();
-    const [isSaving, setSaving] = useState(false);
     const isOfFolder = isFolder(path);
     const isChanged = !sameAccess(read, access);
     const steps = stepsBelow(read, access, below);
     const problem =
         accessListProblem(access.entries) ?? (below === "stay" ? undefined : aclRecursiveRequestProblem({ folder: path, steps }));
 
-    async function save(): Promise<void> {
-        setSaving(true);
-        setFailure(undefined);
-        const close = closeWhenDone();
-        try {
-            await lakeRequests.saveAccess(holder, path, read, access);
-            const isLeft = close();
-            if (steps.length > 0 && !isLeft) {
-                void changeBelow({ holder, folder: path, steps });
-            } else {
-                const stays = steps.length > 0 ? " Everything in it stays as it was." : "";
-                tell(`Access to ${nameOf(path) || holder.name} has been changed.${stays}`);
-            }
-        } catch (error) {
-            setFailure(error as Error);
-            setSaving(false);
+    function saved(isLeft: boolean): void {
+        if (steps.length > 0 && !isLeft) {
+            void changeBelow({ holder, folder: path, steps });
+        } else {
+            const stays = steps.length > 0 ? " Everything in it stays as it was." : "";
+            tell(`Access to ${nameOf(path) || holder.name} has been changed.${stays}`);
         }
     }
 
     async function takePresent(): Promise<void> {
-        try {
-            const present = await lakeRequests.readAccess(holder, path);
-            setAccess(rebase(access, read, present));
-            setRead(present);
-            setFailure(undefined);
-        } catch (error) {
-            setFailure(error as Error);
-        }
+        const present = await lakeRequests.readAccess(holder, path);
+        setAccess((now) => rebase(now, read, present));
+        setRead(present);
     }
 
     return (
-        <form
-            onSubmit={(event) => {
-                event.preventDefault();
-                void save();
-            }}
+        <ChangeForm
+            draft={access}
+            save={() => lakeRequests.saveAccess(holder, path, read, access)}
+            saved={saved}
+            takePresent={takePresent}
+            maySave={problem === undefined && (isChanged || below === "whole")}
+            button={below === "stay" ? "Save" : "Save, and change all in it"}
         >
             <div className="form">
                 <TextRow label="Owner" value={access.owner} onValue={(owner) => setAccess({ ...access, owner })} />
@@ -141,49 +123,17 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
                 </div>
             )}
             {problem !== undefined && (isChanged || below === "whole") && <p className="warning">{problem}</p>}
-            {failure && <RefusedChange refusal={failure} takePresent={takePresent} />}
-            <footer>
-                <Dialog.Close type="button" className="plain-button">
-                    Leave it as it is
-                </Dialog.Close>
-                <button
-                    type="submit"
-                    className="push-button"
-                    disabled={problem !== undefined || isSaving || (!isChanged && below !== "whole")}
-                >
-                    {below === "stay" ? "Save" : "Save, and change all in it"}
-                </button>
-            </footer>
-        </form>
+        </ChangeForm>
     );
 }
 
 /** Who may use a folder or file of a Data Lake. */
 export default function AclDialog({ holder, path }: Place): ReactNode {
-    const [found, setFound] = useState<ItemAccess>();
-    const [failure, setFailure] = useState<string>();
-    useEffect(() => {
-        lakeRequests.readAccess(holder, path).then(setFound, (error: Error) => setFailure(error.message));
-    }, [holder, path]);
-
     return (
         <DialogFrame title={`Who may use ${nameOf(path) || holder.name}?`} className="acl-dialog">
-            {failure === undefined ? (
-                found ? (
-                    <Access {...{ holder, path, found }} />
-                ) : (
-                    <p className="dialog-waiting">
-                        <Ring /> Reading its access list
-                    </p>
-                )
-            ) : (
-                <>
-                    <p>{failure}</p>
-                    <footer>
-                        <Dialog.Close className="plain-button">Stay</Dialog.Close>
-                    </footer>
-                </>
-            )}
+            <ReadFirst what="Reading its access list" read={() => lakeRequests.readAccess(holder, path)}>
+                {(found) => <Access {...{ holder, path, found }} />}
+            </ReadFirst>
         </DialogFrame>
     );
 }

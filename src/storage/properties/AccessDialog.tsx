@@ -1,10 +1,8 @@
-import { Dialog } from "radix-ui";
-import { useEffect, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import type { PublicAccess, ReadAcl } from "../../../backend/azure-storage/properties/resourceAclPort.ts";
 import { ChoiceRow } from "../../pieces/formRows.tsx";
 import { IconButton } from "../../pieces/buttons.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
-import { Ring } from "../../pieces/Signs.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import {
     accessDraft,
@@ -20,13 +18,12 @@ import {
     type Limit,
     type PolicyDraft,
 } from "./accessDraft.ts";
+import { ChangeForm } from "./ChangeForm.tsx";
 import { ClockChoice } from "./ClockChoice.tsx";
-import { DialogFrame } from "./DialogFrame.tsx";
+import { DialogFrame, ReadFirst } from "./DialogFrame.tsx";
 import { permissionLetters, withPermission } from "./permissionWords.ts";
 import { propertyRequests } from "./propertyRequests.ts";
-import { closeWhenDone } from "./storageDialogs.ts";
 import type { Clock } from "./typedMoments.ts";
-import { RefusedChange, type Refusal } from "./RefusedChange.tsx";
 
 const publicAccesses: Record<PublicAccess, string> = {
     none: "Nobody",
@@ -98,19 +95,16 @@ function PolicyFields({ policy, draft, clock, change }: PolicyProps): ReactNode 
     );
 }
 
-interface AccessProps {
+interface Place {
     account: string;
     container: string;
-    read: ReadAcl;
-    /** Reads the list anew. */
-    readAgain: () => Promise<ReadAcl | undefined>;
 }
 
-function Access({ account, container, read, readAgain }: AccessProps): ReactNode {
-    const [draft, setDraft] = useState(() => accessDraft(read));
+function Access({ account, container, found }: Place & { found: ReadAcl }): ReactNode {
+    /** As the service has it. */
+    const [read, setRead] = useState(found);
+    const [draft, setDraft] = useState(() => accessDraft(found));
     const [clock, setClock] = useState<Clock>("own");
-    const [failure, setFailure] = useState<Refusal>();
-    const [isSaving, setSaving] = useState(false);
     const { publicAccess, policies } = draft;
     const isReadable = policies.every((policy) => policyProblem(policy, draft, clock) === undefined);
     const wanted = isReadable ? wantedAccess(draft, clock) : undefined;
@@ -120,34 +114,19 @@ function Access({ account, container, read, readAgain }: AccessProps): ReactNode
     const change = (at: number, policy: PolicyDraft | undefined): void =>
         setDraft({ ...draft, policies: policies.toSpliced(at, 1, ...(policy ? [policy] : [])) });
 
-    async function save(): Promise<void> {
-        setSaving(true);
-        setFailure(undefined);
-        const close = closeWhenDone();
-        try {
-            await propertyRequests.writeAcl(account, container, read, wanted!);
-            close();
-            tell(`Access to ${container} has been changed. It may take half a minute to take effect.`);
-        } catch (error) {
-            setFailure(error as Error);
-            setSaving(false);
-        }
-    }
-
     async function takePresent(): Promise<void> {
-        const present = await readAgain();
-        if (present) {
-            setDraft(rebase(draft, read, present));
-            setFailure(undefined);
-        }
+        const present = await propertyRequests.readAcl(account, container);
+        setDraft((now) => rebase(now, read, present));
+        setRead(present);
     }
 
     return (
-        <form
-            onSubmit={(event) => {
-                event.preventDefault();
-                void save();
-            }}
+        <ChangeForm
+            draft={draft}
+            save={async () => void (await propertyRequests.writeAcl(account, container, read, wanted!))}
+            saved={() => tell(`Access to ${container} has been changed. It may take half a minute to take effect.`)}
+            takePresent={takePresent}
+            maySave={wanted !== undefined && isChanged}
         >
             <div className="form">
                 <ChoiceRow
@@ -184,56 +163,16 @@ function Access({ account, container, read, readAgain }: AccessProps): ReactNode
                 New policy
             </button>
             {lost.length > 0 && <p className="warning">Addresses that refer to {lost.join(", ")} stop working.</p>}
-            {failure && <RefusedChange refusal={failure} takePresent={takePresent} />}
-            <footer>
-                <Dialog.Close type="button" className="plain-button">
-                    Leave it as it is
-                </Dialog.Close>
-                <button type="submit" className="push-button" disabled={!wanted || !isChanged || isSaving}>
-                    Save
-                </button>
-            </footer>
-        </form>
+        </ChangeForm>
     );
 }
 
-export default function AccessDialog({ account, container }: { account: string; container: string }): ReactNode {
-    const [read, setRead] = useState<ReadAcl>();
-    const [failure, setFailure] = useState<string>();
-
-    async function readAcl(): Promise<ReadAcl | undefined> {
-        try {
-            const present = await propertyRequests.readAcl(account, container);
-            setRead(present);
-            return present;
-        } catch (error) {
-            setFailure((error as Error).message);
-            return undefined;
-        }
-    }
-    useEffect(() => {
-        void readAcl();
-        // eslint-disable-next-line react-hooks/exhaustive-deps
-    }, [account, container]);
-
+export default function AccessDialog({ account, container }: Place): ReactNode {
     return (
         <DialogFrame title={`Who can access ${container}?`} className="access-dialog">
-            {failure === undefined ? (
-                read ? (
-                    <Access {...{ account, container, read }} readAgain={readAcl} />
-                ) : (
-                    <p className="dialog-waiting">
-                        <Ring /> Reading who can access it
-                    </p>
-                )
-            ) : (
-                <>
-                    <p>{failure}</p>
-                    <footer>
-                        <Dialog.Close className="plain-button">Stay</Dialog.Close>
-                    </footer>
-                </>
-            )}
+            <ReadFirst what="Reading who can access it" read={() => propertyRequests.readAcl(account, container)}>
+                {(found) => <Access {...{ account, container, found }} />}
+            </ReadFirst>
         </DialogFrame>
     );
 }

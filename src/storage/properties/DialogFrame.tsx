@@ -1,5 +1,6 @@
 import { Dialog } from "radix-ui";
-import type { ReactNode } from "react";
+import { useEffect, useState, type ReactNode } from "react";
+import { Ring } from "../../pieces/Signs.tsx";
 import { useClearStuckBodyPointerEventsOnUnmount } from "../../pieces/useClearStuckBodyPointerEventsOnUnmount.ts";
 import { useReturningFocus } from "../../pieces/useReturningFocus.ts";
 import { closeStorageDialog } from "./storageDialogs.ts";
@@ -18,5 +19,42 @@ export function DialogFrame({ title, className = "", children }: { title: string
                 </Dialog.Content>
             </Dialog.Portal>
         </Dialog.Root>
+    );
+}
+
+/** What a dialog shows can often only be shown when the service has told it. `read` is asked once. */
+export function ReadFirst<Found>({
+    what,
+    read,
+    children,
+}: {
+    what: string;
+    read: () => Promise<Found>;
+    children: (found: Found) => ReactNode;
+}): ReactNode {
+    const [answer, setAnswer] = useState<{ found: Found } | { failure: string }>();
+    useEffect(() => {
+        read().then(
+            (found) => setAnswer({ found }),
+            (error: Error) => setAnswer({ failure: error.message }),
+        );
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- a dialog is about one thing
+    }, []);
+    if (!answer) {
+        return (
+            <p className="dialog-waiting">
+                <Ring /> {what}
+            </p>
+        );
+    }
+    return "found" in answer ? (
+        children(answer.found)
+    ) : (
+        <>
+            <p>{answer.failure}</p>
+            <footer>
+                <Dialog.Close className="plain-button">Stay</Dialog.Close>
+            </footer>
+        </>
     );
 }

@@ -111,7 +111,13 @@ test("a signed address comes into the clipboard, and access that nobody has chan
     await list.check();
     expect(await save.isDisabled()).toBe(true);
     await page.getByRole("checkbox", { name: "Write" }).check();
+    // What somebody else has added meanwhile stays.
+    const others = { id: "others", expiresOn: "2099-01-01T00:00:00.1234567Z", permissions: "r" };
+    await acl.write({ publicAccess: "none", policies: [readers, others] }, (await acl.read()).changed);
+    await save.click();
+    await page.getByRole("button", { name: "Refresh" }).click();
+    await page.getByRole("listitem", { name: "others" }).waitFor();
     await save.click();
     await page.getByText(`Access to ${name} has been changed.`).waitFor();
-    expect((await acl.read()).policies).toEqual([{ ...readers, permissions: "rwl" }]);
+    expect((await acl.read()).policies).toEqual([{ ...readers, permissions: "rwl" }, others]);
 }, 60_000);
