@@ -16,7 +16,7 @@ import { copyApprovalOf, copyCreateOptions, copyDiskBody } from "../copyPolicy.t
 import type { ItemRun } from "../azure-storage/transfers/transferItemSeams.ts";
 import type { DiskCopyOrder } from "./diskOrders.ts";
 import { openDisks } from "./ipcHandlers.ts";
-import { openSdkDiskContent } from "./sdkDiskContent.ts";
+import { openGranted, openSdkDiskContent } from "./sdkDiskContent.ts";
 import { createDiskCopyBackend } from "./transfers/diskCopyBackend.ts";
 import { createDiskDownloadBackend } from "./transfers/diskDownloadBackend.ts";
 import { createDiskUploadBackend } from "./upload/diskUploadBackend.ts";
@@ -254,6 +254,31 @@ test("what is whole, or somebody else's, stays when its transfer leaves the list
     await expect(createDiskDownloadBackend(tools).run(downloading, read, itemRun(undefined))).rejects.toThrow("Somebody else is reading");
     expect(kept).toBeUndefined();
 }, 60_000);
+
+test("a disk's access that ends in the middle is asked for until it is given", async () => {
+    let [asked, isOut] = [0, true];
+    const port = {
+        async grant() {
+            if (++asked === 2 && isOut) {
+                throw new Error("There is no network.");
+            }
+            return String(asked);
+        },
+    };
+    const open = async (address: string) => ({
+        async write() {
+            if (address === "1") {
+                throw Object.assign(new Error("The access has ended."), { statusCode: 403 });
+            }
+        },
+    });
+    const { signal } = new AbortController();
+    const disk = await openGranted(port as never, open as never, refOf("disk"), "Write", signal);
+    await expect(disk.write(0, content, signal)).rejects.toThrow("no network");
+    isOut = false;
+    await disk.write(0, content, signal);
+    expect(asked).toBe(3);
+});
 
 test("what may not be copied, downloaded or replaced is refused with its reason", async () => {
     await azure.add({ name: "closed", properties: { networkAccessPolicy: "DenyAll" } as never }, "disks", vhd);

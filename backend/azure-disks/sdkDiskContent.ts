@@ -60,6 +60,8 @@ export async function openGranted(
             // Many parts notice it at once, and one asks.
             if (current === used) {
                 current = grant();
+                // If it fails, the next part that is refused asks again.
+                current.catch(() => (current = used));
             }
             return work(await current);
         }

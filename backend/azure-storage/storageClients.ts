@@ -173,7 +173,9 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
                 });
                 return pipeline;
             };
-            return connect(await access(account), "queue", { ...vendor, newPipeline, Client: vendor.QueueServiceClient });
+            // A message that is sent twice is there twice, and done twice by whoever takes it.
+            const once = { ...habits, changesOnce: true };
+            return connect(await access(account), "queue", { ...vendor, newPipeline, Client: vendor.QueueServiceClient }, undefined, once);
         },
         async tables(account) {
             const { TableServiceClient } = await import("@azure/data-tables");

@@ -103,10 +103,16 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                 }
                 return true;
             };
-            const source = await sourceOf(order);
-            const target = isSent(run.facts) ? undefined : await deps.targetOf(to);
             const facts = isSent(run.facts) ? undefined : run.facts;
-            return runCopyItem(item, { ...run, facts }, { source, target, throughHere, isCopy });
+            try {
+                const source = await sourceOf(order);
+                const target = isSent(run.facts) ? undefined : await deps.targetOf(to);
+                return await runCopyItem(item, { ...run, facts }, { source, target, throughHere, isCopy });
+            } catch (error) {
+                // The account may have another key by now, or somebody has signed in again.
+                sources.delete(order);
+                throw error;
+            }
         },
         async cleanUp({ to }, { to: path }, facts) {
             if (isSent(facts)) {

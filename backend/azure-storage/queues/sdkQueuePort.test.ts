@@ -1,11 +1,25 @@
 import { expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { startStorageFaults } from "../../../tools/storageFaults.ts";
 import { createSdkQueuePort } from "./sdkQueuePort.ts";
 
 const clients = emulatorClients((await databaseServer("storage"))!);
 const queues = createSdkQueuePort(() => clients.queue("shopfiles"));
 const { signal } = new AbortController();
+
+test("a message whose answer gets lost isn't put in again", async () => {
+    const emulator = (await databaseServer("storage"))!;
+    // The faults are in front of the service for blobs, whose place that for queues takes here.
+    const faults = await startStorageFaults({ ...emulator, blob: emulator.queue }, 1);
+    Object.assign(faults, { kinds: ["lost"], share: 1 });
+    const faulty = createSdkQueuePort(() => emulatorClients({ ...faults, queue: faults.blob }).queue("shopfiles"));
+    await queues.create("port-lost");
+    await expect(faulty.add("port-lost", "once", 0, undefined)).rejects.toThrow();
+    expect(await queues.peek("port-lost", signal)).toMatchObject([{ text: "once" }]);
+    await queues.remove("port-lost");
+    await faults.end();
+});
 
 const texts = [
     "one\r\ntwo\n\tthree\r",

@@ -1,4 +1,5 @@
 import type { StorageAccount } from "../../../backend/azure-storage/accounts/storageAccount.ts";
+import type { Failure } from "../../../desktop/requests.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
@@ -55,7 +56,14 @@ export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, 
     try {
         await queueRequests.add(place.account, place.queue, text, Math.round(hidden), lives > 0 ? Math.round(lives * 3600) : undefined);
     } catch (error) {
-        await addMessage(place, given, (error as Error).message);
+        const { message, category } = error as Failure;
+        // Without an answer nobody knows.
+        const isUnsure = category === undefined || category === "unreachable";
+        await addMessage(
+            place,
+            given,
+            isUnsure ? `${message} The message may be in the queue all the same: look there before you add it again.` : message,
+        );
         return;
     }
     tell(hidden > 0 ? `Added to ${place.queue}. It becomes visible in ${hidden} s.` : `Added to ${place.queue}.`);
