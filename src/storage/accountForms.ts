@@ -71,8 +71,15 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
     }
 }
 
+/** The forms whose offered accounts are being saved. */
+const adding = new Set<string>();
+
 /** Keeps several accounts that one sign-in reaches, without those that are there already. */
 export async function saveOffered(tabId: string, { environment, signIn }: AccountDraft, offered: OfferedAccount[]): Promise<void> {
+    if (adding.has(tabId)) {
+        return;
+    }
+    adding.add(tabId);
     const known = new Set(useStorageAccounts.getState().accounts.map(({ account }) => account));
     const fresh = offered.filter(({ name }) => !known.has(name));
     try {
@@ -92,5 +99,7 @@ export async function saveOffered(tabId: string, { environment, signIn }: Accoun
         await closeTab(tabId);
     } catch (error) {
         tell(`The accounts could not be saved: ${(error as Error).message}`, { failed: true });
+    } finally {
+        adding.delete(tabId);
     }
 }

@@ -77,32 +77,35 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     renewQuietly();
     setInterval(renewQuietly, paces.ending / 4).unref();
 
-    return {
-        async acquire({ holder, path }, isEndless) {
-            const before = await leaseOn({ holder, path });
-            if (before && !before.isLost) {
-                return;
-            }
-            const lease: HeldLease = { id: randomUUID(), holder, path, isEndless };
-            await turns.take(lease.id, async () => {
-                await store.save(lease);
-                try {
-                    await port.acquire(lease, lease.id, isEndless);
-                } catch (error) {
-                    if (!isRefusal(error)) {
-                        // It may be ours all the same.
-                        await port.release(lease, lease.id).catch(() => {});
-                    }
-                    await store.remove(lease.id);
-                    throw error;
+    async function acquire({ holder, path }: LeasableItem, isEndless: boolean): Promise<void> {
+        const before = await leaseOn({ holder, path });
+        if (before && !before.isLost) {
+            return;
+        }
+        const lease: HeldLease = { id: randomUUID(), holder, path, isEndless };
+        await turns.take(lease.id, async () => {
+            await store.save(lease);
+            try {
+                await port.acquire(lease, lease.id, isEndless);
+            } catch (error) {
+                if (!isRefusal(error)) {
+                    // It may be ours all the same.
+                    await port.release(lease, lease.id).catch(() => {});
                 }
-                triedAt.set(lease.id, Date.now());
-                await store.save({ ...lease, since: Date.now() });
-            });
-            if (before) {
-                await store.remove(before.id);
+                await store.remove(lease.id);
+                throw error;
             }
-        },
+            triedAt.set(lease.id, Date.now());
+            await store.save({ ...lease, since: Date.now() });
+        });
+        if (before) {
+            await store.remove(before.id);
+        }
+    }
+
+    return {
+        // Who asks twice gets one lease, and not the news that somebody else holds it.
+        acquire: (item, isEndless) => turns.take(JSON.stringify(item), () => acquire(item, isEndless)),
         async renew(item) {
             const lease = await leaseOn(item);
             if (lease) {

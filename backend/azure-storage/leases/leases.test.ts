@@ -36,7 +36,7 @@ test.each(["plain.txt", "2026/price list & 100% <Süd>?#.csv"])(
     "while Pelquin holds the lease of %s only its own clients change the file",
     async (path) => {
         await others.getBlockBlobClient(path).upload("one", 3);
-        await keeper.acquire({ holder, path }, false);
+        await Promise.all([1, 2].map(() => keeper.acquire({ holder, path }, false)));
         await expect(others.getBlockBlobClient(path).upload("two", 3)).rejects.toMatchObject({ code: "LeaseIdMissing" });
         await own.getBlockBlobClient(path).upload("four", 4);
         await own.getBlobClient(path).setMetadata({ by: "us" });

@@ -5,6 +5,7 @@ import { longestKeeping, POLICY_CHANGED, type SoftDeletePolicy } from "../../../
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
+import { createLatest } from "../latest.ts";
 import { historyRequests } from "./fileContents.ts";
 
 interface KnownPolicy {
@@ -18,11 +19,16 @@ const usePolicies = create<{ policies: ReadonlyMap<string, KnownPolicy> }>(() =>
 const put = (account: string, known: KnownPolicy): void =>
     usePolicies.setState(({ policies }) => ({ policies: new Map(policies).set(account, known) }));
 
+const asked = createLatest();
+
 async function readPolicy(account: string): Promise<void> {
-    try {
-        put(account, { policy: await historyRequests.policy(account) });
-    } catch (error) {
-        put(account, { failure: (error as Error).message });
+    const isLatest = asked(account);
+    const known = await historyRequests.policy(account).then(
+        (policy) => ({ policy }),
+        (error: Error) => ({ failure: error.message }),
+    );
+    if (isLatest()) {
+        put(account, known);
     }
 }
 
@@ -37,6 +43,8 @@ export const policyText = ({ days }: SoftDeletePolicy): string =>
 
 async function write(account: string, name: string, known: SoftDeletePolicy, wanted: SoftDeletePolicy): Promise<void> {
     const outcome = await historyRequests.setPolicy(account, known, wanted);
+    // What was asked before may be told only now.
+    asked(account);
     if (outcome.is === POLICY_CHANGED) {
         const { now } = outcome;
         put(account, { policy: now });

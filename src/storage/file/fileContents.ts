@@ -5,6 +5,7 @@ import type { ContentName, FileContent } from "../../../backend/azure-storage/hi
 import { AP_HISTORY_CHANNELS, type HistoryRequests } from "../../../backend/azure-storage/history/requests.ts";
 import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
 import { backend } from "../../backend/index.ts";
+import { createLatest } from "../latest.ts";
 
 export const historyRequests = backend.client<HistoryRequests>(AP_HISTORY_CHANNELS);
 
@@ -12,13 +13,13 @@ interface Reading {
     /** Latest first. They stay when a later reading fails. */
     contents?: FileContent[];
     failure?: string;
-    isReading: boolean;
 }
 
 const useReadings = create<{ readings: ReadonlyMap<string, Reading> }>(() => ({ readings: new Map() }));
 
 const keyOf = ({ account, kind, name }: StorageHolder, path: string): string => JSON.stringify([account, kind, name, path]);
-const unread: Reading = { isReading: false };
+const unread: Reading = {};
+const asked = createLatest();
 
 export const useFileContents = (holder: StorageHolder, path: string): Reading =>
     useReadings(({ readings }) => readings.get(keyOf(holder, path)) ?? unread);
@@ -33,17 +34,17 @@ const order = (one: FileContent, other: FileContent): number =>
 export async function readFile(holder: StorageHolder, path: string): Promise<void> {
     const key = keyOf(holder, path);
     const put = (reading: Reading): void => useReadings.setState(({ readings }) => ({ readings: new Map(readings).set(key, reading) }));
-    const before = useReadings.getState().readings.get(key) ?? unread;
-    if (before.isReading) {
-        return;
-    }
-    put({ ...before, isReading: true });
+    const isLatest = asked(key);
+    let reading: Reading;
     try {
         const contents: FileContent[] = [];
         await historyRequests.list(holder, path).onPart((part) => contents.push(...part));
-        put({ contents: contents.toSorted(order), isReading: false });
+        reading = { contents: contents.toSorted(order) };
     } catch (error) {
-        put({ contents: before.contents, failure: (error as Error).message, isReading: false });
+        reading = { contents: useReadings.getState().readings.get(key)?.contents, failure: (error as Error).message };
+    }
+    if (isLatest()) {
+        put(reading);
     }
 }
 

@@ -6,6 +6,7 @@ import { sizeText } from "../../files/fileFacts.ts";
 import { askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { FactList } from "../../pieces/FactList.tsx";
+import { createLatest } from "../latest.ts";
 import { shownMoment } from "../moments.ts";
 import { tellFailure } from "./folderChanges.ts";
 import type { PanelPartProps } from "./panelParts.tsx";
@@ -15,11 +16,16 @@ import { shareRequests } from "./shareRequests.ts";
 const useShares = create<Readonly<Record<string, ShareFacts | string>>>(() => ({}));
 const keyOf = ({ account, name }: StorageHolder): string => `${account} ${name}`;
 
-const read = (holder: StorageHolder): Promise<void> =>
-    shareRequests.facts(holder.account, holder.name).then(
-        (facts) => useShares.setState({ [keyOf(holder)]: facts }),
-        (error: Error) => useShares.setState({ [keyOf(holder)]: error.message }),
-    );
+const asked = createLatest();
+
+async function read(holder: StorageHolder): Promise<void> {
+    const key = keyOf(holder);
+    const isLatest = asked(key);
+    const found = await shareRequests.facts(holder.account, holder.name).catch((error: Error) => error.message);
+    if (isLatest()) {
+        useShares.setState({ [key]: found });
+    }
+}
 
 /** The service takes shares of up to 100 TiB, and of more in some accounts. */
 async function changeQuota(holder: StorageHolder, { quota, used }: ShareFacts): Promise<void> {

@@ -80,7 +80,13 @@ async function moveItem(holder: StorageHolder, from: string, to: string, files: 
     } finally {
         shown.end();
     }
-    return storageFolders.look(holder, to);
+    try {
+        return await storageFolders.look(holder, to);
+    } catch {
+        // It has moved all the same, and the lists show it as soon as they can be read.
+        readOpenFolders(holder);
+        return undefined;
+    }
 }
 
 export const bringBackItems = ({ holder }: FolderPlace, items: readonly StorageItem[]): Promise<void> =>

@@ -7,7 +7,7 @@ import { tell } from "../../pieces/toasts.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
 import { shownMoment } from "../moments.ts";
 import type { PanelPartProps } from "../folder/panelParts.tsx";
-import { changeProblem, emptyDraft, typedOver, wantedChange, type NamedKind } from "./changeDraft.ts";
+import { changeProblem, emptyDraft, typedOver, wantedChange, type ChangeDraft, type NamedKind } from "./changeDraft.ts";
 import { followChanges } from "./changeRuns.tsx";
 import {
     changeDraft,
@@ -143,6 +143,8 @@ function Fields({ tab, chosen }: { tab: string; chosen: ChosenProperties }): Rea
     );
 }
 
+const applied = new WeakSet<ChangeDraft>();
+
 /** What is about to be changed, with its button. */
 export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
     const chosen = useChosenProperties(tab);
@@ -155,10 +157,16 @@ export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
     const problem = changeProblem(change);
 
     async function run(): Promise<void> {
+        if (applied.has(chosen!.draft)) {
+            // A second click would change the same files again, and fail since they have changed.
+            return;
+        }
+        applied.add(chosen!.draft);
         try {
             await propertyRequests.change(items, change!, summary?.files, summary?.etags);
             dropDraft(tab, chosen!);
         } catch (error) {
+            applied.delete(chosen!.draft);
             tell(`Nothing was changed: ${(error as Error).message}`, { failed: true });
         }
     }

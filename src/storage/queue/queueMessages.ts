@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { S5_CHANNELS, type QueueRequests, type QueueState } from "../../../backend/azure-storage/queues/requests.ts";
 import { backend } from "../../backend/index.ts";
+import { createLatest } from "../latest.ts";
 
 export const queueRequests = backend.client<QueueRequests>(S5_CHANNELS);
 
@@ -21,18 +22,23 @@ interface Reading {
 const useReadings = create<{ readings: ReadonlyMap<string, Reading> }>(() => ({ readings: new Map() }));
 const keyOf = ({ account, queue }: QueuePlace): string => `${account} ${queue}`;
 const unread: Reading = {};
+const asked = createLatest();
 
 export const useQueueMessages = (place: QueuePlace): Reading => useReadings(({ readings }) => readings.get(keyOf(place)) ?? unread);
 
 export const messagesOf = (place: QueuePlace): QueueState | undefined => useReadings.getState().readings.get(keyOf(place))?.state;
 
 export async function readQueue(place: QueuePlace): Promise<void> {
-    const put = (reading: Reading): void =>
-        useReadings.setState(({ readings }) => ({ readings: new Map(readings).set(keyOf(place), reading) }));
+    const key = keyOf(place);
+    const isLatest = asked(key);
+    let reading: Reading;
     try {
-        put({ state: await queueRequests.look(place.account, place.queue), at: Date.now() });
+        reading = { state: await queueRequests.look(place.account, place.queue), at: Date.now() };
     } catch (error) {
-        put({ ...useReadings.getState().readings.get(keyOf(place)), failure: (error as Error).message });
+        reading = { ...useReadings.getState().readings.get(key), failure: (error as Error).message };
+    }
+    if (isLatest()) {
+        useReadings.setState(({ readings }) => ({ readings: new Map(readings).set(key, reading) }));
     }
 }
 
