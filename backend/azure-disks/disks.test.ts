@@ -255,6 +255,15 @@ test("what is whole, or somebody else's, stays when its transfer leaves the list
     expect(kept).toBeUndefined();
 }, 60_000);
 
+/** A disk whose first access has ended. */
+const openEnded = async (address: string) => ({
+    async write() {
+        if (address === "1") {
+            throw Object.assign(new Error("The access has ended."), { statusCode: 403 });
+        }
+    },
+});
+
 test("a disk's access that ends in the middle is asked for until it is given", async () => {
     let [asked, isOut] = [0, true];
     const port = {
@@ -265,15 +274,8 @@ test("a disk's access that ends in the middle is asked for until it is given", a
             return String(asked);
         },
     };
-    const open = async (address: string) => ({
-        async write() {
-            if (address === "1") {
-                throw Object.assign(new Error("The access has ended."), { statusCode: 403 });
-            }
-        },
-    });
     const { signal } = new AbortController();
-    const disk = await openGranted(port as never, open as never, refOf("disk"), "Write", signal);
+    const disk = await openGranted(port as never, openEnded as never, refOf("disk"), "Write", signal);
     await expect(disk.write(0, content, signal)).rejects.toThrow("no network");
     isOut = false;
     await disk.write(0, content, signal);

@@ -41,6 +41,7 @@ function notesOn({ files, bytes, unfit, firstUnfit, isThroughHere }: CopyPlan): 
 /** Copies into a folder what was copied last. It is looked through first, and asks where something would be lost or fail. */
 export const pasteInto = (to: StorageHolder, folder: string): Promise<void> =>
     tellFailure(async () => {
+        const looked = Date.now();
         const plan = await planned("copied", copyRequests.plan(to, folder));
         if (!plan) {
             tell("No files have been copied yet. Choose some in a container or a share, then copy them.");
@@ -53,7 +54,9 @@ export const pasteInto = (to: StorageHolder, folder: string): Promise<void> =>
         );
         const ifThere = await askPlan(`Copy ${title} into ${nameOf(folder) || to.name}?`, "Copy", plan, notesOn(plan));
         if (ifThere) {
-            await startTransfer({ kind: "copy", from, to, items, ifThere }, title, `${to.name}/${folder}`, () => readOpenFolders(to));
+            await startTransfer({ kind: "copy", from, to, items, ifThere, looked }, title, `${to.name}/${folder}`, () =>
+                readOpenFolders(to),
+            );
         }
     });
 

@@ -68,6 +68,7 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
     }
     await tellFailure(async () => {
         const wanted = { from, items: items.map(({ kind, path }) => ({ kind, path })), to: chosen.path };
+        const looked = Date.now();
         const plan = await planned("downloaded", transferRequests.planDownload(wanted));
         const { renamed, renamedCount } = plan;
         const ifThere = await askPlan(
@@ -77,7 +78,7 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
             renamedCount > 0 ? [`This computer can't hold these names as they are: ${someOf(renamed, renamedCount)}.`] : [],
         );
         if (ifThere) {
-            await startTransfer({ kind: "download", ...wanted, ifThere }, titleOf(items), chosen.path);
+            await startTransfer({ kind: "download", ...wanted, ifThere, looked }, titleOf(items), chosen.path);
         }
     });
 }

@@ -39,10 +39,10 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
 
     return {
         atOnce: 16,
-        async *plan({ from, to: holder, items, ifThere }, signal) {
+        async *plan({ from, to: holder, items, ifThere, looked }, signal) {
             const provider = await providerOf(from);
             for (const { path: top, to } of items) {
-                const there = ifThere === "replace" ? await pathsAt(await providerOf(holder), holder.name, to, signal) : undefined;
+                const there = ifThere === "replace" ? await pathsAt(await providerOf(holder), holder.name, to, signal, looked) : undefined;
                 const withTarget = (item: Omit<CopyItem, "to">): CopyItem => {
                     const goal = to + item.path.slice(top.length);
                     return { ...item, to: goal, ...(there && { isFree: !there.has(goal) }) };

@@ -20,21 +20,18 @@ function isFit(kind: StorageHolder["kind"], path: string): boolean {
     }
 }
 
-/** All files below a folder, or the one file. */
+/** All files below a folder, or the one file. With `since`, only those that have been there since that time without a change. */
 export async function pathsAt(
     provider: Pick<StorageProvider, "look" | "walk">,
     holder: string,
     path: string,
     signal: AbortSignal,
+    since = Infinity,
 ): Promise<Set<string>> {
     const there = new Set<string>();
-    if (await provider.look(holder, path, signal)) {
-        if (!isFolder(path)) {
-            return there.add(path);
-        }
-        for await (const found of provider.walk(holder, path, signal)) {
-            found.filter((item) => item.kind === "file").forEach((item) => there.add(item.path));
-        }
+    const top = await provider.look(holder, path, signal);
+    for await (const found of top?.kind === "folder" ? provider.walk(holder, path, signal) : [top ? [top] : []]) {
+        found.filter(({ kind, changed = 0 }) => kind === "file" && changed <= since).forEach((item) => there.add(item.path));
     }
     return there;
 }

@@ -185,7 +185,7 @@ export function createSdkBackend(
                 for await (const found of filesToDownload(order, await providerOf(order.from), signal)) {
                     const items = found.map(({ file: { path, size = 0, etag }, to }): DownloadItem => ({ path, size, etag, to }));
                     if (order.ifThere === "replace") {
-                        await each(items, async (item) => void (item.isFree = !(await isThere(item.to))));
+                        await each(items, async (item) => void (item.isFree = !(await isThere(item.to, order.looked))));
                     }
                     yield items;
                 }

@@ -48,9 +48,10 @@ const numberOf = async (path: string): Promise<string | undefined> =>
         () => undefined,
     );
 
-export const isThere = async (path: string): Promise<boolean> =>
+/** With `since`, whether it has been there since that time without a change. */
+export const isThere = async (path: string, since = Infinity): Promise<boolean> =>
     stat(path).then(
-        () => true,
+        ({ ctimeMs }) => ctimeMs <= since,
         () => false,
     );
 

@@ -6,7 +6,7 @@ export interface TransferItem {
     path: string;
     /** Bytes to go; 0 where they don't count. */
     size: number;
-    /** No file had its name when the user agreed to replace those that did: one that comes later isn't replaced unasked. */
+    /** No file had its name when the user was asked about those that did. One that came later isn't replaced unasked. */
     isFree?: boolean;
 }
 

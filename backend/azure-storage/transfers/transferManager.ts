@@ -269,7 +269,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         cancel: (id) => cancel(find(id)),
         retry(id) {
             const transfer = find(id);
-            if (!transfer.run) {
+            if (transfer.rests === "failed" && !transfer.run) {
                 transfer.manifest.answer = undefined;
                 if (transfer.isElsewhere) {
                     transfer.manifest.places = undefined;

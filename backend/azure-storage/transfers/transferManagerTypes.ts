@@ -30,6 +30,7 @@ export interface DownloadOrder {
     /** The whole local path of the folder that they go into. */
     to: string;
     ifThere: IfThere;
+    looked?: number;
 }
 
 export interface DeleteOrder {
@@ -44,6 +45,8 @@ export interface CopyOrder {
     to: StorageHolder;
     items: CopiedItem[];
     ifThere: IfThere;
+    /** When it was looked which names are taken, before the user was asked (in milliseconds since 1970). What came later isn't replaced unasked. */
+    looked?: number;
 }
 
 /** Whole paths. Those of folders end with a slash. */

@@ -111,15 +111,20 @@ test("what comes later isn't taken for what the user has agreed to replace or to
     writeFileSync(join(own, "a"), "");
     const portOf = () => providerOf({ clients }, holder);
     const { signal } = new AbortController();
-    const copies = createCopyBackend({ providerOf: portOf } as never).plan(
-        { kind: "copy", from: holder, to: holder, items: [{ path: "later/from/", to: "later/to/" }], ifThere: "replace" },
-        signal,
-    );
-    const items = ["a", "b"].map((name) => ({ kind: "file", path: `later/from/${name}` }) as const);
+    const copy = createCopyBackend({ providerOf: portOf } as never);
     const { download } = createSdkBackend({ providerOf: portOf } as never, undefined as never, undefined as never);
-    const downloads = download.plan({ kind: "download", from: holder, items, to: own, ifThere: "replace" }, signal);
-    for (const found of [await planned(copies), await planned(downloads)]) {
-        expect(found).toMatchObject([{ isFree: false }, { isFree: true }]);
+    const whole = [{ path: "later/from/", to: "later/to/" }];
+    const items = ["a", "b"].map((name) => ({ kind: "file", path: `later/from/${name}` }) as const);
+    // The file that is there now may have come after the user was asked.
+    for (const [looked, isFree] of [
+        [Date.now() + 60_000, false],
+        [Date.now() - 60_000, true],
+    ] as const) {
+        const copies = copy.plan({ kind: "copy", from: holder, to: holder, items: whole, ifThere: "replace", looked }, signal);
+        const downloads = download.plan({ kind: "download", from: holder, items, to: own, ifThere: "replace", looked }, signal);
+        for (const found of [await planned(copies), await planned(downloads)]) {
+            expect(found).toMatchObject([{ isFree }, { isFree: true }]);
+        }
     }
 
     const deletion = createDeleteBackend(portOf);
