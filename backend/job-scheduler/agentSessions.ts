@@ -8,8 +8,6 @@ import { askIn, type AskAgent } from "./mssql/agentRows.ts";
 
 /** A hidden list asks nothing, and lets go of its session after this time (ms). */
 const idleTime = 60_000;
-/** What takes longer (ms) waits for somebody's lock in msdb. */
-const patience = 30_000;
 
 /** A connection that was changed may lead to another server. */
 const keyOf = (connection: SavedConnection): string => JSON.stringify(connection);
@@ -19,7 +17,7 @@ export interface AgentSurroundings {
     targetOf: (connection: string) => Promise<Target>;
 }
 
-type Task<Answer> = (ask: AskAgent, session: BackendSession, signal: AbortSignal) => Promise<Answer>;
+type Task<Answer> = (ask: AskAgent, session: BackendSession) => Promise<Answer>;
 
 /** The sessions in which the Agents of servers are asked and changed. */
 export interface AgentSessions {
@@ -53,14 +51,7 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
                     throw explainedFailure(engine, error);
                 }
             },
-            async (session) => {
-                const signal = AbortSignal.timeout(patience);
-                try {
-                    return await task(askIn(session, signal), session, signal);
-                } catch (error) {
-                    throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
-                }
-            },
+            (session) => task(askIn(session), session),
         );
     }
 

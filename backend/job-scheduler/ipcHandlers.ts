@@ -10,7 +10,7 @@ import { JOB_SCHEDULER_CHANNELS, type JobSchedulerRequests } from "./requests.ts
 export function registerJobSchedulerIpcHandlers(ipc: Pick<Ipc, "handle">, surroundings: AgentSurroundings): void {
     const agents = createAgentSessions(surroundings);
     const call = (connection: string, one: AgentCall): Promise<void> =>
-        agents.change(connection, (_, session, signal) => mssqlAgentProvider.call(session, [one], signal));
+        agents.change(connection, (_, session) => mssqlAgentProvider.call(session, [one]));
 
     ipc.handle<JobSchedulerRequests>(JOB_SCHEDULER_CHANNELS, {
         async list(connection, isAnew) {

@@ -8,7 +8,7 @@ export function registerJobSchedulerCrudHandlers(ipc: Pick<Ipc, "handle">, agent
         read: (connection, job) => agents.ask(connection, (ask) => mssqlAgentProvider.read(ask, job)),
         offers: (connection) => agents.ask(connection, mssqlAgentProvider.offers),
         save: (connection, known, calls) =>
-            agents.change(connection, (ask, session, signal) => mssqlAgentProvider.save(session, ask, known, calls, signal)),
-        change: (connection, calls) => agents.change(connection, (_, session, signal) => mssqlAgentProvider.call(session, calls, signal)),
+            agents.change(connection, (ask, session) => mssqlAgentProvider.save(session, ask, known, calls)),
+        change: (connection, calls) => agents.change(connection, (_, session) => mssqlAgentProvider.call(session, calls)),
     });
 }

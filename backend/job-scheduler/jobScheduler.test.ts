@@ -129,17 +129,11 @@ test("a save runs whole or not at all, with its values beside the statements, an
     });
     const job = await agents.ask("s", (ask) => mssqlAgentProvider.read(ask, "A5"));
     const save = (known: typeof job, name: string) =>
-        agents.change("s", (ask, session, signal) =>
-            mssqlAgentProvider.save(
-                session,
-                ask,
-                { id: "A5", job: known },
-                [
-                    { does: "change", procedure: "sp_update_jobstep", values: { job_name: "Month end", step_id: 3, command: evil } },
-                    { does: "change", procedure: "sp_update_job", values: { job_name: "Month end", new_name: name } },
-                ],
-                signal,
-            ),
+        agents.change("s", (ask, session) =>
+            mssqlAgentProvider.save(session, ask, { id: "A5", job: known }, [
+                { does: "change", procedure: "sp_update_jobstep", values: { job_name: "Month end", step_id: 3, command: evil } },
+                { does: "change", procedure: "sp_update_job", values: { job_name: "Month end", new_name: name } },
+            ]),
         );
     expect(await save(job, "Close")).toMatchObject({ is: "saved", id: "A5" });
     expect(sent).toEqual([

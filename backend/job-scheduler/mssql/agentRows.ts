@@ -1,4 +1,4 @@
-import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
+import { StatementError, type BackendSession, type QueryAnswer } from "../../sessions/backendSession.ts";
 import type { Statement } from "../../sessions/engineSession.ts";
 import type { AgentRow } from "./agentFields.ts";
 
@@ -15,9 +15,22 @@ const refusedRights = new Set(["229", "916"]);
 
 export const isRefusedRight = (error: unknown): boolean => error instanceof StatementError && refusedRights.has(error.code ?? "");
 
-export function askIn(session: BackendSession, signal: AbortSignal): AskAgent {
+/** A statement that takes longer (ms) waits for somebody's lock in msdb. */
+const patience = 30_000;
+
+/** Each statement has this time for itself: a job of many steps takes a distant server far longer. */
+export async function queryAgent(session: BackendSession, statement: string | Statement): Promise<QueryAnswer> {
+    const signal = AbortSignal.timeout(patience);
+    try {
+        return await session.query(statement, { signal });
+    } catch (error) {
+        throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
+    }
+}
+
+export function askIn(session: BackendSession): AskAgent {
     const rowsOf = async (statement: Statement): Promise<AgentRow[]> => {
-        const [{ columns, rows } = { columns: [], rows: [] }] = (await session.query(statement, { signal })).results;
+        const [{ columns, rows } = { columns: [], rows: [] }] = (await queryAgent(session, statement)).results;
         return rows.map((row) => Object.fromEntries(columns.map(({ name }, at) => [name, String(row[at] ?? "")])));
     };
     return async ({ table, procedure }, ...parameters) => {

@@ -15,7 +15,7 @@ import {
 } from "../mssql/agentFields.ts";
 import { readAgentDuration, readAgentMoment } from "../mssql/agentJobsDateUtils.ts";
 import { agentQueries } from "../mssql/agentQueries.ts";
-import { isRefusedRight, momentIn, numberIn, type AgentQuestion, type AskAgent } from "../mssql/agentRows.ts";
+import { isRefusedRight, momentIn, numberIn, queryAgent, type AgentQuestion, type AskAgent } from "../mssql/agentRows.ts";
 import { OUTCOME } from "../mssql/constants.ts";
 import type { JobSave, SavedJob } from "../requests.ts";
 import type { JobOffers } from "../types/agentPropertyTypes.ts";
@@ -112,8 +112,8 @@ async function readJob(ask: AskAgent, id: string): Promise<JobDefinition | undef
 }
 
 /** Runs one call. The procedures don't always say why they failed, but always that they did. */
-async function call(session: BackendSession, one: AgentCall, signal: AbortSignal): Promise<void> {
-    const { results } = await session.query(callStatement(one), { signal });
+async function call(session: BackendSession, one: AgentCall): Promise<void> {
+    const { results } = await queryAgent(session, callStatement(one));
     const returned = results.at(-1)?.rows[0]?.[0];
     if (returned !== "0") {
         throw new StatementError({
@@ -124,25 +124,20 @@ async function call(session: BackendSession, one: AgentCall, signal: AbortSignal
 }
 
 /** All calls, or none. `isCurrent` is asked in their transaction; with false nothing is called, and the answer is false. */
-async function callAll(
-    session: BackendSession,
-    calls: readonly AgentCall[],
-    signal: AbortSignal,
-    isCurrent?: () => Promise<boolean>,
-): Promise<boolean> {
+async function callAll(session: BackendSession, calls: readonly AgentCall[], isCurrent?: () => Promise<boolean>): Promise<boolean> {
     if (calls.length === 1 && !isCurrent) {
-        await call(session, calls[0]!, signal);
+        await call(session, calls[0]!);
         return true;
     }
     let isDone = false;
     try {
         // Its answer may be lost, and the transaction is open all the same.
-        await session.query("BEGIN TRANSACTION", { signal });
+        await queryAgent(session, "BEGIN TRANSACTION");
         if (!isCurrent || (await isCurrent())) {
             for (const one of calls) {
-                await call(session, one, signal);
+                await call(session, one);
             }
-            await session.query("COMMIT TRANSACTION", { signal });
+            await queryAgent(session, "COMMIT TRANSACTION");
             isDone = true;
         }
         return isDone;
@@ -247,13 +242,7 @@ export const mssqlAgentProvider = {
         };
     },
 
-    async save(
-        session: BackendSession,
-        ask: AskAgent,
-        known: SavedJob | undefined,
-        calls: readonly AgentCall[],
-        signal: AbortSignal,
-    ): Promise<JobSave> {
+    async save(session: BackendSession, ask: AskAgent, known: SavedJob | undefined, calls: readonly AgentCall[]): Promise<JobSave> {
         if (known) {
             const versionNow = async (question: AgentQuestion): Promise<string | undefined> =>
                 (await ifAllowed(ask(question, known.id)))?.[0]?.["version_number"];
@@ -262,11 +251,11 @@ export const mssqlAgentProvider = {
             const isSame = job !== undefined && isDeepStrictEqual(withoutRuns(job), withoutRuns(known.job));
             // Steps are called by their numbers, so nobody may add or delete one in between.
             const isCurrent = async (): Promise<boolean> => (await versionNow(agentQueries.lockedVersion)) === version;
-            if (!isSame || !(await callAll(session, calls, signal, version === undefined ? undefined : isCurrent))) {
+            if (!isSame || !(await callAll(session, calls, version === undefined ? undefined : isCurrent))) {
                 return { is: "changed", job: isSame ? await readJob(ask, known.id) : job };
             }
         } else {
-            await callAll(session, calls, signal);
+            await callAll(session, calls);
         }
         // From here on it is saved, whatever else fails.
         let id = known?.id;
@@ -278,8 +267,8 @@ export const mssqlAgentProvider = {
         }
     },
 
-    async call(session: BackendSession, calls: readonly AgentCall[], signal: AbortSignal): Promise<void> {
-        await callAll(session, calls, signal);
+    async call(session: BackendSession, calls: readonly AgentCall[]): Promise<void> {
+        await callAll(session, calls);
     },
 
     async alerts(ask: AskAgent): Promise<Alert[]> {

@@ -4,7 +4,7 @@ import { backend } from "../../backend/index.ts";
 import { useConnectionStore } from "../../connections/connectionStore.ts";
 import type { MenuEntries } from "../../pieces/menus.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";
-import { openTab } from "../../stores/workspaceStore.ts";
+import { openTab, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import { opensLater } from "../../workspace/openLater.ts";
 import { openReport } from "./deadlockAnalyzerStore.ts";
 import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE } from "./deadlockTab.tsx";
@@ -38,7 +38,9 @@ export async function openServerDeadlocks({ id, name }: SavedConnection, hours?:
         }
         const file = new File([report], `Deadlocks of ${name}`);
         const empty = { source: "", incident: 0 };
-        openNow(() => openReport(tab ?? openTab(DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, empty), file));
+        // The given tab may have been closed meanwhile.
+        const open = tab !== undefined && useWorkspaceStore.getState().getTab(tab) ? tab : undefined;
+        openNow(() => openReport(open ?? openTab(DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, empty), file));
         if (isCut) {
             tell(`These are the newest ${count} deadlocks; ${name} knows more.`);
         }
