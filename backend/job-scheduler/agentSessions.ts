@@ -45,6 +45,10 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
         return kept.within(
             keyOf(saved),
             async () => {
+                if (keyOf((await targetOf(connection)).connection) !== keyOf(saved)) {
+                    // What waited for its turn is meant for the server that it led to then.
+                    throw new Error(`The connection ${name} has been changed meanwhile, so nothing was sent.`);
+                }
                 try {
                     return await open(connection);
                 } catch (error) {
