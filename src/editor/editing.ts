@@ -4,7 +4,7 @@ import { setTabState, useWorkspaceStore, writeTabText } from "../stores/workspac
 import type { LanguageId } from "./languages.ts";
 import { monaco } from "./monaco.ts";
 import { edit } from "./replay.ts";
-import { modelOpened, openModelOf, setScriptLanguage } from "./scriptModels.ts";
+import { modelOpened, openModelOf } from "./scriptModels.ts";
 import { editorOf, selectionOf, type ScriptSelection } from "./shownScripts.ts";
 
 /** A script as it stands at a moment. */
@@ -69,10 +69,6 @@ export async function goToLine(tabId: string): Promise<void> {
 
 /** Reads the tab's script as one of another language. */
 export function setLanguage(tabId: string, language: LanguageId): void {
-    const model = openModelOf(tabId);
-    if (model) {
-        setScriptLanguage(model, language);
-    }
     setTabState(tabId, { ...(useWorkspaceStore.getState().getTab(tabId)?.state as object), language });
     editorOf(tabId)?.focus();
 }

@@ -4,7 +4,6 @@ import { useConnection, useConnectionStore } from "../../connections/connectionS
 import { connectionItem } from "../../connections/connectionItem.tsx";
 import { databaseEntries } from "../../connections/databaseEntries.ts";
 import type { LanguageId } from "../../editor/languages.ts";
-import { openModelOf, setScriptLanguage } from "../../editor/scriptModels.ts";
 import { namesDatabase } from "../../metaInfo/databaseNames.ts";
 import { listDatabases, useMetaInfoStore } from "../../metaInfo/metaInfoStore.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
@@ -43,10 +42,6 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
             return;
         }
         const language = engines[engine].language as LanguageId;
-        const model = openModelOf(id);
-        if (model) {
-            setScriptLanguage(model, language);
-        }
         // The state may have changed while the question was open.
         const now = scriptStateOf(id);
         if (now) {

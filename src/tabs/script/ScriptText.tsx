@@ -1,7 +1,8 @@
 import { use, useLayoutEffect, useRef, type ReactNode } from "react";
 import * as editing from "../../editor/editing.ts";
 import type { Model } from "../../editor/monaco.ts";
-import { scriptModel } from "../../editor/scriptModels.ts";
+import type { LanguageId } from "../../editor/languages.ts";
+import { scriptModel, setScriptLanguage } from "../../editor/scriptModels.ts";
 import { showScript } from "../../editor/shownScripts.ts";
 import "../../editor/statementMarks.ts";
 import type { MenuEntries } from "../../pieces/menus.tsx";
@@ -18,8 +19,10 @@ watchScriptFiles();
 
 const menu = (): MenuEntries => commandEntries(scriptMenu);
 
-function LoadedText({ id, model }: { id: string; model: Model }): ReactNode {
+function LoadedText({ id, model, language }: { id: string; model: Model; language: LanguageId }): ReactNode {
     const host = useRef<HTMLDivElement>(null);
+    // The text may have begun to load when the tab had another one.
+    useLayoutEffect(() => setScriptLanguage(model, language), [model, language]);
     useLayoutEffect(() => showScript(host.current!, id, model, menu), [id, model]);
     return <div className="script-host" data-region="content" data-focus ref={host} />;
 }
@@ -27,5 +30,5 @@ function LoadedText({ id, model }: { id: string; model: Model }): ReactNode {
 /** Has no other hook than `use`: React renders it again as soon as the model is there, and then this calls none. */
 export function ScriptText({ id, state }: TabProps<ScriptState>): ReactNode {
     const model = scriptModel(id, state.language);
-    return <LoadedText id={id} model={model instanceof Promise ? use(model) : model} />;
+    return <LoadedText id={id} model={model instanceof Promise ? use(model) : model} language={state.language} />;
 }

@@ -11,7 +11,9 @@ test.each([
     ['INSERT INTO "Größe" SELECT 1', "Größe"],
     ["SELECT a IS DISTINCT FROM b FROM (SELECT 1 FROM c) x", "c"],
     ["EXEC dbo.PlanReminderLetters @Through = '2026-12-31'", "dbo.PlanReminderLetters"],
-    ["SELECT 1; /* FROM x */ COMMIT", ""],
+    ["SELECT 1; /* FROM x */ COMMIT /* FROM y", ""],
+    // Once such a row of dots took hours.
+    [`UPDATE chapter FROM page${" .".repeat(60)} 12`, "chapter"],
 ])("%s", (text, object) => {
     expect(firstObject(text)).toBe(object);
 });

@@ -1,9 +1,9 @@
 const part = String.raw`(?:"(?:[^"]|"")+"|\[(?:[^\]]|\]\])+\]|\x60(?:[^\x60]|\x60\x60)+\x60|[\p{L}_#@][\p{L}\p{N}_$#@]*)`;
-const name = `${part}(?:\\s*\\.\\s*${part}?)*`;
+const name = `${part}(?:\\s*\\.(?:\\s*${part})?)*`;
 const kinds = "TABLE|VIEW|MATERIALIZED\\s+VIEW|PROC(?:EDURE)?|FUNCTION|TRIGGER|PACKAGE(?:\\s+BODY)?|SEQUENCE|SYNONYM|TYPE|SCHEMA|DATABASE";
 
-/** Texts and comments, which name nothing. */
-const silent = /'(?:[^']|'')*'|--[^\n]*|\/\*[\s\S]*?\*\//g;
+/** Texts and comments, which name nothing. One that isn't closed goes on to the end. */
+const silent = /'(?:[^']|'')*(?:'|$)|--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)/g;
 const naming = new RegExp(
     `\\b(?:(?<!\\bDISTINCT\\s+)FROM|JOIN|INTO|UPDATE|MERGE|EXEC(?:UTE)?|CALL|TRUNCATE(?:\\s+TABLE)?|(?:${kinds})(?:\\s+IF\\s+(?:NOT\\s+)?EXISTS)?)\\s+(?!SELECT\\b|VALUES\\b|ONLY\\b|SET\\b|TABLE\\b|LATERAL\\b|INTO\\b)(${name})`,
     "giu",

@@ -15,6 +15,7 @@ import { connectSession, forgetSession, isRunning, runStatements, sessionOf } fr
 import { onTabClosed, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
 import type { ScriptFile } from "./scriptFile.ts";
+import { scriptStateOf } from "./scriptState.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
 /** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last. */
@@ -64,8 +65,22 @@ function whyConnectAgain(state: SessionState, connection: SavedConnection | unde
         : undefined;
 }
 
+/** Whether the tab is open and still on the connection that the user saw when he started its script. It tells if not. */
+function isWhereStarted(tabId: string, { connection, database }: ScriptState): boolean {
+    const now = scriptStateOf(tabId);
+    const isSame = now?.connection === connection && now?.database === database;
+    if (now && !isSame) {
+        tell("Nothing has run, since the connection was changed meanwhile. Run it again to use the new one.", { failed: true });
+    }
+    return isSame;
+}
+
 /** A session is opened for a tab's first run, and in place of another one only when the user says so. */
-export async function haveSession(tabId: string, { connection, database }: ScriptState, aim = "run"): Promise<boolean> {
+export async function haveSession(tabId: string, started: ScriptState, aim = "run"): Promise<boolean> {
+    if (!isWhereStarted(tabId, started)) {
+        return false;
+    }
+    const { connection, database } = started;
     const { state } = sessionOf(tabId);
     const saved = connectionOf(connection);
     const why = whyConnectAgain(state, saved);
@@ -76,17 +91,19 @@ export async function haveSession(tabId: string, { connection, database }: Scrip
             stay: `Don't ${aim}`,
             choices: [{ id: "run", label: `Connect and ${aim}`, kind: "next" }],
         });
-        return choice === "run" && openFor(tabId, connection!, database);
+        if (choice !== "run") {
+            return false;
+        }
     }
-    const isConnected = state.phase === "idle" && state.connection === connection;
-    return isConnected || openFor(tabId, connection!, database);
+    const isConnected = why === undefined && state.phase === "idle" && state.connection === connection;
+    return isConnected || ((await openFor(tabId, connection!, database)) && isWhereStarted(tabId, started));
 }
 
 const isOpen = (tabId: string): boolean => useWorkspaceStore.getState().getTab(tabId) !== undefined;
 
-/** The tab may be closed before this, while the script is read, or meanwhile: then no session stays. */
+/** The tab may be closed meanwhile: then no session stays. */
 async function openFor(tabId: string, connection: string, database: string | undefined): Promise<boolean> {
-    const isConnected = isOpen(tabId) && (await connectSession(tabId, connection, database));
+    const isConnected = await connectSession(tabId, connection, database);
     if (isConnected && !isOpen(tabId)) {
         await forgetSession(tabId);
         return false;
