@@ -36,8 +36,8 @@ export interface ConnectionStore {
     answer(id: string, secrets: ConnectionSecrets | null): Promise<void>;
     /** What a session needs to reach the connection's server. It waits while the user is asked for a password. */
     target(id: string): Promise<Target>;
-    /** To be told when a session was refused: where the password was wrong, the user is asked for it before the next try. */
-    refused(id: string, refusal: Pick<Failure, "message" | "code">): Promise<void>;
+    /** To be told when a session was refused: where the password was wrong, the user is asked for it before the next try. Answers whether. */
+    refused(id: string, refusal: Pick<Failure, "message" | "code">): Promise<boolean>;
     /** What `target` gives, for a connection that isn't saved, or not as it is now. Nobody is asked. */
     targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target>;
     /** Those that the keyring gives, for each connection. */
@@ -227,9 +227,11 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         secretsOf,
         async refused(id, { code = "", message }) {
             const connection = await find(id);
-            if (connection && isWrongPassword(connection.engine, `${code} ${message}`)) {
+            const isAsked = connection !== undefined && isWrongPassword(connection.engine, `${code} ${message}`);
+            if (isAsked) {
                 refused.add(id);
             }
+            return isAsked;
         },
     };
 }

@@ -19,8 +19,8 @@ export interface SessionSurroundings {
     folder: () => string;
     /** All that is needed to reach the server of a saved connection. */
     targetOf: (connection: string) => Promise<Target>;
-    /** Called when a server would not open a session. */
-    refused: (connection: string, failure: Failure) => void;
+    /** Called when a server would not open a session. Returns whether `targetOf` asks the user for another password now. */
+    refused: (connection: string, failure: Failure) => Promise<boolean>;
     /** Called when a script has changed the structure of a database and the change is committed. */
     restructured: (connection: string, database: string | undefined) => void;
     /** Entries from `from` on have changed; `now` when nobody should wait for other changes. */
@@ -231,20 +231,22 @@ export class OwnedSession {
 
     private async open(connection: string, database: string | undefined, onlyReads: boolean, signal: AbortSignal): Promise<void> {
         const { processes, targetOf, refused } = this.surroundings;
-        const saved = await targetOf(connection);
-        const target = inDatabase(onlyReads ? { ...saved, connection: { ...saved.connection, readOnly: true } } : saved, database);
         const listeners = {
             report: (report: SessionReport): void => this.take(report),
             lost: (why: string, wasIdle: boolean): void => this.lose(why, wasIdle),
         };
-        let process: SessionProcess;
-        try {
-            process = await openSessionProcess(processes, target, listeners, signal);
-        } catch (error) {
-            if (!signal.aborted) {
-                refused(connection, error as Failure);
+        let saved = await targetOf(connection);
+        let process: SessionProcess | undefined;
+        while (!process) {
+            const target = inDatabase(onlyReads ? { ...saved, connection: { ...saved.connection, readOnly: true } } : saved, database);
+            try {
+                process = await openSessionProcess(processes, target, listeners, signal);
+            } catch (error) {
+                if (signal.aborted || !(await refused(connection, error as Failure))) {
+                    throw error;
+                }
+                saved = await targetOf(connection);
             }
-            throw error;
         }
         if (signal.aborted) {
             await process.end();

@@ -45,7 +45,7 @@ export function createSessions({
     processes,
     home,
     targetOf,
-    refused = () => {},
+    refused = async () => false,
     restructured = () => {},
 }: {
     processes: Processes;
@@ -162,7 +162,7 @@ export function createSessions({
             try {
                 return await openBackendSession(processes, inDatabase(target, database), signal);
             } catch (error) {
-                refused(connection, error as Error);
+                void refused(connection, error as Error);
                 throw error;
             }
         },

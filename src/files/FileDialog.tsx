@@ -6,7 +6,7 @@ import { ask } from "../pieces/questions.tsx";
 import { search } from "../pieces/search.ts";
 import { useClearStuckBodyPointerEventsOnUnmount } from "../pieces/useClearStuckBodyPointerEventsOnUnmount.ts";
 import { useReturningFocus } from "../pieces/useReturningFocus.ts";
-import type { AskedFile, ChosenFile } from "./chooseFile.ts";
+import { isAsked, type AskedFile, type ChosenFile } from "./chooseFile.ts";
 import { FileList } from "./FileList.tsx";
 import { NewFolder } from "./NewFolder.tsx";
 import { foldersAbove, isWholePath, nameOfPath, pathIn } from "./paths.ts";
@@ -102,6 +102,10 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
     async function finish(path: string): Promise<void> {
         try {
             const state = await fileRequests.look(path);
+            if (!isAsked(answer)) {
+                // Closed, while a slow disk was being read.
+                return;
+            }
             if (state?.kind === "folder") {
                 await show(path);
             } else if (!state && !mayBeNew) {

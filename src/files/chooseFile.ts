@@ -33,19 +33,25 @@ export interface AskedFile extends FileQuestion {
 
 export const useFileQuestion = create<{ asked: AskedFile | undefined }>(() => ({ asked: undefined }));
 
+/** Whether the dialog with this answer is still open. */
+export const isAsked = (answer: AskedFile["answer"]): boolean => useFileQuestion.getState().asked?.answer === answer;
+
 /** Has the user choose a file among those of the back end's machine. Nothing for one who stays. */
 export function chooseFile(question: FileQuestion): Promise<ChosenFile | undefined> {
     useFileQuestion.getState().asked?.answer(undefined);
     return new Promise((resolve) => {
-        useFileQuestion.setState({
-            asked: {
-                ...question,
-                answer(chosen) {
+        const asked: AskedFile = {
+            ...question,
+            answer(chosen) {
+                // A late answer doesn't close the next dialog.
+                if (isAsked(answer)) {
                     useFileQuestion.setState({ asked: undefined });
-                    resolve(chosen);
-                },
+                }
+                resolve(chosen);
             },
-        });
+        };
+        const { answer } = asked;
+        useFileQuestion.setState({ asked });
     });
 }
 

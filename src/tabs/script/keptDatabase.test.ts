@@ -18,7 +18,8 @@ describe.runIf(server)("with a server", () => {
             database: "test",
             tls: "off",
         };
-        writeFileSync(join(userData, "connections.json"), JSON.stringify([shop]));
+        const locked = { ...shop, id: "locked", name: "Locked", user: "anna" };
+        writeFileSync(join(userData, "connections.json"), JSON.stringify([shop, locked]));
     });
 
     test("a script stays in the database that USE led it to, also with a new session or in a new tab", async () => {
@@ -72,5 +73,28 @@ describe.runIf(server)("with a server", () => {
         await run("select database(); drop database elsewhere");
         await isElsewhere();
         await page.getByText("DROP done").locator("visible=true").waitFor();
+    });
+
+    test("who mistypes a password is asked again at once", async () => {
+        const { page } = window;
+        await page.getByRole("button", { name: "Choose a connection" }).click();
+        await page.getByRole("menuitemradio", { name: "MySQL Shop" }).click();
+        await page.locator(".bar .connection", { hasText: "Shop" }).waitFor();
+        await page.keyboard.insertText("create or replace user anna@localhost identified by 'right'");
+        await page.keyboard.press("F5");
+        await page.getByText("CREATE done").waitFor();
+        await page.keyboard.press("Control+A");
+        await page.keyboard.insertText("select user()");
+        await page.locator(".connection:visible").click();
+        await page.getByRole("menuitemradio", { name: "MySQL Locked" }).click();
+        await page.locator(".bar:visible .connection", { hasText: "Locked" }).waitFor();
+        await page.keyboard.press("F5");
+        await page.getByText("none is saved for this connection").waitFor();
+        await page.keyboard.type("wrong");
+        await page.keyboard.press("Enter");
+        await page.getByText("The server refused the one that Pelquin has.").waitFor();
+        await page.keyboard.type("right");
+        await page.keyboard.press("Enter");
+        await page.getByRole("gridcell", { name: /^anna@/ }).waitFor();
     });
 });
