@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
-import type { Cell } from "../sessions/engineSession.ts";
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { booleanSql, isSqliteNumber, valueSql } from "../sqlValues.ts";
 import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
@@ -53,6 +53,15 @@ const mysqlNumber: ValueColumn = { type: "double", kind: "number" };
 /** MySQL orders texts and bytes by their first 1024 bytes only, and a letter takes two to four of these. */
 const orderedLetters = 250;
 const mostOrderedLetters = 512;
+
+/** In bytes; the longest key has 3072, and a letter may be ordered by more bytes than it has. */
+const orderedKey = "max_sort_length = 8192";
+
+/** MariaDB reads the first comment and MySQL the second one. */
+function mysqlByWholeKeys(query: string, key: readonly ResultColumn[]): string {
+    const isLong = key.some(({ type }) => Number(/^var(?:char|binary)\((\d+)\)/.exec(type)?.[1]) > orderedLetters);
+    return isLong ? `/*M! SET STATEMENT ${orderedKey} FOR */ ${query.replace("SELECT", `SELECT /*+ SET_VAR(${orderedKey}) */`)}` : query;
+}
 
 /** In seconds; no clock is ever set back by more. */
 const mostSetBack = 3 * 3600;
@@ -164,6 +173,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         value: mysqlValue,
         first: limited,
         placing: mysqlPlacing,
+        byWholeKeys: mysqlByWholeKeys,
         beginning: (name, { type }, letters) => (longMysqlText.test(type) ? `LEFT(${name}, ${letters})` : undefined),
         asShown: mysqlAsShown,
         textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),

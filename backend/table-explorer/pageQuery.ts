@@ -59,7 +59,8 @@ export class TableQueries {
             statements: stretches.map(({ order, where }) => (rows) => {
                 const values: StatementValues = { parameters: [] };
                 const parts = this.partsOf(query, values, order, where?.(values));
-                return { text: this.provider.first({ ...parts, select }, rows), ...values };
+                const text = this.provider.first({ ...parts, select }, rows);
+                return { text: this.provider.byWholeKeys?.(text, key) ?? text, ...values };
             }),
         };
     }

@@ -471,6 +471,23 @@ test.runIf(mariadb)("a key that MySQL hides from SELECT * is shown, since rows a
     expect((await explorer.page.lasting(call, "tab", hidden, everything, undefined, 5)).rows).toEqual([["1", "5"]]);
 });
 
+test.runIf(mariadb)("MySQL gives each row once where equal ones are ordered by long keys", async () => {
+    await run(
+        "mysql",
+        "create table long_keys (id varchar(700) character set utf8mb4 primary key, n int)",
+        "insert into long_keys select concat(repeat('u', 600), lpad(seq * 7919 % 3001, 5, '0')), seq * 31 % 1009 from seq_1_to_3000",
+    );
+    const ids = new Set<unknown>();
+    let after: TablePage["end"];
+    do {
+        const query: TableQuery = { filters: [], order: [{ column: "n", descending: true }] };
+        const page = await explorer.page.lasting(call, "tab", place("mysql", "long_keys"), query, after, 50);
+        page.rows.forEach(([id]) => ids.add(id));
+        after = page.end;
+    } while (after);
+    expect(ids.size).toBe(3000);
+});
+
 test.runIf(mariadb)("MySQL gives each moment once, also of the hour in which the clocks are set back", async () => {
     // At the second 10,000 two hours ahead become one.
     await run(

@@ -46,6 +46,8 @@ export interface TableExplorerProvider {
     first(query: QueryParts, rows: number): string;
     /** For columns that the server orders differently than it compares them with the value that they show. */
     placing?(name: string, column: ResultColumn): Placing | undefined;
+    /** Has a query order its rows by all of their keys, where the server would else stop after their beginnings. */
+    byWholeKeys?(query: string, key: readonly ResultColumn[]): string;
     /** For columns that don't equal the very value that they show. */
     asShown?(name: string, column: ResultColumn): StandIn | undefined;
     /** So many letters of a column's long texts, and shorter ones whole; nothing for columns that have no long texts. */
