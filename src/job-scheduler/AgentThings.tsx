@@ -48,7 +48,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
             // Whoever may not see them can't choose one.
             () => {},
         );
-    }, [id, part]);
+    }, [id, part, place]);
     if (!things) {
         return failure === undefined ? (
             <p className="opening muted" role="status">

@@ -124,9 +124,12 @@ export async function loadObjects(
             database,
             missing.map(({ kind, schema, name, signature }) => ({ kind, schema, name, signature })),
         );
-        const known = new Map(databaseOf(connection, database).objects);
-        loaded.forEach((object) => known.set(objectKey(object), object));
-        change(keyOf(connection, database), { objects: known });
+        // Of a database that is being read the names may be all that is known. Who asks again with each change would never stop.
+        if (loaded.length > 0) {
+            const known = new Map(databaseOf(connection, database).objects);
+            loaded.forEach((object) => known.set(objectKey(object), object));
+            change(keyOf(connection, database), { objects: known });
+        }
     }
     const { objects: now } = databaseOf(connection, database);
     return names.flatMap((name) => now.get(objectKey(name)) ?? []);

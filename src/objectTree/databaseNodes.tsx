@@ -147,9 +147,13 @@ function objectNode(place: DatabasePlace, id: string, icon: IconName, object: Ob
         meant: { is: "object", ...place, object },
         ...(hasParts(object.kind) && {
             children: (): Children => {
-                const { objects, names } = databaseOf(connection.id, database);
+                const { objects, names, provenance, isReading, failure } = databaseOf(connection.id, database);
                 const whole = objects.get(objectKey(object));
-                return whole ? partsOf(place, own, whole, names) : "loading";
+                if (whole) {
+                    return partsOf(place, own, whole, names);
+                }
+                // The reading ended when it had only the names.
+                return provenance?.source === "names" && !isReading && failure ? { failure: failure.message } : "loading";
             },
             load: () => void loadObjects(connection.id, database, [object]).catch(() => {}),
         }),

@@ -1,7 +1,7 @@
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { engines } from "../../language/engines.ts";
 import type { DatabasePlace } from "../connections/databasePlace.ts";
-import { loadObjects } from "../metaInfo/metaInfoStore.ts";
+import { databaseOf, loadObjects } from "../metaInfo/metaInfoStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
 import { opensLater } from "../workspace/openLater.ts";
@@ -25,6 +25,8 @@ export async function openDefinition(place: DatabasePlace, object: ObjectName): 
     }
     if (whole && "definition" in whole && whole.definition !== "") {
         openNow(() => openScript(place, whole.definition, object.name));
+    } else if (databaseOf(place.connection.id, place.database).provenance?.source === "names") {
+        tell(`The text of ${object.name} isn't known yet: its database is still being read.`, { failed: true });
     } else {
         tell(`Your login may not read the text of ${object.name}.`, { failed: true });
     }
