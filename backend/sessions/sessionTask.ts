@@ -19,6 +19,9 @@ const patience = 5000;
 /** How many cells are sent to the back end at once. */
 const cellsInBlock = 5000;
 
+/** How long quick statements may run one after the other (ms) until a cancel is heard and their reports leave. SQLite's never wait by themselves. */
+const turn = 20;
+
 /** Statements that end a transaction or a part of one. */
 const endsTransaction = new Set(["commit", "end", "rollback", "abort"]);
 
@@ -138,6 +141,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         let results = 0;
         let hasFailed = false;
         let hasRoom = true;
+        let lastTurn = Date.now();
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
             let succeeds = true;
@@ -145,7 +149,12 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
             const keyword = statementKeyword(statement.text.slice(0, longestHead));
             const isCountAsked = asksCount.test(statements[index + 1]?.text.slice(0, longestHead) ?? "");
             for (let time = 0; time < (statement.times ?? 1) && succeeds; time++) {
-                void report({ is: "statement", index, changesStructure: isStructural, standing: standing() });
+                const told = report({ is: "statement", index, changesStructure: isStructural, standing: standing() });
+                if (Date.now() - lastTurn > turn) {
+                    await told;
+                    await new Promise(setImmediate);
+                    lastTurn = Date.now();
+                }
                 if (statement.message) {
                     void report({ is: "entry", entry: { statement: index, kind: "message", ...statement.message } });
                     succeeds = statement.message.severity !== "error";

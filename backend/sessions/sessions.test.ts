@@ -196,6 +196,14 @@ test("a script that is cancelled before it could be sent never runs", async () =
     expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
 });
 
+test("a long script of quick statements hears a cancel", async () => {
+    const { handlers, until } = watched;
+    await handlers.connect("tab", "shop");
+    await handlers.run("tab", [{ text: "insert into product(name) values('Cup')", times: 1e9 }]);
+    await until("tab", ({ entries }) => entries.length > 1000);
+    expect(await handlers.cancel("tab")).toBe(true);
+});
+
 test("what can't be cancelled can be ended, and its transaction is rolled back", async () => {
     const { handlers, run, until, rows } = watched;
     await handlers.connect("tab", "shop");
