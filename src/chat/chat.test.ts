@@ -119,7 +119,7 @@ test("a result stays under the mouse while the answer grows", async () => {
     await page.mouse.down();
     await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("IFRAME");
     writeFileSync(pressed, "");
-    await page.getByText("The assistant is at work").waitFor({ state: "detached" });
+    await page.getByText("The assistant is working").waitFor({ state: "detached" });
     expect(await toEnd()).toBeGreaterThan(100);
     await page.mouse.up();
     await expect.poll(() => result.getByRole("row").count()).toBe(413);

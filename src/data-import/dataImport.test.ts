@@ -82,7 +82,7 @@ test("a dropped file goes into a table, which needs no tab for it, and its end i
     await page.getByText("stock needs a value for checked_by.").waitFor();
     await page.getByLabel("Where who goes").selectOption("checked_by");
     await start.click();
-    await page.getByRole("button", { name: "Close shelves.json" }).click();
+    await page.getByLabel("Close shelves.json").click();
     await page.getByText("2 rows are in stock.").waitFor();
     expect(rows("select * from stock")).toEqual([
         { shelf: "A-1", counted: 12, checked_by: "mia" },

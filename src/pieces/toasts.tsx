@@ -92,7 +92,7 @@ export function tellWork(text: string, cancel: () => void): ShownWork {
 function ToastView({ toast: { id, text, failed, action, share } }: { toast: Toast }): ReactNode {
     return (
         // Its time is an animation, which stands still while the pointer or the focus is on any of them.
-        <li className="toast" data-stays={failed || share !== undefined} onAnimationEnd={() => dismiss(id)}>
+        <div className="toast" data-stays={failed || share !== undefined} onAnimationEnd={() => dismiss(id)}>
             {failed && <Icon name="failed" label="Failed" />}
             <span>
                 {text}
@@ -115,7 +115,7 @@ function ToastView({ toast: { id, text, failed, action, share } }: { toast: Toas
                     <Icon name="close" />
                 </button>
             )}
-        </li>
+        </div>
     );
 }
 
@@ -127,11 +127,11 @@ export function Toasts(): ReactNode {
     const { toasts } = useToasts();
     return createPortal(
         // A click that ends here is none outside of a dialog, and doesn't close it.
-        <ul className="toasts" role="status" aria-live="polite" aria-label="Messages" onPointerDown={(event) => event.stopPropagation()}>
+        <div className="toasts" role="status" aria-live="polite" aria-label="Messages" onPointerDown={(event) => event.stopPropagation()}>
             {toasts.map((toast) => (
                 <ToastView key={toast.id} toast={toast} />
             ))}
-        </ul>,
+        </div>,
         document.body,
     );
 }

@@ -45,7 +45,7 @@ test("a shell keeps up with much output, reaches our tools, and ends with its ta
 
     await page.keyboard.type("sleep 4321\n");
     await expect.poll(() => running("sleep 432[1]").length).toBeGreaterThan(0);
-    await page.getByRole("button", { name: /^Close Terminal/ }).click();
+    await page.getByLabel(/^Close Terminal/).click();
     await page.getByRole("button", { name: "End it and close" }).click();
     await expect.poll(() => running("sleep 432[1]"), { timeout: 10_000 }).toEqual([]);
 }, 90_000);

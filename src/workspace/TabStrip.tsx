@@ -73,6 +73,8 @@ function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
             <button
                 type="button"
                 tabIndex={-1}
+                // For the mouse only: a list of tabs may hold nothing but tabs, and keys have their own command.
+                aria-hidden
                 aria-label={`Close ${title}`}
                 data-hint={active ? hintOf("closeTab") : `Close ${title}`}
                 onMouseDown={keepFocus}

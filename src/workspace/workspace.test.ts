@@ -84,7 +84,7 @@ test("after a reload in the middle of typing the keys go on where they were", as
 test("the keys go where the eye is", async () => {
     const { keyboard } = window.page;
     await keyboard.press("Control+T");
-    await window.page.getByRole("button", { name: "Close Script 1" }).click();
+    await window.page.getByLabel("Close Script 1").click();
     await keyboard.type("a");
     await window.chooseLanguage("MySQL");
     await keyboard.type("b");
