@@ -29,26 +29,36 @@ const constantPart = (depth: number): string => (depth === 0 ? "{[^V{}][^{}]*}" 
 /** What always gives the same runs when a query is planned, even if it only stands in an index or in statistics. */
 const constantCalls = `((?!{CONST )${constantPart(20)})`;
 
+/** Only calls of functions that aren't the server's own matter there. Looking for them is quick. */
+const ownCall = String.raw`:(?:funcid|opfuncid) \d{5}`;
+
 /**
  * Goes from a view, or from names in a text, to all that may run behind them. The server keeps what it has understood of views, policies,
  * checks and some functions as trees. Things are classes "c", procedures "p", operators "o", types "t", "v" for the types of values that are
- * there: their checks have run, but whatever compares such values or makes JSON of them calls functions of the type, and "i" for partitions
- * and heirs of tables: they are planned along, but their own policies don't count. Only those are looked at that are foreign tables or use
- * something that isn't the server's own, since there may be thousands.
+ * there: their checks have run, but whatever compares such values or makes JSON of them calls functions of the type, and "f" for foreign tables
+ * among the heirs of others. Tables may have thousands of partitions, which are planned along, so what is alike in them is looked at once.
  */
 const walk = `
-with recursive noticed(relation) as (
-    select coalesce(i.indrelid, k.conrelid, s.stxrelid, d.objid) from pg_catalog.pg_depend d
-        left join pg_catalog.pg_index i on d.classid = 'pg_catalog.pg_class'::regclass and i.indexrelid = d.objid
-        left join pg_catalog.pg_constraint k on d.classid = 'pg_catalog.pg_constraint'::regclass and k.oid = d.objid
-        left join pg_catalog.pg_statistic_ext s on d.classid = 'pg_catalog.pg_statistic_ext'::regclass and s.oid = d.objid
-        where d.refclassid in ('pg_catalog.pg_proc'::regclass, 'pg_catalog.pg_operator'::regclass, 'pg_catalog.pg_opclass'::regclass)
-            and d.refobjid >= ${firstOwn}
-            and d.classid in ('pg_catalog.pg_class'::regclass, 'pg_catalog.pg_constraint'::regclass, 'pg_catalog.pg_statistic_ext'::regclass)
-    union select ftrelid from pg_catalog.pg_foreign_table
-), heir(id, of) as (
-    select n.relation, i.inhparent from noticed n join pg_catalog.pg_inherits i on i.inhrelid = n.relation
-    union select h.id, i.inhparent from heir h join pg_catalog.pg_inherits i on i.inhrelid = h.of
+with recursive heir(of, tree, class, id) as (
+    select i.inhparent, part.tree, part.class, part.id from (
+            select coalesce(i.indrelid, k.conrelid, s.stxrelid, d.objid),
+                    concat(i.indexprs, i.indpred, k.conbin, t.partexprs, to_jsonb(s) ->> 'stxexprs'), null::"char", null::oid
+                from (select distinct d.classid, d.objid from pg_catalog.pg_depend d where d.refobjid >= ${firstOwn}
+                    and d.refclassid in ('pg_catalog.pg_proc'::regclass, 'pg_catalog.pg_operator'::regclass)
+                    and d.classid in ('pg_catalog.pg_class'::regclass, 'pg_catalog.pg_constraint'::regclass, 'pg_catalog.pg_statistic_ext'::regclass)) d
+                left join pg_catalog.pg_index i on d.classid = 'pg_catalog.pg_class'::regclass and i.indexrelid = d.objid
+                left join pg_catalog.pg_partitioned_table t on d.classid = 'pg_catalog.pg_class'::regclass and t.partrelid = d.objid
+                left join pg_catalog.pg_constraint k on d.classid = 'pg_catalog.pg_constraint'::regclass and k.oid = d.objid
+                left join pg_catalog.pg_statistic_ext s on d.classid = 'pg_catalog.pg_statistic_ext'::regclass and s.oid = d.objid
+            union all select coalesce(i.indrelid, d.objid), null, 'p', p.oid from pg_catalog.pg_depend d
+                left join pg_catalog.pg_index i on i.indexrelid = d.objid
+                join pg_catalog.pg_opclass o on o.oid = d.refobjid join pg_catalog.pg_amproc f on f.amprocfamily = o.opcfamily
+                join pg_catalog.pg_proc p on p.oid = f.amproc join pg_catalog.pg_language l on l.oid = p.prolang
+                where d.refclassid = 'pg_catalog.pg_opclass'::regclass and d.refobjid >= ${firstOwn} and d.classid = 'pg_catalog.pg_class'::regclass
+                    and l.lanname not in ('c', 'internal')
+            union all select ftrelid, null, 'f', ftrelid from pg_catalog.pg_foreign_table
+        ) part(relation, tree, class, id) join pg_catalog.pg_inherits i on i.inhrelid = part.relation
+    union select i.inhparent, h.tree, h.class, h.id from heir h join pg_catalog.pg_inherits i on i.inhrelid = h.of
 ), used(class, id) as (
     (select 'c'::"char", to_regclass($1)::oid where $1 is not null
     union all select 'p', p.oid from pg_catalog.pg_proc p
@@ -73,7 +83,9 @@ with recursive noticed(relation) as (
                 union all select k.conbin::text from pg_catalog.pg_constraint k where k.conrelid = u.id and k.contype = 'c'
                 union all select t.partexprs::text from pg_catalog.pg_partitioned_table t where t.partrelid = u.id
                 union all select to_jsonb(s) ->> 'stxexprs' from pg_catalog.pg_statistic_ext s where s.stxrelid = u.id
-            ) planned(tree) cross join lateral regexp_matches(planned.tree, ${inText(constantCalls)}, 'g') call where u.class in ('c', 'i')
+                union all select h.tree from heir h where h.of = u.id and h.tree is not null
+            ) planned(tree) cross join lateral regexp_matches(planned.tree, ${inText(constantCalls)}, 'g') call
+                where u.class = 'c' and planned.tree ~ ${inText(ownCall)}
         ) kept(tree)
         cross join lateral (select distinct n[1]::oid, n[2]::oid, n[3]::oid, n[4]::oid from regexp_matches(kept.tree, ${inText(numbers)}, 'g') n)
             number(of_value, routine, relation, other)
@@ -85,7 +97,7 @@ with recursive noticed(relation) as (
             union all select 't', t.oid from pg_catalog.pg_type t where t.oid = number.other
             union all select 'o', o.oid from pg_catalog.pg_operator o where o.oid = number.other
         ) found(class, id)
-        union all select 'i', h.id from heir h where u.class = 'c' and h.of = u.id
+        union all select h.class, h.id from heir h where u.class = 'c' and h.of = u.id and h.id is not null
         union all select 'p', o.oprcode from pg_catalog.pg_operator o where u.class = 'o' and o.oid = u.id
         union all select u.class, part.id from pg_catalog.pg_type t cross join lateral unnest(array[t.typbasetype, t.typelem]) part(id)
             where u.class in ('t', 'v') and t.oid = u.id
@@ -110,7 +122,7 @@ with recursive noticed(relation) as (
                 union select unnest(t.partclass::oid[]) from pg_catalog.pg_partitioned_table t where t.partrelid = u.id
             ) sorted(by) join pg_catalog.pg_opclass o on o.oid = sorted.by join pg_catalog.pg_amproc f on f.amprocfamily = o.opcfamily
             join pg_catalog.pg_proc p on p.oid = f.amproc join pg_catalog.pg_language l on l.oid = p.prolang
-            where u.class in ('c', 'i') and sorted.by >= ${firstOwn} and l.lanname not in ('c', 'internal')
+            where u.class = 'c' and sorted.by >= ${firstOwn} and l.lanname not in ('c', 'internal')
         union all select 'p', part.id from pg_catalog.pg_aggregate a
             cross join lateral unnest(array[a.aggtransfn, a.aggfinalfn, a.aggcombinefn, a.aggserialfn, a.aggdeserialfn, a.aggmtransfn,
                 a.aggminvtransfn, a.aggmfinalfn]::oid[]) part(id)
@@ -124,7 +136,7 @@ select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname || case 
     join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
 union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
     from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace
-    where u.class = 'c' or u.class = 'i' and c.relkind = 'f'
+    where u.class in ('c', 'f')
 union all select 'column', relation.id, null, a.attname, null, null, null, null
     from used u join pg_catalog.pg_rewrite r on r.ev_class = u.id
     cross join lateral regexp_matches(r.ev_action::text, ${inText(readColumns)}, 'g') m
