@@ -62,7 +62,7 @@ test("entities keep their types when they are changed, and others' changes are n
     await press("Enter");
     await page.keyboard.type("one");
     await press("Enter");
-    await page.getByText('weight: "one" is no Double.').waitFor();
+    await page.getByText('weight: "one" isn\'t a valid Double.').waitFor();
     await cell(2, 2).click();
     await page.keyboard.type("7 Int32");
     await press("Enter");

@@ -18,7 +18,7 @@ test("a file share is made, filled, given a size and deleted", async () => {
         await page.getByRole("menuitem", { name: "New file share…" }).click();
         await page.getByLabel("Name", { exact: true }).fill("team-files");
         await page.keyboard.press("Enter");
-        await page.getByText("Nothing is in this share.").waitFor();
+        await page.getByText("This share is empty.").waitFor();
         await page.getByRole("button", { name: "Largest size…" }).click();
         await page.getByLabel("GiB").fill("20");
         await page.keyboard.press("Enter");
