@@ -112,6 +112,8 @@ export interface Target {
     proxy?: Proxy & { password?: string };
     /** Refuses whatever isn't a mere query, as far as the engine can. */
     onlyQueries?: boolean;
+    /** Whether MySQL takes several statements in one text, which it otherwise refuses for safety. Only for sessions that run nobody else's texts. */
+    takesSeveral?: boolean;
     /** The fingerprint of an SSH server's key that the user has just approved: it is remembered when that server shows it. */
     trustedHostKey?: string;
 }

@@ -201,7 +201,7 @@ export async function comparePair(
     met: (rows: Record<SideName, number>) => Promise<void>,
 ): Promise<ComparedRows> {
     const since = performance.now();
-    const [own, theirs] = await Promise.all([
+    const learning = [
         learnColumns(
             sides.target,
             target,
@@ -212,7 +212,10 @@ export async function comparePair(
             source,
             matched.map((column) => column.source),
         ),
-    ]);
+    ] as const;
+    // If one side fails, the next pair needs the other one's session at rest.
+    await Promise.allSettled(learning);
+    const [own, theirs] = await Promise.all(learning);
     const compared = matched.map(({ isKey }, at): ComparedColumn => ({ target: own.columns[at]!, source: theirs.columns[at]!, isKey }));
     const engines = { target: sides.target.engine, source: sides.source.engine };
     const columns = compared.map((column) => pairColumn(engines, column, column.isKey, options));

@@ -10,11 +10,13 @@ import type { WrittenChange } from "./compareTypes.ts";
 import type { ScriptFrame } from "./scriptFrame.ts";
 import { scriptLine } from "./scriptGenerator.ts";
 
-/** How many statements go to the server at once, where it takes several and tells of each. */
-const atOnce: Record<EngineId, number> = { pgsql: 100, mssql: 100, mysql: 1, oracle: 1, sqlite: 100 };
+/** How many statements go to the server at once, where it takes several and tells of each. Each time costs a way to the server and back. */
+const atOnce: Record<EngineId, number> = { pgsql: 100, mssql: 100, mysql: 100, oracle: 1, sqlite: 100 };
+/** No more than one statement goes beyond this length (UTF-16 units): servers and strings have limits. */
+const longest = 500_000;
 
-/** Servers that take one statement at a time get new rows in blocks of so many; `length` counts UTF-16 units. */
-const block = { rows: 500, length: 500_000 };
+/** Some servers are quicker if new rows come in blocks of so many. */
+const block = { rows: 500, length: longest };
 const takesBlocks: ReadonlySet<EngineId> = new Set(["mysql"]);
 
 /** A statement, and how many rows it must change. */
@@ -110,13 +112,14 @@ export async function runChanges(
     signal: AbortSignal,
 ): Promise<ChangesMade> {
     const { engine } = target.connection;
-    const session = await openEngineSession(target, () => {});
+    const session = await openEngineSession({ ...target, takesSeveral: true }, () => {});
     const ask = askSession(session);
     let isCommitting = false;
     signal.addEventListener("abort", () => isCommitting || session.cancel());
     let done = 0;
     let toldAt = 0;
     let waiting: Due[] = [];
+    let statement = "";
     const stays = lasting.length === 0 ? "Nothing was changed." : `What was done in ${lasting.join(", ")} stays. Compare again.`;
 
     async function runWaiting(): Promise<void> {
@@ -130,7 +133,8 @@ export async function runChanges(
             const why = failure
                 ? wordsOf(failure)
                 : `It changed ${counts[wrong] ?? 0} rows in place of ${rows === 1 ? "one" : rows}: somebody has changed them since, or the key doesn't tell them apart.`;
-            throw new Error(`${why} ${stays} The statement was: ${sql.slice(0, longestTold)}`);
+            statement = ` The statement was: ${sql.slice(0, longestTold)}`;
+            throw new Error(why);
         }
         done += waiting.reduce((sum, { rows }) => sum + rows, 0);
         waiting = [];
@@ -146,11 +150,14 @@ export async function runChanges(
         for (const text of before) {
             await ask({ text });
         }
+        let length = 0;
         for (const change of inBlocks(engine, changes)) {
-            waiting.push(change);
-            if (waiting.length === atOnce[engine]) {
+            if (waiting.length === atOnce[engine] || (waiting.length > 0 && length + change.sql.length > longest)) {
                 await runWaiting();
+                length = 0;
             }
+            waiting.push(change);
+            length += change.sql.length;
         }
         if (waiting.length > 0) {
             await runWaiting();
@@ -175,7 +182,7 @@ export async function runChanges(
         if (signal.aborted && lasting.length > 0) {
             return { failure: `You stopped it. ${stays}` };
         }
-        throw error;
+        throw new Error(`${wordsOf(error)} ${stays}${statement}`, { cause: error });
     }
     for (const text of last) {
         // Whoever may change the rows needn't be allowed to count on.

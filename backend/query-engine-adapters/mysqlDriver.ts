@@ -55,6 +55,7 @@ export async function connectMysql(target: Target): Promise<{ client: Connection
         charset: "utf8mb4",
         // The server can't ask for this machine's files. It counts the rows that an UPDATE finds, as other engines do.
         flags: ["-LOCAL_FILES", "FOUND_ROWS"],
+        multipleStatements: target.takesSeveral === true,
         connectAttributes: { program_name: "Pelquin" },
         typeCast: false,
         rowsAsArray: true,

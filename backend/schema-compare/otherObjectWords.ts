@@ -25,7 +25,8 @@ export const mssqlObjectWords: ObjectWords = {
     change(from, to) {
         if (to.kind === "sequence") {
             const words = sequenceWords(to, ["increment by", "minvalue", "maxvalue"]);
-            const rules = `${"cycle" in to.options ? " CYCLE" : " NO CYCLE"}${sequenceWords(to, ["no cache", "cache"])}`;
+            const kept = "no cache" in to.options ? " NO CACHE" : optionText(to.options, "cache") || " CACHE";
+            const rules = `${"cycle" in to.options ? " CYCLE" : " NO CYCLE"}${kept}`;
             return { statements: [`ALTER SEQUENCE ${pathInSql("mssql", to.schema, to.name)}${words}${rules}`] };
         }
         const isProgram = ["view", "function", "procedure", "trigger"].includes(to.kind);
@@ -51,7 +52,7 @@ export const oracleObjectWords: ObjectWords = {
     drop: (object) => `DROP ${object.kind.toUpperCase()} ${pathInSql("oracle", object.schema, object.name)}`,
     change(from, to) {
         if (to.kind === "sequence") {
-            const words = sequenceWords(to, ["minvalue", "maxvalue", "increment by"]);
+            const words = `${sequenceWords(to, ["minvalue", "maxvalue"])} INCREMENT BY ${to.options["increment by"] ?? 1}`;
             const { cache } = to.options;
             const kept = cache === "0" ? " NOCACHE" : cache ? ` CACHE ${cache}` : "";
             const rules = `${"cycle" in to.options ? " CYCLE" : " NOCYCLE"}${"order" in to.options ? " ORDER" : " NOORDER"}`;

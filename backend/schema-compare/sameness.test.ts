@@ -106,6 +106,13 @@ test.each<[isSame: boolean, engine: EngineId, what: string, own: SchemaObject, o
     ],
     [
         false,
+        "mssql",
+        "how far a remark goes",
+        view("create view v as select a from t -- all\nwhere a is null"),
+        view("create view v as select a from t -- all where a is null"),
+    ],
+    [
+        false,
         "mysql",
         "the letter case of a name that may count",
         view("create view v as select a from T"),

@@ -142,6 +142,8 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                         signal,
                         (part) => void send(part),
                     );
+                    // The tab may have closed, or compares something else already.
+                    signal.throwIfAborted();
                     comparisons.set(tab, { ...compared, target, place: placeOf(database.connection), engine, files, own, taken: [] });
                     const remark =
                         "One of the logins may not read all texts. Such a login isn't told of triggers, events and the rules of foreign keys either, so those are only compared as far as both sides show them.";

@@ -42,7 +42,8 @@ export function writtenForms(engine: EngineId, foldsNames: boolean): WrittenForm
                 continue;
             }
             if (isComment(piece)) {
-                written.push(piece.replaceAll(/\s+/g, " ").trim());
+                // What follows a line's remark is no part of it.
+                written.push(`${piece.replaceAll(/\s+/g, " ").trim()}${piece.startsWith("/*") ? "" : "\n"}`);
             } else if (isOfSql && /^\$\w*\$/.test(piece)) {
                 written.push(form(piece.replaceAll(/^\$\w*\$|\$\w*\$$/g, ""), true));
             } else {

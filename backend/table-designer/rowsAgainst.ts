@@ -4,7 +4,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { counted } from "../counted.ts";
 import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
 import { mentions, renamedIn } from "./columnsInSql.ts";
-import type { DesignStep } from "./designTypes.ts";
+import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
 import type { TableChanges } from "./tableChanges.ts";
 
@@ -18,6 +18,12 @@ function oldNames(changes: TableChanges, columns: readonly string[]): string[] |
 async function countOrNothing(count: PlanServer["count"], query: string): Promise<number> {
     return (await count(query).catch(() => 0)) ?? 0;
 }
+
+/** Whether all rows that are there get one and the same value of a new column. */
+const isOneValue = (engine: EngineId, { was, nullable, value }: DesignColumn): boolean =>
+    was === undefined
+    && ((value.from === "default" && /^(?:'|[-+]?\.?\d)/.test(value.expression))
+        || (engine === "mysql" && !nullable && value.from === "nothing"));
 
 /** Rows that a new key, index, foreign key or check doesn't allow. */
 export async function rowsAgainst(
@@ -35,13 +41,22 @@ export async function rowsAgainst(
     }
     if ("role" in part) {
         const keys = part.parts.filter(({ options }) => !("include" in options));
+        if (part.role === "index" || part.role === "exclusion" || part.options.where) {
+            return {};
+        }
+        const designed = changes.after.columns.filter((column) => keys.some((key) => key.column === column.name));
+        if (designed.length === keys.length && designed.every((column) => isOneValue(engine, column))) {
+            const rows = await countOrNothing(count, `SELECT COUNT(*) FROM ${path}`);
+            const what = designed.map((column) => column.name).join(" and ");
+            return rows < 2 ? {} : { fails: `${counted(rows)} get the same value of ${what}.` };
+        }
         const columns = keys.some(({ isExpression }) => isExpression)
             ? undefined
             : oldNames(
                   changes,
                   keys.map(({ column }) => column),
               );
-        if (part.role === "index" || part.role === "exclusion" || part.options.where || !columns) {
+        if (!columns) {
             return {};
         }
         const names = columns.map(name);
