@@ -34,11 +34,12 @@ interface Step {
 
 function statementsOf(engine: EngineId, path: string, text: string): Statement[] {
     return piecesOf(text, engine).flatMap((piece) => {
-        if (piece.kind === "command") {
-            if (piece.name === "delimiter") {
-                return [];
-            }
-            const line = text.slice(piece.start, piece.end).split("\n")[0]!;
+        if (piece.kind === "command" && piece.name === "delimiter") {
+            return [];
+        }
+        if (piece.kind === "command" || piece.commands) {
+            const { start, end } = piece.kind === "command" ? piece : piece.commands![0]!;
+            const line = text.slice(start, end).split("\n")[0]!;
             throw new Error(`${path} has a command for a console, which a blueprint can't have: ${line}`);
         }
         const rows = piece.rows && text.slice(piece.rows.start, piece.rows.end);

@@ -61,7 +61,10 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
                 } finally {
                     signal.removeEventListener("abort", close);
                     admitted?.end();
-                    terminals.delete(id);
+                    // Its tab may have been opened again before this shell ended.
+                    if (terminals.get(id)?.process === child) {
+                        terminals.delete(id);
+                    }
                     questions.fail(new Error("The terminal has ended."));
                 }
             },

@@ -64,7 +64,7 @@ test.each<[EngineId, string, string[]]>([
     [
         "mssql",
         "SELECT 1\nGO\n:connect other\nDELETE t",
-        ["SELECT 1 …", 'error: ":connect" can\'t be done here, and what follows may rely on it. The run ended in front of it.'],
+        ["SELECT 1 …", 'error: ":connect" can\'t be run here, and what follows may depend on it. The run stopped before it.'],
     ],
     [
         "oracle",
@@ -86,13 +86,13 @@ test.each<[EngineId, string, string[]]>([
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
     [
         "pgsql",
-        "\\set id 7\nselect :id, :'name';\ncopy t from stdin;\n1\n\\.\n\\echo done",
-        ["select 7, 'it''s'", "copy t from stdin <- 1\n", "info: done"],
+        "\\set id 7\nselect :id, :'name' from sales_:id;\ncopy t from stdin;\n1\n\\.\n\\echo done",
+        ["select 7, 'it''s' from sales_7", "copy t from stdin <- 1\n", "info: done"],
     ],
     [
         "pgsql",
         "select 1 \\gexec\nselect 2;",
-        ['error: "\\gexec" can\'t be done here, and what follows may rely on it. The run ended in front of it.'],
+        ['error: "\\gexec" can\'t be run here, and what follows may depend on it. The run stopped before it.'],
     ],
     [
         "pgsql",
@@ -101,7 +101,7 @@ test.each<[EngineId, string, string[]]>([
             "in shop",
             "in my shop",
             "select 1",
-            'error: "\\c" can\'t be done here, and what follows may rely on it. The run ended in front of it.',
+            'error: "\\c" can\'t be run here, and what follows may depend on it. The run stopped before it.',
         ],
     ],
     ["oracle", "set echo off escape on\ninsert into t values ('R\\&D &name');", ["insert into t values ('R&D it's')"]],
@@ -130,11 +130,13 @@ test.each<[EngineId, string, string[]]>([
         [
             'info: it\'s\t"B"c d',
             "select 'it''s\t\"B\"c d'",
-            'error: "\\set" can\'t be done here, and what follows may rely on it. The run ended in front of it.',
+            'error: "\\set" can\'t be run here, and what follows may depend on it. The run stopped before it.',
         ],
     ],
-    ["pgsql", "\\i circle.sql", ['error: Scripts that call one another may do so 20 deep; "circle.sql" is beyond.']],
-    ["mssql", "PRINT 1\n:r batchCircle.sql", ['error: Scripts that call one another may do so 20 deep; "batchCircle.sql" is beyond.']],
+    ["pgsql", "\\i circle.sql", ['error: Scripts can call one another 20 levels deep; "circle.sql" is beyond that.']],
+    ["mssql", "PRINT 1\n:r batchCircle.sql", ['error: Scripts can call one another 20 levels deep; "batchCircle.sql" is beyond that.']],
+    // A file that is called amid a statement runs before it.
+    ["pgsql", "select 1,\n\\i a.sql\n2;", ["SELECT 'a'", "select 1,\n\n2"]],
     ["pgsql", "\\i gone.sql\nselect 1;", ["error: There is no file gone.sql."]],
     [
         "pgsql",

@@ -4,6 +4,7 @@ import {
     piecesOf,
     ScriptReader,
     serverText,
+    wordJoint,
     type Command,
     type Piece,
     type ServerText,
@@ -79,11 +80,8 @@ const unquoted = (text: string): string => {
     return own?.replaceAll(quote + quote, quote) ?? text.trim();
 };
 
-/** Where the text of a file may be more than a part of the statement that it is put into. */
-const needsReading: Partial<Record<EngineId, RegExp>> = {
-    mssql: /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!\w)|:|!!)/im,
-    pgsql: /[;:\\]/,
-};
+/** Whether the text of a file may be more than a part of the batch that SQLCMD puts it into. */
+const needsReading = (text: string): boolean => /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!\w)|:|!!)/im.test(text);
 
 interface Question extends AskedVariable {
     /** What an empty answer means. */
@@ -252,7 +250,7 @@ class Walk {
             const included = new Map<Command, string>();
             let isLast = false;
             for (const command of piece.commands ?? []) {
-                if (meaningOf(this.#engine, command) === "include") {
+                if (command.name === ":r") {
                     included.set(command, (await this.#read(place, command)).text.trimEnd());
                 } else if (command.name === ":exit" && command.arguments.startsWith("(")) {
                     included.set(command, command.arguments.replaceAll(/^\(|\)$/g, ""));
@@ -262,7 +260,7 @@ class Walk {
                 }
             }
             const insteadOf = (command: Command): string => included.get(command) ?? "";
-            if ([...included.values()].some((text) => needsReading[this.#engine]?.test(text))) {
+            if ([...included.values()].some(needsReading)) {
                 await this.#runTogether(place, piece, insteadOf);
             } else {
                 this.#send(place, piece, insteadOf);
@@ -273,10 +271,10 @@ class Walk {
         }
     }
 
-    /** Reads a statement once more, together with the files that stand in it. */
+    /** Reads a batch once more, together with the files that stand in it. */
     async #runTogether(place: Place, piece: Statement, insteadOf: (command: Command) => string): Promise<void> {
         const own = serverText(place.text, this.#engine, { ...piece, variableMark: "" }, undefined, insteadOf);
-        const text = `${own.text}\n${this.#engine === "mssql" ? `GO ${piece.times}` : ";"}`;
+        const text = `${own.text}\nGO ${piece.times}`;
         const spanOf = ({ start, end }: Span): Span => {
             const last = own.offsetOf(end);
             return place.spanOf({
@@ -457,7 +455,7 @@ class Walk {
                 break;
             }
             case "connect": {
-                const database = databaseIn(given());
+                const database = databaseIn(given().replaceAll(wordJoint, ""));
                 if (database === undefined) {
                     this.#refuse(place, command);
                 }

@@ -1,4 +1,6 @@
-const parts = /\s+|'((?:''|\\[^]|[^'\\])*)'|"[^"]*"|[^\s'"]+|[^]/g;
+import { wordJoint } from "../reader/index.ts";
+
+const parts = /\s+|'((?:''|\\[^]|[^'\\])*)'|"[^"]*"|[^\s'"\0]+|[^]/g;
 const escapes = /''|\\(?:x([\da-f]{1,2})|([0-7]{1,3})|([^]))/gi;
 const letters: Record<string, string> = { n: "\n", t: "\t", b: "\b", r: "\r", f: "\f" };
 
@@ -13,7 +15,10 @@ export function psqlWords(given: string): string[] {
         if (part.trim() === "") {
             isBetween = true;
         } else {
-            words.push((isBetween ? "" : words.pop()!) + (quoted === undefined ? part : quoted.replaceAll(escapes, unescaped)));
+            words.push(
+                (isBetween ? "" : words.pop()!)
+                    + (part === wordJoint ? "" : quoted === undefined ? part : quoted.replaceAll(escapes, unescaped)),
+            );
             isBetween = false;
         }
     }

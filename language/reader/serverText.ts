@@ -58,8 +58,11 @@ function written({ form }: Variable, value: string | undefined): string | undefi
           : quotedName("pgsql", value);
 }
 
+/** Parts what a variable says from the quotes beside it. */
+export const wordJoint = "\0";
+
 /** A text as a part of a word that says just this to psql. */
-const psqlQuoted = (text: string): string => `'${text.replaceAll(/[\\']/g, "\\$&")}'`;
+const psqlQuoted = (text: string): string => `${wordJoint}'${text.replaceAll(/[\\']/g, "\\$&")}'${wordJoint}`;
 
 /**
  * What the server gets of a statement, or the arguments of a command: variables are filled in, and commands that stand amid

@@ -20,8 +20,8 @@ const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g,
 /** The groups are the sign of a form, and the name. */
 const patterns: Record<string, RegExp> = {
     "$(": /\$\(()(\w+)\)/g,
-    // Neither a cast nor what stands between the bounds of an array.
-    ":": /(?<![\w:)\]]):(?:(['"])(\w+)\1|(\{)\?(\w+)\}|()([a-z_]\w*))/gi,
+    // Neither a cast nor what stands between the bounds of an array. But `sales_:year` is a table for each year.
+    ":": /(?<![^\W_]|[:)\]]):(?:(['"])(\w+)\1|(\{)\?(\w+)\}|()([a-z_]\w*))/gi,
 };
 
 const forms: Record<string, Variable["form"]> = { "'": "string", '"': "name", "{": "existence" };

@@ -18,7 +18,7 @@ import type { ScriptFile } from "./scriptFile.ts";
 import { scriptStateOf } from "./scriptState.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
-/** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last. */
+/** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last, by the questions. */
 const variables = new Map<string, Map<string, string>>();
 const lastAnswers = new Map<string, string>();
 onTabClosed(({ id }) => variables.delete(id));
@@ -31,13 +31,17 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
         fields: asked.map(({ name, prompt, mayBeText, isSecret }) => ({
             name,
             label: prompt ?? name,
-            value: isSecret ? undefined : lastAnswers.get(name),
+            value: isSecret ? undefined : lastAnswers.get(prompt ?? name),
             placeholder: mayBeText ? "It is plain text" : undefined,
             isSecret,
         })),
     });
-    const secrets = new Set(asked.filter(({ isSecret }) => isSecret).map(({ name }) => name));
-    answers?.forEach((value, name) => secrets.has(name) || lastAnswers.set(name, value));
+    for (const { name, prompt, isSecret } of asked) {
+        const value = isSecret ? undefined : answers?.get(name);
+        if (value !== undefined) {
+            lastAnswers.set(prompt ?? name, value);
+        }
+    }
     const isText = new Set(asked.filter(({ mayBeText }) => mayBeText).map(({ name }) => name));
     return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
 }
