@@ -3,6 +3,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import type { ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { openMenu } from "../pieces/menus.tsx";
 import { keepFree, tell } from "../pieces/toasts.tsx";
+import { watchUser } from "../workspace/openLater.ts";
 import { agentRequests, useHistory } from "./agentStore.ts";
 import { startJob, stopJob, switchJob } from "./jobActions.tsx";
 import { whenWords } from "./scheduleWords.ts";
@@ -17,8 +18,13 @@ interface Props {
 
 /** Offers the steps that a job can begin with. */
 async function offerStart({ id, name: server }: SavedConnection, job: ListedJob, { currentTarget }: MouseEvent): Promise<void> {
+    const hasGoneOn = watchUser();
     try {
         const { steps, startStep } = await agentRequests.read(id, job.id);
+        if (hasGoneOn()) {
+            // What is typed elsewhere by now must not start a job.
+            return;
+        }
         const first = steps.find(({ key }) => key === startStep);
         openMenu({ clientX: 0, clientY: 0, currentTarget, preventDefault() {} }, [
             `Start ${job.name} on ${server}`,

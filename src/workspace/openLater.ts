@@ -3,18 +3,27 @@ import { activateTab, openBehind, titleOf, useWorkspaceStore } from "../stores/w
 
 const modifiers = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
 
+/** Answers, once, whether the user has pressed a key or clicked since. */
+export function watchUser(): () => boolean {
+    const waiting = new AbortController();
+    const { signal } = waiting;
+    addEventListener("pointerdown", () => waiting.abort(), { capture: true, signal });
+    addEventListener("keydown", ({ key, repeat }) => repeat || modifiers.has(key) || waiting.abort(), { capture: true, signal });
+    return () => {
+        const hasGoneOn = signal.aborted;
+        waiting.abort();
+        return hasGoneOn;
+    };
+}
+
 /**
  * For a tab that can open only when a server has answered. Call this with the question, and what it returns with the answer. The tab then
  * comes to the front, unless the user has pressed a key or clicked since the question: then it opens behind, and a message leads to it.
  */
 export function opensLater(): (open: () => string) => void {
-    const waiting = new AbortController();
-    const { signal } = waiting;
-    addEventListener("pointerdown", () => waiting.abort(), { capture: true, signal });
-    addEventListener("keydown", ({ key, repeat }) => repeat || modifiers.has(key) || waiting.abort(), { capture: true, signal });
+    const hasGoneOn = watchUser();
     return (open) => {
-        if (!signal.aborted) {
-            waiting.abort();
+        if (!hasGoneOn()) {
             open();
             return;
         }
