@@ -66,8 +66,9 @@ export function registerMcpServerIpcHandlers(
         return json === undefined ? usual : { ...usual, ...(JSON.parse(json) as Partial<Settings>) };
     }
 
-    const change = async (changes: Partial<Settings>): Promise<void> =>
-        files.write(path, JSON.stringify({ ...(await settings()), ...changes }, undefined, 4));
+    /** One after the other, so that none takes back another. */
+    const change = (changes: Partial<Settings>): Promise<void> =>
+        turns.take("settings", async () => files.write(path, JSON.stringify({ ...(await settings()), ...changes }, undefined, 4)));
 
     /** Whoever asks at the same time gets the same one. */
     const token = (): Promise<string> =>

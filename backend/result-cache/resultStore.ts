@@ -22,6 +22,11 @@ export interface KeptResult {
     arrangement?: { path: string; of: string };
 }
 
+/** How much the first rows of all results may take in memory, in UTF-16 units. Those of further results are read from their files. */
+const mostInMemory = 100_000_000;
+
+const lengthOf = ({ rows }: RowWindow): number => rows.reduce((all, row) => row.reduce((sum, cell) => sum + (cell?.length ?? 0), all), 0);
+
 /** The results that the window can ask for, by their ids. */
 export interface ResultStore {
     /** Where the rows of a result with this id lie, or will lie. */
@@ -47,6 +52,9 @@ export interface ResultStore {
 export function createResultStore(processes: Processes, folder: () => string): ResultStore {
     const results = new Map<string, KeptResult>();
     const firstWindows = new Map<string, (rows: RowWindow) => void>();
+    /** How much the first rows of each result take in memory. */
+    const lengths = new Map<string, number>();
+    let inMemory = 0;
     let arrangements = 0;
     /** What somebody reads to the end, by the files. */
     const readings = new Set<{ paths: readonly (string | undefined)[]; end: Promise<unknown> }>();
@@ -101,8 +109,15 @@ export function createResultStore(processes: Processes, folder: () => string): R
         },
         grow(id, rows, state, first) {
             Object.assign(get(id), { rows, state });
-            if (first) {
-                firstWindows.get(id)?.(first);
+            const take = first && firstWindows.get(id);
+            if (take && inMemory < mostInMemory) {
+                const length = lengthOf(first);
+                inMemory += length;
+                lengths.set(id, (lengths.get(id) ?? 0) + length);
+                take(first);
+            } else if (take) {
+                // Later rows alone would stand in the places of these.
+                firstWindows.delete(id);
             }
             if (state !== "arriving") {
                 firstWindows.delete(id);
@@ -164,6 +179,8 @@ export function createResultStore(processes: Processes, folder: () => string): R
             for (const id of ids) {
                 results.delete(id);
                 firstWindows.delete(id);
+                inMemory -= lengths.get(id) ?? 0;
+                lengths.delete(id);
             }
             removed.forEach(({ source }) => source.close());
             await Promise.all([removeArrangements(arranged), ...removed.map(({ path }) => removeFile(path))]);
