@@ -229,7 +229,7 @@ test("a session whose process dies is shown as lost, keeps its rows, and comes b
     await until("tab", ({ entries }) => entries[0]?.kind === "result" && entries[0].rows > 1000);
     process.kill(Number(watched.seen("tab").state.number), "SIGKILL");
     const { state, entries } = await until("tab", ({ state }) => state.phase === "lost");
-    expect(state.why).toMatch(/^The session's process ended unexpectedly: it was ended from outside\. Whether/);
+    expect(state.why).toMatch(/^The session's process ended unexpectedly: it was ended from outside\. It isn't known whether/);
     expect(entries[0]).toMatchObject({ kind: "result", state: "cut off" });
     expect(rows({ ...entries[0]!, rows: 500 } as Entry).at(-1)).toEqual(["500"]);
     await expect(handlers.run("tab", [{ text: "select 1" }])).rejects.toThrow("no session");
