@@ -206,7 +206,7 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
                 </p>
             )}
             {script && "changes" in script && (
-                <ul className="statements selectable">
+                <ul className="statements selectable" tabIndex={0}>
                     {script.changes.map(({ kind, sql }, at) => (
                         <li key={at} data-change={kinds[kind].look}>
                             <i role="img" aria-label={kinds[kind].look}>

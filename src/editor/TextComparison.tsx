@@ -26,8 +26,6 @@ export default function TextComparison({ before, after, language, label, wideFro
         const comparison = monaco.editor.createDiffEditor(host.current!, {
             ...editorOptions,
             ...codeLook(useAppStore.getState()),
-            originalAriaLabel: `${label}, before`,
-            modifiedAriaLabel: `${label}, after`,
             readOnly: true,
             domReadOnly: true,
             renderSideBySideInlineBreakpoint: wideFrom,
@@ -47,6 +45,9 @@ export default function TextComparison({ before, after, language, label, wideFro
         // Its own one would go on comparing texts that are gone.
         const view = comparison.createViewModel({ original, modified });
         comparison.setModel(view);
+        // Names given with the other options are lost when the comparison arranges its two sides.
+        comparison.getOriginalEditor().updateOptions({ ariaLabel: `${label}, before` });
+        comparison.getModifiedEditor().updateOptions({ ariaLabel: `${label}, after` });
         return () => {
             // First, for it needs its texts to the end.
             comparison.dispose();

@@ -35,7 +35,9 @@ export function WaitingChanges({ title, note, children, more }: WaitingChangesPr
                     Save
                 </CommandButton>
             </div>
-            <ul className="statements selectable">{children}</ul>
+            <ul className="statements selectable" tabIndex={0}>
+                {children}
+            </ul>
             {more}
         </section>
     );

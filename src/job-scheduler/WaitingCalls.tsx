@@ -34,7 +34,7 @@ export function WaitingCalls({ title, news, calls, fields, children }: Props): R
                 </p>
             )}
             {fields}
-            <ul className="statements">
+            <ul className="statements" tabIndex={0}>
                 {calls.map((call, at) => (
                     <li key={at} data-change={kinds[call.does]}>
                         <i role="img" aria-label={kinds[call.does]}>

@@ -79,7 +79,7 @@ export function OperatorPanel({ operator, plan, connection }: Props): ReactNode 
                 <h2>{titleOf(operator)}</h2>
                 <small>{on}</small>
             </div>
-            <div className="details">
+            <div className="details" tabIndex={0}>
                 <div>
                     <h3>{plan.isReal ? "What it did" : "What it would do"}</h3>
                     <Facts facts={factsOf(operator, plan)} />

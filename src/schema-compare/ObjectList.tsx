@@ -164,7 +164,7 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
                             const count = changeable.filter((key) => taken.has(key)).length;
                             const name = `${headings[state](names)}, ${group.length.toLocaleString("en")}`;
                             return (
-                                <div key={state} className="structure-group" role="presentation" style={style}>
+                                <div key={state} className="structure-group" aria-hidden style={style}>
                                     {changeable.length > 0 && (
                                         <input
                                             type="checkbox"
@@ -195,6 +195,7 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
                                 id={`object-${tab}-${object.key}`}
                                 role="option"
                                 aria-selected={object.key === shown}
+                                aria-checked={canBeTaken(object) ? taken.has(object.key) : undefined}
                                 style={style}
                                 onClick={() => showObject(tab, object.key)}
                             >
@@ -202,6 +203,8 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
                                     <input
                                         type="checkbox"
                                         tabIndex={-1}
+                                        // For the mouse: the space bar ticks the chosen object, which says itself whether it is ticked.
+                                        aria-hidden
                                         aria-label={`Make ${objectName(object)} alike`}
                                         disabled={isBusy}
                                         checked={taken.has(object.key)}

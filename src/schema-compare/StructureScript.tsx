@@ -131,7 +131,7 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
                     </>
                 )}
             </div>
-            <div className="scroll">
+            <div className="scroll" tabIndex={0}>
                 {planned && "failure" in planned && (
                     <p className="warning failed" role="alert">
                         <Icon name="failed" />

@@ -163,7 +163,7 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
                 {plan && plan.problem === undefined && steps.length === 0 && lacking.length === 0 && (
                     <p className="cost">The database already has all of this, worded differently.</p>
                 )}
-                <ul className="statements selectable">
+                <ul className="statements selectable" tabIndex={0}>
                     {refusal?.step && refused < 0 && (
                         <Step tab={tab} step={refusal.step} entry={entryOf(draft, refusal.step)} refusal={refusal} />
                     )}
