@@ -139,7 +139,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             return ["Pelquin doesn't know what this shows."];
         }
         // Passwords are left out of the answer, but a condition could find out what they are.
-        if (/\bvariables\b.* value\b/.test(text) && (await session.rows(hasSecretVariable, { signal })).length > 0) {
+        if (/\bvariables\b.* value\b/.test(text) && (await hasSecretVariable(session, signal))) {
             return ["It looks through settings, and one of them is a password."];
         }
     }

@@ -3,7 +3,7 @@ import { StatementError, type BackendSession } from "../../sessions/backendSessi
 
 /** The only variable with a password that the server shows. */
 export const secretVariable = "report_password";
-export const hasSecretVariable = `select 1 from dual where @@global.${secretVariable} <> ''`;
+const inVariables = `select 1 from dual where @@global.${secretVariable} <> ''`;
 
 interface Hiding {
     /** The columns that tell it, by their tables. */
@@ -69,12 +69,25 @@ const hidings: Hiding[] = [
             "performance_schema.variables_by_thread": ["variable_value"],
             "performance_schema.persisted_variables": ["variable_value"],
         },
-        first: hasSecretVariable,
+        first: inVariables,
     },
 ];
 
 /** What the server doesn't show this login, or doesn't have, its queries don't show it either. */
-const notThere = new Set(["1044", "1054", "1142", "1143", "1146", "1227"]);
+const notThere = new Set(["1044", "1054", "1142", "1143", "1146", "1193", "1227"]);
+
+async function finds(question: string, session: BackendSession, signal: AbortSignal): Promise<boolean> {
+    try {
+        return (await session.rows(question, { signal })).length > 0;
+    } catch (error) {
+        if (error instanceof StatementError && notThere.has(error.code ?? "")) {
+            return false;
+        }
+        throw error;
+    }
+}
+
+export const hasSecretVariable = (session: BackendSession, signal: AbortSignal): Promise<boolean> => finds(inVariables, session, signal);
 
 /** Whether reading a table, or something with its name, tells a password now. `reads` knows the columns that a query names. */
 export async function tellsPassword(
@@ -83,18 +96,8 @@ export async function tellsPassword(
     session: BackendSession,
     signal: AbortSignal,
 ): Promise<boolean> {
-    const finds = async (question: string): Promise<boolean> => {
-        try {
-            return (await session.rows(question, { signal })).length > 0;
-        } catch (error) {
-            if (error instanceof StatementError && notThere.has(error.code ?? "")) {
-                return false;
-            }
-            throw error;
-        }
-    };
     if (name.endsWith(`.${secretVariable}`)) {
-        return finds(hasSecretVariable);
+        return hasSecretVariable(session, signal);
     }
     // The sys schema has its views twice.
     const table = name.replace("sys.x$", "sys.");
@@ -105,8 +108,12 @@ export async function tellsPassword(
     }
     const { first, pattern } = hiding!;
     return (
-        (first === undefined || (await finds(first)))
+        (first === undefined || (await finds(first, session, signal)))
         && (pattern === undefined
-            || (await finds(`select 1 from ${table} where concat_ws(' ', ${columns.join(", ")}) regexp '${pattern}' limit 1`)))
+            || (await finds(
+                `select 1 from ${table} where concat_ws(' ', ${columns.join(", ")}) regexp '${pattern}' limit 1`,
+                session,
+                signal,
+            )))
     );
 }
