@@ -9,9 +9,15 @@ export type RowsObject = Table | View;
 /** Longer texts of people are cut (characters). */
 const longestComment = 500;
 
-/** What people have written, on one line. */
+/** Tables on other servers may have in their comments how to sign in there. */
+const password = /(passw(?:or)?d|pwd)(?: ?= ?| )(?:"[^"]*"|'[^']*')|(:\/\/[^ /:@]*:)[^ /@]+(?=@)/gi;
+
+/** What people have written, on one line and without passwords. */
 export function commentText(comment: string): string {
-    const line = comment.replaceAll(/\s+/g, " ").trim();
+    const line = comment
+        .replaceAll(/\s+/g, " ")
+        .trim()
+        .replaceAll(password, (_, word?: string, address = "") => (word === undefined ? `${address}…` : `${word} …`));
     return line.length > longestComment ? `${line.slice(0, longestComment)}…` : line;
 }
 

@@ -151,14 +151,17 @@ describe.each([
             const owner = await open(id, "seen_schema");
             await owner.query("create table big (a int not null, b int not null, primary key (a, b))");
             await owner.query("insert into big values (1, 1), (1, 2)");
-            await owner.query(id === "pgsql" ? "comment on table big is 'All pairs'" : "alter table big comment 'All pairs'");
+            const comment = `'All pairs of http://joe:S3cr3t@north, password "S3cr3t"'`;
+            await owner.query(id === "pgsql" ? `comment on table big is ${comment}` : `alter table big comment ${comment}`);
             await owner.query(analyse);
             await owner.close();
             await workspace.choose(id, "seen_schema", [{ schema, name: "big" }]);
             await expect.poll(async () => (await workspace.state())[0]?.writtenAt, { timeout: 20_000 }).toBeGreaterThan(0);
             const [{ folder: home } = { folder: "" }] = await workspace.state();
             const [name] = readdirSync(join(home, "tables"));
-            expect(readFileSync(join(home, "tables", name!), "utf8")).toMatch(/Table, about 2 rows\. All pairs\n[^]*Primary key: a, b/);
+            expect(readFileSync(join(home, "tables", name!), "utf8")).toMatch(
+                /Table, about 2 rows\. All pairs of http:\/\/joe:…@north, password …\n[^]*Primary key: a, b/,
+            );
             await workspace.choose(id, "seen_schema", null);
             if (id === "pgsql") {
                 // The connection begins there, although it doesn't say so.
