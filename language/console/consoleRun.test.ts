@@ -150,7 +150,11 @@ test.each<[EngineId, string, string[]]>([
     ],
     ["mssql", ':r "my scripts/d.sql"', ["select 'd &1'; …"]],
     ["mysql", "source my scripts/d.sql", ["select 'd &1'"]],
-    ["mysql", "delimiter //\nselect 1//\nsource a.sql\n\\u shop\nselect 2\\G", ["select 1", "SELECT 'a'", "use shop", "select 2"]],
+    [
+        "mysql",
+        "delimiter //\nselect 1//\nsource a.sql\n\\u shop\nselect 2\\G\n\\q\nselect 3",
+        ["select 1", "SELECT 'a'", "use shop", "select 2"],
+    ],
     ["sqlite", ".mode box\n.bail off\n.read a.sql\nselect 1;", ["SELECT 'a' …", "select 1 …"]],
 ])("%s: %j", async (engine, text, expected) => {
     expect(await planned(engine, text)).toEqual(expected);

@@ -53,6 +53,7 @@ const mysqlLines: Record<string, string> = {
     T: "tee",
     R: "prompt",
     C: "charset",
+    q: "quit",
 };
 
 const mysqlCommandAt: CommandAt = (text, at) => {

@@ -103,7 +103,7 @@ test.each<[EngineId, string, string[]]>([
     ],
     [
         "sqlite",
-        ".mode box\ncreate trigger t after insert on a begin delete from b; end;\nselect [a;b], `c;`, 'it''s;';\nselect 1\ngo",
+        ".mode box\n# x;\ncreate trigger t after insert on a begin delete from b; end;\nselect [a;b], `c;`, 'it''s;';\nselect 1\ngo",
         [".mode(box)", "create trigger t after insert on a begin delete from b; end", "select [a;b], `c;`, 'it''s;'", "select 1"],
     ],
 ])("%s: %j", (engine, text, expected) => {

@@ -135,14 +135,16 @@ function endingOf(text: string, engine: Engine, start: number, { delimiter, vari
     return { end: text.length, next: text.length };
 }
 
+/** What lines between statements begin with that the console drops; the server would refuse them. */
+const droppedLines: Partial<Record<Engine, string>> = { mysql: "--", sqlite: "#" };
+
 /** Where the next piece begins: behind blanks, comments and marks that end nothing. */
 function nextStart(text: string, from: number, engine: Engine, delimiter: string): number {
     for (let at = from; ;) {
         at = pastBlanksAndComments(text, at, lexisOf[engine]);
         if (text.startsWith(delimiter, at)) {
             at += delimiter.length;
-        } else if (engine === "mysql" && text.startsWith("--", at) && isFirstOnLine(text, at)) {
-            // Its console drops lines of dashes between statements; the server would refuse them.
+        } else if (text.startsWith(droppedLines[engine] ?? "\0", at) && isFirstOnLine(text, at)) {
             at = lineEnd(text, at);
         } else {
             return at;
