@@ -1,6 +1,7 @@
 import { readServer, type Address } from "../../backend/connections/readAddress.ts";
 import type { ConnectionSecrets, SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
+import { changedElsewhere } from "../pieces/changedElsewhere.ts";
 
 /** A connection as its form has it: what isn't typed yet has the value that `completed` gives it. */
 export type ConnectionDraft = Omit<SavedConnection, "name"> & { name?: string };
@@ -101,20 +102,8 @@ export interface ConnectionFormState {
     base?: SavedConnection;
 }
 
-const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
-
-/**
- * The draft with what has been changed elsewhere since, by an import, say: a form may stay open for days. What was typed here stays, except
- * for the assistant's rights, which somebody may have taken away.
- */
+/** The draft with what has been changed elsewhere since, by an import, say. */
 export function currentDraft({ draft, base }: ConnectionFormState, saved: SavedConnection | undefined): ConnectionDraft {
-    if (!base || !saved) {
-        return draft;
-    }
-    const typed = completed(draft);
-    const fields = [...new Set(Object.keys({ ...base, ...saved }))] as (keyof SavedConnection)[];
-    const changed = fields.filter(
-        (field) => !isSame(base[field], saved[field]) && (field === "assistant" || isSame(typed[field], base[field])),
-    );
-    return changed.length === 0 ? draft : { ...draft, ...Object.fromEntries(changed.map((field) => [field, saved[field]])) };
+    const changed = base && saved ? changedElsewhere(completed(draft), base, saved) : {};
+    return Object.keys(changed).length === 0 ? draft : { ...draft, ...changed };
 }

@@ -7,9 +7,19 @@ import { TrialButton } from "../pieces/TrialButton.tsx";
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { addressText, changedWay, isComplete, nameOf, wayOf, ways, type AccountDraft, type Way } from "./accountDraft.ts";
+import {
+    addressText,
+    changedWay,
+    currentDraft,
+    isComplete,
+    nameOf,
+    wayOf,
+    ways,
+    type AccountDraft,
+    type AccountFormState,
+    type Way,
+} from "./accountDraft.ts";
 import { saveDraft, saveOffered, setSecrets, stopTrial, tryDraft, useFormWork } from "./accountForms.ts";
-import type { AccountFormState } from "./accountTab.tsx";
 import { azureRequests, useAzureSettings } from "./azureSettings.ts";
 import { OfferedAccounts } from "./OfferedAccounts.tsx";
 import { signatureHint } from "./signatureHint.ts";
@@ -51,12 +61,13 @@ function TextToRead({ onText, value, onValue, ...row }: Parameters<typeof TextRo
     );
 }
 
-export default function AccountForm({ id, state: { draft }, setState }: TabProps<AccountFormState>): ReactNode {
+export default function AccountForm({ id, state, setState }: TabProps<AccountFormState>): ReactNode {
+    const saved = useStorageAccount(state.draft.id);
+    const draft = currentDraft(state, saved);
     const { secrets, trial } = useFormWork(id);
     const signingIn = useSigningIn(id);
     const isSignedIn = useAzureSettings(({ signIns }) => signIns.some((one) => one.id === draft.signIn));
     const isOnlySigningIn = draft.access === "signIn" && !isSignedIn;
-    const saved = useStorageAccount(draft.id);
     const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
     const [typed, setTyped] = useState<string>();
     const title = saved?.name ?? "New storage account";
@@ -69,7 +80,7 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
     useEffect(() => setTabSubject(id, title), [id, title]);
 
     function put(next: AccountDraft): void {
-        setState({ draft: next });
+        setState({ draft: next, base: saved });
         // A closed tab can only be reopened when it has a text.
         writeTabText(id, () => title);
         if (trial) {

@@ -1,5 +1,6 @@
 import { emulatorAccount, type GivenAccount } from "../../backend/azure-storage/accounts/readAccountText.ts";
 import { endpointOf, type StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { changedElsewhere } from "../pieces/changedElsewhere.ts";
 import { useAzureSettings } from "./azureSettings.ts";
 
 /** An account as its form has it. */
@@ -49,6 +50,19 @@ export const isComplete = ({ account, access, signIn }: AccountDraft): boolean =
     account.trim() !== "" && (access !== "signIn" || signIn !== undefined);
 
 export const completed = (draft: AccountDraft): StorageAccount => ({ ...draft, account: draft.account.trim(), name: nameOf(draft) });
+
+/** What a form's tab keeps. */
+export interface AccountFormState {
+    draft: AccountDraft;
+    /** The saved account as it was when the draft was last changed. */
+    base?: StorageAccount;
+}
+
+/** The draft with what has been changed elsewhere since, such as the way in by the account's menu. */
+export function currentDraft({ draft, base }: AccountFormState, saved: StorageAccount | undefined): AccountDraft {
+    const changed = base && saved ? changedElsewhere(completed(draft), base, saved) : {};
+    return Object.keys(changed).length === 0 ? draft : { ...draft, ...changed };
+}
 
 /** The address without its signature. */
 export function addressText(draft: AccountDraft): string {

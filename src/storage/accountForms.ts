@@ -3,7 +3,7 @@ import type { AccountTrial, OfferedAccount } from "../../backend/azure-storage/a
 import type { StorageAccount, StorageSecrets } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { setNodeOpen } from "../stores/appStore.ts";
-import { closeTab } from "../stores/workspaceStore.ts";
+import { closeTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { readContents, storageContentRequests } from "./accountContents.ts";
 import { completed, type AccountDraft } from "./accountDraft.ts";
 import { storageAccountRequests, useStorageAccounts } from "./storageAccounts.ts";
@@ -58,14 +58,20 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
     // What the assistant may do is changed elsewhere, perhaps since the form was opened.
     const saved = useStorageAccounts.getState().accounts.find(({ id }) => id === draft.id);
     const account = { ...completed(draft), assistant: saved?.assistant };
+    const { secrets } = workOf(tabId);
+    const state = useWorkspaceStore.getState().getTab(tabId)?.state;
     try {
-        await storageAccountRequests.save(account, workOf(tabId).secrets);
-        // They are kept elsewhere now.
-        setSecrets(tabId, {});
+        await storageAccountRequests.save(account, secrets);
+        // They are kept elsewhere now, except for what was typed meanwhile.
+        if (workOf(tabId).secrets === secrets) {
+            setSecrets(tabId, {});
+        }
         tell(`${account.name} is saved.`);
         readContents(account);
         setNodeOpen(accountNodeId(account.id), true);
-        await closeTab(tabId);
+        if (useWorkspaceStore.getState().getTab(tabId)?.state === state && Object.keys(workOf(tabId).secrets).length === 0) {
+            await closeTab(tabId);
+        }
     } catch (error) {
         tell(`${account.name} could not be saved: ${(error as Error).message}`, { failed: true });
     }

@@ -7,8 +7,7 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask, askValues } from "../pieces/questions.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { activateTab, openTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
-import { newAccountDraft, type AccountDraft } from "./accountDraft.ts";
-import type { AccountFormState } from "./accountTab.tsx";
+import { newAccountDraft, type AccountFormState } from "./accountDraft.ts";
 import { listsOf, readContents, stopReading } from "./accountContents.ts";
 import { contentKinds } from "./contentKinds.ts";
 import { tellFailure } from "./folder/folderChanges.ts";
@@ -31,13 +30,14 @@ async function openByName(account: StorageAccount): Promise<void> {
 }
 
 /** Opens the account's form, or goes to the one that is open. */
-export function openAccountForm(draft: AccountDraft = newAccountDraft()): void {
+export function openAccountForm(base?: StorageAccount): void {
+    const draft = base ?? newAccountDraft();
     const isOpen = ({ kind, state }: Tab): boolean => kind === "storageAccount" && (state as AccountFormState).draft.id === draft.id;
     const open = useWorkspaceStore.getState().tabs.find(isOpen);
     if (open) {
         activateTab(open.id);
     } else {
-        openTab("storageAccount", "Storage account", { draft } satisfies AccountFormState);
+        openTab("storageAccount", "Storage account", { draft, base } satisfies AccountFormState);
     }
 }
 

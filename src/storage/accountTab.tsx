@@ -1,15 +1,12 @@
 import { lazy } from "react";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
-import { addressText, newAccountDraft, nameOf, type AccountDraft } from "./accountDraft.ts";
+import { addressText, currentDraft, newAccountDraft, nameOf, type AccountFormState } from "./accountDraft.ts";
 import { saveDraft, useFormWork } from "./accountForms.ts";
-import { useStorageAccount } from "./storageAccounts.ts";
+import { useStorageAccount, useStorageAccounts } from "./storageAccounts.ts";
 
-export interface AccountFormState {
-    draft: AccountDraft;
-}
-
-function useFormSigns(id: string, { draft }: AccountFormState): TabSigns {
-    const saved = useStorageAccount(draft.id);
+function useFormSigns(id: string, state: AccountFormState): TabSigns {
+    const saved = useStorageAccount(state.draft.id);
+    const draft = currentDraft(state, saved);
     const { trial } = useFormWork(id);
     const isUntouched = saved ? JSON.stringify(draft) === JSON.stringify(saved) : draft.account === "";
     const isRunning = trial !== undefined && !trial.found && !trial.failure;
@@ -31,12 +28,23 @@ export const accountTab: TabKind<AccountFormState> = {
         return [{ label: "Storage account…", state: { draft: newAccountDraft() } }];
     },
     restore(stored) {
-        const { draft } = (stored ?? {}) as { draft?: Partial<AccountDraft> };
-        return { draft: typeof draft?.id === "string" && typeof draft.account === "string" ? (draft as AccountDraft) : newAccountDraft() };
+        const { draft, base } = (stored ?? {}) as Partial<AccountFormState>;
+        return typeof draft?.id === "string" && typeof draft.account === "string" ? { draft, base } : { draft: newAccountDraft() };
     },
     useSigns: useFormSigns,
     commands: {
-        saveStorageAccount: { label: "Save the storage account", keys: ["Ctrl+S"], run: (id, { draft }) => void saveDraft(id, draft) },
+        saveStorageAccount: {
+            label: "Save the storage account",
+            keys: ["Ctrl+S"],
+            run: (id, state) =>
+                void saveDraft(
+                    id,
+                    currentDraft(
+                        state,
+                        useStorageAccounts.getState().accounts.find((one) => one.id === state.draft.id),
+                    ),
+                ),
+        },
     },
     render: (props) => <AccountForm {...props} />,
 };

@@ -65,8 +65,8 @@ function FolderStatus({ tab, state, list, chosen }: { tab: string; state: Folder
 /** Why nothing is shown. */
 function whyEmpty(state: FolderState): string {
     const { folder, search } = shownIn(state);
-    const place = folder === "" ? `this ${state.holder.kind}` : "this folder";
-    return search === undefined ? `${place} is empty.` : `Nothing under ${place} has "${search}" in its name.`;
+    const place = folder === "" ? state.holder.kind : "folder";
+    return search === undefined ? `This ${place} is empty.` : `Nothing under this ${place} has "${search}" in its name.`;
 }
 
 export default function FolderPage({ id, state, setState }: TabProps<FolderState>): ReactNode {
