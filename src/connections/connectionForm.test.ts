@@ -64,7 +64,6 @@ describe.runIf(server)("a connection", () => {
         await question.getByText("asks once after each start").waitFor();
         await question.locator("input:focus").waitFor();
         await page.keyboard.type("wrong\n");
-        await press("Connect again");
         await question.getByText("The server refused the one that Pelquin has.").waitFor();
         await question.locator("input:focus").waitFor();
         await page.keyboard.type("pä ss\n");
