@@ -21,13 +21,13 @@ beforeEach(({ skip }) => {
     skip(onWindows, "the browser that it opens here is a script, which Windows doesn't start");
     folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     userData = join(folder, "data");
-    // The same browser in the same window, only that nothing has to show it, and with a second way in for the test.
+    // The same browser and window as in use, but headless, and with a second connection for the test.
     writeFileSync(join(folder, "browser"), `#!/bin/sh\nexec "${findBrowser()}" --headless=new --remote-debugging-port=0 "$@"\n`, {
         mode: 0o700,
     });
 });
 afterEach(() => {
-    // Takes the browser with it, should a test have failed half-way.
+    // Ends the browser, too, if a test has failed half-way.
     apps.forEach((app) => app.kill("SIGKILL"));
     apps.clear();
     rmSync(folder, { recursive: true, maxRetries: 5, retryDelay: 200 });
@@ -73,7 +73,7 @@ test("the window opens, comes back from a crash with its text, and takes the bac
     await page.keyboard.press("Control+A");
     await page.keyboard.type("SELECT 1");
 
-    // Whoever finds the page's cookie among the browser's files isn't its window.
+    // Another program that finds the page's cookie in the browser's files must not be taken for the window.
     const [cookie] = await page.context().cookies(page.url());
     const headers = { cookie: `${cookie!.name}=${cookie!.value}`, origin: new URL(page.url()).origin };
     const stranger = new WebSocket(page.url().replace("http", "ws"), { headers });
@@ -122,7 +122,7 @@ test("a window with an open transaction doesn't close unasked", async () => {
     await question.dismiss();
     await page.getByText("1 row not committed").waitFor();
 
-    // Who tells the program to end has decided.
+    // A program that is told to end doesn't ask the user again.
     const closed = page.waitForEvent("close");
     app.process.kill("SIGTERM");
     await closed;

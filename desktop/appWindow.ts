@@ -24,11 +24,11 @@ export interface AppWindow {
 }
 
 export interface AppWindowOptions {
-    /** Holds the window's place on the screen and what the page stores. */
+    /** The browser's profile: the window's place on the screen and what the page stores. */
     profile: string;
-    /** Only the page of this window gets it, through the pipe, and has it in no file. */
+    /** Given to the page of this window only, through the pipe. No file has it. */
     key: string;
-    /** Holds a key, so the browser gets it through the pipe and not on its command line, which others can read. */
+    /** Contains a key, so the browser gets it through the pipe and not on its command line, which others can read. */
     address: string;
     /** A CSS colour for the window until the page is there. */
     background: string;
@@ -90,7 +90,7 @@ function whenExited(child: ChildProcess, tell: (reason: string) => void): Promis
     });
 }
 
-/** False when it doesn't settle in time. */
+/** Resolves to false if the promise doesn't settle in time. */
 const within = <Value>(ms: number, promise: Promise<Value>): Promise<Value | false> =>
     Promise.race([promise, wait(ms, false as const, { ref: false })]);
 
@@ -104,12 +104,12 @@ function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Er
     return { given, give, refuse };
 }
 
-/** Leads the empty page on to ours, which takes its place: there is nothing to go back to. Each time that ours is loaded, it finds its key. */
+/** Leads the empty page on to ours, which replaces it, so there is nothing to go back to. Our page finds its key each time it loads. */
 async function lead(devTools: DevTools, targetId: string, address: string, key: string): Promise<void> {
-    // Or "Paste" in a menu would have the browser ask.
+    // Without this the browser asks before "Paste" in a menu may read the clipboard.
     await devTools.call("Browser.grantPermissions", { origin: new URL(address).origin, permissions: ["clipboardReadWrite"] });
     const { sessionId } = (await devTools.call("Target.attachToTarget", { targetId, flatten: true })) as { sessionId: string };
-    // Frames have strangers' pages. The key lasts as long as this session, which therefore stays.
+    // Frames contain pages of strangers. The key lasts as long as this DevTools session, so the session stays open.
     const source = `if (self === top && location.origin === ${JSON.stringify(new URL(address).origin)}) { self.pelquinWindow = ${JSON.stringify(key)}; }`;
     await devTools.call("Page.enable", {}, sessionId);
     await devTools.call("Page.addScriptToEvaluateOnNewDocument", { source }, sessionId);
@@ -137,7 +137,7 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
     const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
     const child = spawn(browser, [...flags, ...asRoot, `--user-data-dir=${profile}`, `--app=${emptyPage(background)}`], {
         stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-        // A Ctrl+C in the terminal is for the back end, which then closes the window in good order.
+        // A Ctrl+C in the terminal is for the back end, which then closes the window cleanly.
         detached: true,
     });
     const opened = signal();
@@ -159,7 +159,7 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
             reload(devTools, targetId!).catch(() => {});
         } else if (method === "Page.loadEventFired" && hasCrashed) {
             hasCrashed = false;
-            // The keys would still go to the crashed page's notice.
+            // Otherwise the keys would still go to the crashed page's notice.
             devTools.call("Page.bringToFront", {}, sessionId).catch(() => {});
         }
     });
@@ -187,7 +187,7 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
             devTools.call("Target.activateTarget", { targetId: page }).catch(() => {});
         },
         async close() {
-            // Closed together with its browser, the page has no time to keep what it could not send yet.
+            // If the page closed together with its browser, it would have no time to save what it could not send yet.
             devTools.call("Target.closeTarget", { targetId: page }).catch(() => {});
             await within(longestClosing, closed.given);
             devTools.call("Browser.close").catch(() => {});

@@ -41,7 +41,7 @@ function canRun(path: string): boolean {
     }
 }
 
-/** The browser that shows the window: the one that `PELQUIN_BROWSER` names, else one of the Chromium family that is installed. */
+/** The browser that shows the window: the one named by `PELQUIN_BROWSER`, else an installed one of the Chromium family. */
 export function findBrowser(): string | undefined {
     if (env.PELQUIN_BROWSER) {
         return env.PELQUIN_BROWSER;

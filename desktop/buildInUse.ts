@@ -14,6 +14,6 @@ export function markBuildInUse(build: string): void {
         }
         writeFileSync(join(notes, String(process.pid)), "");
     } catch {
-        // An installed program may not write there, and nobody builds there either.
+        // An installed program may not write there, but nobody builds there either.
     }
 }

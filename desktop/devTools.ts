@@ -11,7 +11,7 @@ interface Message {
     error?: { message: string };
 }
 
-/** A browser's DevTools protocol over the two pipes of `--remote-debugging-pipe`: nobody but the process that started the browser can reach it. */
+/** A browser's DevTools protocol over the two pipes of `--remote-debugging-pipe`: only the process that started the browser can use it. */
 export interface DevTools {
     call(method: string, params?: Params, sessionId?: string): Promise<Params>;
 }

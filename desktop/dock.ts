@@ -2,10 +2,13 @@ import { once } from "node:events";
 import type { Call } from "./requests.ts";
 import type { DockBadge } from "./shellRequests.ts";
 
-/** The program as the system shows it among others. A browser's window has nothing for that but its page's icon and title, so the page is told. */
+/**
+ * The badge that the system shows with the program. A browser window can show it only through its page's icon and title, so the page is
+ * told.
+ */
 export interface Dock {
     setBadge(badge: DockBadge): void;
-    /** Tells the badge as it is, then each change. */
+    /** Reports the badge as it is now, then each change. */
     watchBadge(call: Call<DockBadge>): Promise<void>;
 }
 

@@ -5,10 +5,10 @@ const longestEnd = 4500;
 
 const endingSignals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
-/** How long (ms) an exit may take. It waits for reads and look-ups under way, and one of a dead network share never ends. */
+/** How long (ms) an exit may take. It waits for running reads and look-ups, and one on a dead network share never ends. */
 const longestExit = 500;
 
-/** Runs in a process of its own, since an exit stops all threads of this one. Its input ends with this process. */
+/** Runs in a separate process, since an exit stops all threads of this one. Its input ends with this process. */
 const killer = `
     process.stdin.on("end", () => process.exit()).resume();
     setTimeout(() => process.kill(${process.pid}, "SIGKILL"), ${longestExit});
@@ -26,8 +26,8 @@ function exitNow(): never {
 }
 
 /**
- * Waits until the user is finished or the system tells the program to stop, then ends it in good order: within
- * five seconds, whatever still hangs, and at once when it is told again.
+ * Waits until the user closes the program or the system tells it to stop, then ends it cleanly: within five seconds, even if something
+ * hangs, and at once when told again.
  */
 export async function endWhenTold(finished: Promise<void>, end: () => Promise<void>): Promise<never> {
     await new Promise<void>((resolve) => {

@@ -4,13 +4,13 @@ import { DatabaseSync } from "@photostructure/sqlite";
 const busy = 5;
 
 /**
- * Locks a folder for this process; undefined when another one holds it. The system itself keeps the lock: a stopped or
- * busy process still has it, a killed one hasn't. Node can't ask for such a lock, but SQLite does, on every system.
+ * Locks a folder for this process; undefined if another process has the lock. The system itself keeps the lock: a stopped or busy process
+ * still has it, a killed one doesn't. Node can't ask for such a lock, but SQLite can, on every system.
  */
 export function lockFolder(folder: string): { release: () => void } | undefined {
     const database = new DatabaseSync(join(folder, "lock"), { timeout: 0 });
     try {
-        // Nothing is written this way, so a full disk is no hindrance.
+        // Nothing is written, so this works on a full disk.
         database.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
         return { release: () => database.close() };
     } catch (error) {

@@ -2,19 +2,19 @@ import type { Area, Call, Channels, Failure, Handlers } from "./requests.ts";
 
 type Handler = ((...given: unknown[]) => unknown) | { lasting: (call: Call, ...given: unknown[]) => unknown };
 
-/** What answers requests in a process, whatever way they come. */
+/** The handlers of requests in a process, however the requests arrive. */
 export interface HandlerTable {
     handle<Names extends Area<Names>>(channels: Channels<Names>, handlers: Handlers<Names>): void;
-    /** Answers every channel that begins so and has no handler of its own: another process does what is asked. */
+    /** Answers every channel with this prefix that has no handler of its own: another process does the work. */
     pass(prefix: string, on: (call: Call, channel: string, given: unknown[]) => Promise<unknown>): void;
-    /** For an area whose channels begin so and which has nothing to do before: its code loads with its first request, and registers the handlers then. */
+    /** For an area with nothing to do before its first request: that request loads its code, which then registers the handlers. */
     later(prefix: string, register: () => Promise<void>): void;
     answer(call: Call, channel: string, given: unknown[]): Promise<unknown>;
 }
 
 const textOf = (value: unknown): string | undefined => (typeof value === "string" || typeof value === "number" ? String(value) : undefined);
 
-/** What of an error reaches whoever asked. */
+/** The parts of an error that the caller receives. */
 export function failureOf(error: unknown): Failure {
     if (typeof error !== "object" || error === null) {
         return { message: String(error) };

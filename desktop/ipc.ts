@@ -15,15 +15,15 @@ import {
 } from "./requests.ts";
 import { decode, encode } from "./wire.ts";
 
-/** The back end's end of the request channels. It speaks with one window at a time: a newly opened one takes over. */
+/** The back end's end of the request channels. It serves one window at a time: a newly opened one takes over. */
 export interface Ipc extends Pick<HandlerTable, "handle" | "pass" | "later" | "answer"> {
-    /** Calls that tell the window something; without a window they do nothing. */
+    /** Calls that send the window an event; without a window they do nothing. */
     events<Names extends Area<Names>>(channels: Channels<Names>): Events<Names>;
 }
 
 export interface IpcServer extends Ipc {
     connect(socket: WebSocket): void;
-    /** Aborts what lasts, and ends the connection once everything else that the window asked for is done, or `patience` ms later. */
+    /** Aborts lasting requests, and ends the connection once all other requests of the window are done, or after `patience` ms. */
     close(patience: number): Promise<void>;
 }
 
@@ -42,7 +42,7 @@ function readMessage(message: Buffer): Ask | Cancel | undefined {
     }
 }
 
-/** Settles when the message has left this process, or can't any more. Throws at once for a value that can't be sent. */
+/** Settles when the message has left this process, or no longer can. Throws at once for a value that can't be sent. */
 function send(socket: WebSocket, message: Answer | Part | Happening): Promise<void> {
     if (socket.readyState !== WebSocket.OPEN) {
         return Promise.resolve();
@@ -83,7 +83,7 @@ export function createIpc(): IpcServer {
         connect(socket) {
             window?.close(CLOSED_BECAUSE.openedElsewhere);
             window = socket;
-            /** What this window asked for and still waits for, by the id of the request. */
+            /** This window's open requests, by their ids. */
             const calls = new Map<number, AbortController>();
             socket.on("message", (data: Buffer) => {
                 const message = readMessage(data);
@@ -115,7 +115,7 @@ export function createIpc(): IpcServer {
             const tooLate = wait(patience, "too late", { ref: false });
             lasting.forEach((cancelled) => cancelled.abort(new Error("Pelquin is closing.")));
             while (running.size > 0 && (await Promise.race([Promise.all(running), tooLate])) !== "too late") {
-                // What has come meanwhile is waited for, too.
+                // Also waits for requests that have arrived in the meantime.
             }
             window?.close(CLOSED_BECAUSE.ended);
         },

@@ -1,23 +1,23 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** What a start leaves for the next one, and for a second one beside it. */
+/** What a start leaves for the next one, and for a second start that runs at the same time. */
 export interface LastStart {
     port: number;
-    /** The page's storage and its compiled code belong to its address, so every start takes this port, if it can, and the same place. */
+    /** The browser keeps the page's storage and compiled code by address, so every start takes this port and path if it can. */
     usualPort: number;
     place: string;
-    /** By which a second start asks for the window to come to the front. It opens nothing. */
+    /** With this key a second start asks for the window to come to the front. The key opens nothing. */
     showKey: string;
-    /** Shows a page of this start that it's Pelquin which answers, when the next one runs. */
+    /** Proves to a page of this start that the next program at this address is Pelquin. */
     proofKey?: string;
-    /** The digest of what only that page has, and which lets it in again. */
+    /** The digest of a secret that only that page has, and that lets it in again. */
     ticketSeal?: string;
-    /** The window's colour until the page is there. */
+    /** The window's colour until the page has loaded. */
     background: string;
-    /** The id of the process. */
+    /** The process id. */
     process: number;
-    /** Missing while it runs, and for good when it was killed. */
+    /** Missing while the program runs, and afterwards if it was killed. */
     ended?: "closed" | "for a newer one";
 }
 

@@ -1,6 +1,6 @@
-/** The starts of newer builds that wait until this program makes way. */
+/** Starts of newer builds that wait for this program to make way. */
 export interface NewerStarts {
-    /** `gone` settles when the start has been ended before it got its turn. */
+    /** `gone` settles when the waiting start has ended before its turn. */
     add(gone: Promise<unknown>): void;
     isOneWaiting(): boolean;
     onChange(listener: (isOneWaiting: boolean) => void): void;

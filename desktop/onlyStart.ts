@@ -5,13 +5,13 @@ import { isRunning } from "./processes.ts";
 import { showRunningProgram } from "./runningProgram.ts";
 import { StartProblem } from "./userData.ts";
 
-/** The right to write the user data, which one process at a time has. */
+/** The right to write the user data. Only one process has it at a time. */
 export interface Ownership {
     last: LastStart | undefined;
     release: () => void;
 }
 
-/** How long (ms) a running program may be silent. One that starts at the same moment hasn't written yet where it is to be found. */
+/** How long (ms) a running program may be silent. One that is just starting hasn't yet written down where it can be reached. */
 const patience = 3000;
 
 function lock(userData: string): { release: () => void } | undefined {
@@ -36,9 +36,8 @@ function describeSilentOne(userData: string, last: LastStart | undefined): strin
 }
 
 /**
- * Makes this the one start that may write the user data. When one runs already, its window comes to the front and this
- * start has nothing to do (undefined); `tell` says so to the user. A start of a newer build stays and waits until the
- * running one makes way.
+ * Makes this the only start that may write the user data. If another one is running, its window comes to the front and this start has
+ * nothing to do (undefined); `tell` says so to the user. A start of a newer build stays and waits until the running one makes way.
  */
 export async function becomeOnlyStart(userData: string, build: string, tell: (message: string) => void): Promise<Ownership | undefined> {
     let hasWaited = false;
@@ -65,7 +64,7 @@ export async function becomeOnlyStart(userData: string, build: string, tell: (me
             return undefined;
         }
         if (running) {
-            // It is about to end, which takes a few seconds at most.
+            // The other program is about to end, which takes a few seconds at most.
             silentSince = Date.now();
         }
     }

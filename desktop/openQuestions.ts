@@ -6,10 +6,10 @@ interface Open {
     onPart?: (part: never) => void;
 }
 
-/** An error of another process, with all that is known of it here. */
+/** An error of another process, with everything that is known about it here. */
 export const errorOf = (failure: Failure): Error & Failure => Object.assign(new Error(failure.message), failure);
 
-/** What was asked of another process and has no answer yet. The question and whatever comes back for it carry the same id. */
+/** Questions to another process that have no answer yet. A question and its answer carry the same id. */
 export class OpenQuestions {
     private readonly open = new Map<number, Open>();
     private lastId = 0;
@@ -44,12 +44,12 @@ export class OpenQuestions {
         }
     }
 
-    /** Nobody waits for the answer any more. It never settles. */
+    /** Nobody waits for the answer any more. The promise never settles. */
     public drop(id: number): void {
         this.open.delete(id);
     }
 
-    /** No answer comes any more. */
+    /** No more answers will come. */
     public fail(error: Error): void {
         const all = [...this.open.values()];
         this.open.clear();

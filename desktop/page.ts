@@ -20,9 +20,9 @@ export interface PageFile {
     headers: Record<string, string>;
 }
 
-/** The page may run its own files and the scripts that stand in it, and talk to nobody but the back end. */
+/** The page may run its own files and inline scripts, and talk to nobody but the back end. */
 function contentSecurityPolicy(html: string): string {
-    // Browsers hash them with these line ends, whatever the file has.
+    // Browsers hash inline scripts with these line ends, whatever the file has.
     const scripts = [...html.replaceAll("\r\n", "\n").matchAll(/<script>([\s\S]*?)<\/script>/g)].map(
         ([, script]) => `'sha256-${createHash("sha256").update(script!).digest("base64")}'`,
     );
@@ -40,13 +40,13 @@ function contentSecurityPolicy(html: string): string {
     ].join("; ");
 }
 
-/** A framed page runs its own scripts, as a stranger to the window: it reads nothing of it and reaches nobody. */
+/** A framed page runs its own scripts, as a stranger to the window: it can't read the window and can't connect to anything. */
 const framedPolicy =
     "sandbox allow-scripts; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-ancestors 'self'";
 
 /**
- * The files of a built page by the address that each is asked for, `/` being its `index.html`. `framed` are whole pages that
- * the window shows in frames, by their addresses.
+ * The files of a built page by the address that each is requested with, `/` being its `index.html`. `framed` are complete pages that the
+ * window shows in frames, by their addresses.
  */
 export function pageFiles(folder: string, framed: Record<string, string> = {}): Map<string, PageFile> {
     const files = new Map<string, PageFile>();
@@ -72,7 +72,7 @@ export function pageFiles(folder: string, framed: Record<string, string> = {}): 
         throw new Error(`There is no page in ${folder}; build it first.`);
     }
     const policy = contentSecurityPolicy(readFileSync(join(folder, "index.html"), "utf8"));
-    // Workers heed their own file's policy, not the page's.
+    // Workers follow their own file's policy, not the page's.
     files.forEach(({ headers }) => {
         headers["Content-Security-Policy"] = policy;
     });

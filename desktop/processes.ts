@@ -1,4 +1,4 @@
-/** Whether a process of this machine runs, also one that belongs to somebody else. */
+/** Whether a process of this machine is running, even one that belongs to another user. */
 export function isRunning(id: number): boolean {
     try {
         process.kill(id, 0);

@@ -19,13 +19,13 @@
 
 export type Area<Names> = { [Name in keyof Names]: (...given: never[]) => unknown };
 
-/** The channel that each request or event of an area goes by. */
+/** The channel of each request or event of an area. */
 export type Channels<Names> = Record<keyof Names & string, string>;
 
 declare const part: unique symbol;
 declare const answer: unique symbol;
 
-/** What a request answers that lasts. It exists only in the types: the handler returns the answer itself. */
+/** The answer of a lasting request. It exists only in the types: the handler returns the answer itself. */
 export interface Lasting<Part, Answer = void> {
     readonly [part]: Part;
     readonly [answer]: Answer;
@@ -34,11 +34,11 @@ export interface Lasting<Part, Answer = void> {
 export type PartOf<Returned> = Returned extends Lasting<infer Part, unknown> ? Part : never;
 export type AnswerOf<Returned> = Returned extends Lasting<unknown, infer Answer> ? Answer : Awaited<Returned>;
 
-/** What a lasting request's handler gets in front of the request's own arguments. */
+/** What a lasting request's handler receives before the request's own arguments. */
 export interface Call<Part = unknown> {
-    /** Aborts when the user cancels, when the window goes (a reload included) and when the program ends. */
+    /** Aborts when the user cancels, when the window closes or reloads, and when the program ends. */
     signal: AbortSignal;
-    /** Settles when the part has left this process: whoever sends much waits for it. */
+    /** Settles when the part has left this process. Handlers that send much data wait for it. */
     send: (part: Part) => Promise<void>;
 }
 
@@ -50,7 +50,7 @@ interface LastingHandler<Given extends unknown[], Part, Answer> {
     lasting: (call: Call<Part>, ...given: Given) => Answer | Promise<Answer>;
 }
 
-/** What answers the requests. An error that a handler throws reaches the asker with what `Failure` keeps of it. */
+/** The handlers of an area's requests. An error that a handler throws reaches the caller with the fields of `Failure`. */
 export type Handlers<Names extends Area<Names>> = {
     [Name in keyof Names]: [ReturnType<Names[Name]>] extends [never]
         ? PlainHandler<Names[Name]>
@@ -59,7 +59,7 @@ export type Handlers<Names extends Area<Names>> = {
           : PlainHandler<Names[Name]>;
 };
 
-/** A request under way. One that is cancelled still settles, with whatever its handler makes of that. */
+/** A running request. A cancelled one still settles, with whatever its handler returns in that case. */
 export interface Pending<Part, Answer> extends Promise<Answer> {
     onPart(listener: (part: Part) => void): this;
     cancel(): void;
@@ -77,14 +77,14 @@ export type Events<Names extends Area<Names>> = {
     [Name in keyof Names]: (...given: Parameters<Names[Name]>) => void;
 };
 
-/** What is left of an error on its way to the window. */
+/** The fields of an error that reach the window. */
 export interface Failure {
     message: string;
-    /** What sort of failure it is, by a word that code can compare: "too_large", "TypeError". */
+    /** The kind of failure, as a word that code can compare: "too_large", "TypeError". */
     kind?: string;
     /** The code of the system, the server or the service that refused: "ENOENT", "42P01". */
     code?: string;
-    /** Of a cloud service's refusals: "conflict", "unsupported". */
+    /** The kind of a cloud service's refusal: "conflict", "unsupported". */
     category?: string;
 }
 

@@ -3,23 +3,23 @@ import { request, type IncomingMessage } from "node:http";
 import type { LastStart } from "./lastStart.ts";
 import { proofOf } from "./server.ts";
 
-/** What the running program says to a second start. */
+/** What the running program answers a second start. */
 export interface ShowAnswer {
-    /** Whether its window has come to the front; missing when it is about to end. */
+    /** Whether its window has come to the front; missing if the program is about to end. */
     shown?: boolean;
-    /** It was built of other sources, and its window offers to make way for this start. */
+    /** The running program was built from other sources, and its window offers to make way for this start. */
     mayMakeWay?: boolean;
 }
 
 export interface RunningProgram extends ShowAnswer {
-    /** Settles when it has ended. It takes note of this start until then. */
+    /** Settles when the running program has ended. Until then it remembers this start. */
     ended: Promise<unknown>;
 }
 
 /** In ms. */
 const patience = 1500;
 
-/** Asks the program of the last start for its window; undefined when that doesn't answer, or is some other program. */
+/** Asks the program of the last start for its window; undefined if that program doesn't answer, or isn't Pelquin. */
 export async function showRunningProgram(
     { port, showKey }: Pick<LastStart, "port" | "showKey">,
     build: string,
@@ -37,7 +37,7 @@ export async function showRunningProgram(
             return { ...answer, ended: new Promise((resolve) => response.on("close", resolve)) };
         }
     } catch {
-        // Nobody is there, or it isn't Pelquin.
+        // Nothing answers, or it isn't Pelquin.
     } finally {
         clearTimeout(tooLate);
     }

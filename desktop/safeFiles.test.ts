@@ -97,7 +97,7 @@ test("a full disk costs the text that doesn't fit, and no other", async ({ skip 
         expect(readFileSync(large, "utf8")).toBe("old");
         expect(readdirSync(disk).filter((name) => !name.endsWith(".txt"))).toEqual([]);
 
-        // With no byte left, a start still gets its lock.
+        // Even with no byte left, a start still gets its lock.
         expect(() => writeFileSync(join(disk, "rest"), new Uint8Array(1 << 20))).toThrow("ENOSPC");
         lockFolder(disk)!.release();
     } finally {

@@ -1,4 +1,4 @@
-// The one way in which every area writes files.
+// All areas write files through this module.
 import { createHash, randomBytes } from "node:crypto";
 import { renameSync } from "node:fs";
 import { link, open, readFile, readdir, rename, rm, stat, type FileHandle } from "node:fs/promises";
@@ -11,18 +11,18 @@ import { createTurns } from "./turns.ts";
 
 const ownerOnly = 0o600;
 
-/** Folders may be shared with other machines, whose processes have numbers of their own. */
+/** Folders may be shared with other machines, whose processes have ids of their own. */
 const machine = createHash("sha256").update(hostname()).digest("hex").slice(0, 8);
-/** The name of a file that isn't whole yet: the machine and the process that write it, and something of its own. */
+/** The name of a file that is still being written: the machine, the process id and something unique. */
 const unfinishedName = /^\.pelquin-([\da-f]{8})-(\d+)-[\da-f]{8}$/;
 
 const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException).code ?? "";
 
-/** Removes what processes left behind that were ended while they wrote. */
+/** Removes files left behind by processes that were ended while they wrote. */
 async function removeLeftovers(folder: string): Promise<void> {
     const left = (await readdir(folder)).filter((name) => {
         const [, writer, id] = unfinishedName.exec(name) ?? [];
-        // This process hasn't written here yet: a file with its number is of an earlier one.
+        // This process hasn't written here yet, so a file with its id is from an earlier process.
         return writer === machine && (Number(id) === process.pid || !isRunning(Number(id)));
     });
     await Promise.all(left.map((name) => rm(join(folder, name), { force: true })));
@@ -36,7 +36,10 @@ function cleanOnce(folder: string): Promise<void> {
     return cleaned;
 }
 
-/** Windows moves no file while a virus scanner or an indexer looks at one of the two: how often it is tried, and the pause between (ms). */
+/**
+ * Windows can't move a file while a virus scanner or an indexer reads it or the file it would replace: the number of attempts, and the
+ * pause between them (ms).
+ */
 const mostTries = platform === "win32" ? 20 : 1;
 const pause = 50;
 const mayBeHeld = (error: unknown): boolean => ["EACCES", "EBUSY", "EPERM"].includes(codeOf(error));
@@ -55,7 +58,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
     }
 }
 
-/** Stops the whole process while it waits, so it isn't for the main thread. */
+/** Blocks the whole process while it waits, so don't call it on the main thread. */
 export function moveFileSync(from: string, to: string): void {
     for (let tries = 1; ; tries++) {
         try {
@@ -71,8 +74,8 @@ export function moveFileSync(from: string, to: string): void {
 }
 
 /**
- * Moves a file to a name that is free, and answers whether it was. Where the disk knows no second names for a file, another program has
- * a moment between the look and the move.
+ * Moves a file to a name if that name is free, and returns whether it was. On disks without hard links, another program could take the name
+ * between the check and the move.
  */
 export async function moveToFreeName(from: string, to: string): Promise<boolean> {
     try {
@@ -92,7 +95,7 @@ export async function moveToFreeName(from: string, to: string): Promise<boolean>
     return true;
 }
 
-/** Brings the names in a folder to the disk. Some systems can't and need not. */
+/** Makes sure that the names in a folder are on the disk. Some systems can't do this and don't need to. */
 async function syncFolder(path: string): Promise<void> {
     try {
         const folder = await open(path, "r");
@@ -103,10 +106,10 @@ async function syncFolder(path: string): Promise<void> {
 }
 
 /**
- * Writes a file whole or not at all: a reader finds the old content or the new one, never a part, even when the
- * machine loses its power, and a failure leaves the old one and nothing else. What is too large to be held at once is
- * written by a function, which gets the open file and throws to give up (a stream needs `autoClose: false`).
- * Only the owner may read the file unless `mode` says otherwise. `put` moves the whole file to its path, or removes it.
+ * Writes a file completely or not at all: a reader finds the old content or the new one, never a part, even if the machine loses power. A
+ * failure leaves the old content and nothing else. Content that is too large for memory is written by a function, which gets the open file
+ * and throws to give up (a stream needs `autoClose: false`). Only the owner may read the file unless `mode` says otherwise. `put` moves the
+ * complete file to its path, or removes it.
  */
 export async function replaceFile(
     path: string,
@@ -133,14 +136,14 @@ export async function replaceFile(
     await syncFolder(folder);
 }
 
-/** Keeps texts in files. A text counts from the moment it is given; of several that come during one write, the newest is written. */
+/** Keeps texts in files. A text counts as soon as it is given; if several arrive during one write, only the newest is written. */
 export interface TextFiles {
     /** Settles when this text, or a newer one, is safely on the disk. */
     write(path: string, text: string): Promise<void>;
     remove(path: string): Promise<void>;
     /** The newest text, undefined when there is no file. */
     read(path: string): Promise<string | undefined>;
-    /** Settles when nothing is left to write. */
+    /** Settles when there is nothing left to write. */
     written(): Promise<unknown>;
 }
 
@@ -155,7 +158,7 @@ async function readIfThere(path: string): Promise<string | undefined> {
     }
 }
 
-/** A text that doesn't fit takes the disk's last room until it fails. What failed meanwhile is tried again, one at a time. */
+/** A text that doesn't fit takes the disk's last space until it fails. Texts that failed in the meantime are tried again, one at a time. */
 const secondTries = createTurns();
 
 async function replaceText(path: string, text: string): Promise<void> {
@@ -170,13 +173,13 @@ async function replaceText(path: string, text: string): Promise<void> {
 }
 
 /**
- * If a text can't be written, it is dropped, so that a change reported as failed is not saved with the next one. With `keepsFailed` it
- * stays the newest text: what somebody has typed must not be lost.
+ * If a text can't be written, it is dropped, so that a change reported as failed isn't saved with the next one. With `keepsFailed` it stays
+ * the newest text: typed text must not be lost.
  */
 export function createTextFiles({ keepsFailed = false } = {}): TextFiles {
-    /** What the disk doesn't have yet; no text for a file to be removed. */
+    /** Texts that aren't on the disk yet; undefined for a file to be removed. */
     const newest = new Map<string, { text?: string }>();
-    /** How many writes of each file are under way. */
+    /** The number of running writes of each file. */
     const writes = new Map<string, number>();
     const turns = createTurns();
 
@@ -197,7 +200,7 @@ export function createTextFiles({ keepsFailed = false } = {}): TextFiles {
                 writes.set(path, left);
                 if (left === 0) {
                     writes.delete(path);
-                    // A text that is still here could not be written, and no other write is waiting.
+                    // A text that is still here couldn't be written, and no other write is waiting.
                     if (!keepsFailed) {
                         newest.delete(path);
                     }

@@ -120,7 +120,7 @@ test("the key opens the page and stays behind as a cookie", async () => {
     const { pathname, search } = new URL(server.address());
     const { status, headers } = await get(pathname + search, { host: host() });
     expect([status, headers.location]).toEqual([303, root]);
-    // Other servers on this machine would get a cookie of every path.
+    // The browser would send a cookie for all paths to other servers on this machine, too.
     expect(String(headers["set-cookie"])).toMatch(/^pelquin-\d+=the-key-of-this-start; Path=\/place\/; HttpOnly; SameSite=Lax$/);
 
     const page = await get(root, ownHeaders());

@@ -20,26 +20,29 @@ export interface ServerOptions {
     /** 0 for any free one. */
     port: number;
     secrets: StartSecrets;
-    /** What the start before has left of its own: a page that was left open then may come back. */
+    /** The keys of the start before: a page that was left open then may come back. */
     last?: Pick<LastStart, "proofKey" | "ticketSeal">;
-    /** What a page must know to speak with the back end, where that can be given to it without any file. */
+    /** What a page must know to reach the back end, where it can be passed without a file. */
     windowKey?: () => string | undefined;
     /**
-     * The first part of the page's address. The browser sends its cookies to whatever else listens on this machine, too,
-     * but only below the same path, and nobody else knows this one.
+     * The first part of the page's address. The browser also sends its cookies to other servers on this machine, but only for the same
+     * path, and nobody else knows this one.
      */
     place: string;
     page: Map<string, PageFile>;
-    /** A page that has lost its back end doesn't come back to one that is about to end. */
+    /** A page that has lost its back end must not come back to one that is about to end. */
     isEnding?: () => boolean;
     onWindow: (socket: WebSocket) => void;
-    /** Called when a second start asks for the running window. One that may take over is told when the program ends, and `gone` settles when it ends first. */
+    /**
+     * Called when a second start asks for the running window. A start that may take over is told when the program ends; `gone` settles if
+     * that start ends first.
+     */
     onShow: (build: string, gone: Promise<unknown>) => ShowAnswer;
 }
 
-/** All of one start. */
+/** The same for all pages of one start. */
 export interface StartSecrets extends Required<Pick<LastStart, "showKey" | "proofKey">> {
-    /** Lies as a cookie with each page that was let in. Whoever doesn't know it is turned away. */
+    /** Stored as a cookie with each page that was let in. Requests without it are refused. */
     key: string;
     /** Lets such a page in again. */
     ticket: string;
@@ -57,7 +60,7 @@ function sameText(one: string, other: string): boolean {
     return a.length === b.length && timingSafeEqual(a, b);
 }
 
-/** Tells somebody who knows the key that the sender knows it, and nothing to anybody else. */
+/** Proves to a caller who knows the key that the sender knows it, and reveals nothing to others. */
 export const proofOf = (key: string, sender: "secondStart" | "runningProgram"): string =>
     createHmac("sha256", key).update(sender).digest("base64url");
 
@@ -110,7 +113,7 @@ export async function startServer({
 
     /** Of addresses that were given out. One that was opened leads on, but lets nobody in. */
     const openKeys = new Map<string, "new" | "used">();
-    /** Pages that this start or the last one has opened may come back. They may not take over from one that is connected. */
+    /** Pages opened by this start or the last one may come back. They may not take over from a connected page. */
     const isTicket = (given: string): boolean =>
         sockets.clients.size === 0
         && [sealOf(ticket), last?.ticketSeal].some((seal) => seal !== undefined && sameText(sealOf(given), seal));
@@ -170,13 +173,13 @@ export async function startServer({
                 return;
             }
             response.writeHead(200, { ...commonHeaders, ...file.headers });
-            // Closes the file, too, when the other side hangs up.
+            // Also closes the file if the other side disconnects.
             pipeline(file.open(), response, () => {});
         }
     });
 
     server.on("upgrade", (request, socket, head) => {
-        // One that is gone before it has its answer must not end the process.
+        // A client that disconnects before its answer must not end the process.
         socket.on("error", () => socket.destroy());
         // Only a page sends an Origin; a socket without one comes from some other program.
         const isPage = isOwn(request) && request.headers.origin !== undefined && hasKey(request);
@@ -199,7 +202,7 @@ export async function startServer({
             new Promise((resolve) => {
                 server.close(() => resolve());
                 server.closeAllConnections();
-                // Their closing messages are on the way already; nobody waits for the answers.
+                // Their closing messages have been sent; nobody waits for the answers.
                 setImmediate(() => {
                     for (const socket of sockets.clients) {
                         socket.terminate();

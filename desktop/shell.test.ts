@@ -43,7 +43,7 @@ test("of many starts one runs, the others find it, and none is taken in by a pro
     const [first, ...others] = starts.filter((shell) => shell !== undefined);
     expect(others).toEqual([]);
     expect(told).toEqual(Array(2).fill("Pelquin is running already; it has just told a new address where it was started."));
-    // What lies in a file opens nothing, and neither does an address that was opened.
+    // Neither the contents of the file nor an address that has been used opens anything.
     const { origin } = new URL(first!.address);
     const { showKey, proofKey, ticketSeal } = readLastStart(userData)!;
     for (const known of [showKey, proofKey!, ticketSeal!]) {
@@ -110,9 +110,9 @@ test("a page comes back to the next start, and only hears of a killed one", asyn
     const back = await connectToApp(`${origin}/open?key=${ticket}`);
     const shell = back.client<ShellRequests>(SHELL_CHANNELS);
     expect([await shell.takeNotice(), await shell.takeNotice()]).toEqual([expect.stringContaining("closed unexpectedly"), null]);
-    // One that is open isn't pushed aside.
+    // An open window isn't pushed aside.
     expect((await fetch(`${origin}/open?key=${ticket}`)).status).toBe(403);
-    // Its areas still end; a page that came back now would be lost a moment later.
+    // The areas are still ending; a page that came back now would be lost a moment later.
     await next.end(async () => {
         expect(await (await fetch(`${origin}/back?asked=7`, { method: "POST" })).json()).toEqual([]);
     });

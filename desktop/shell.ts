@@ -14,18 +14,18 @@ import { newSecret, sealOf, startServer, type RunningServer, type ServerOptions 
 import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
 
 export interface ShellOptions {
-    /** Names the state of the sources that this program was built of. */
+    /** Identifies the state of the sources that this program was built from. */
     build: string;
     ipc: IpcServer;
     /** The built page. */
     page: string;
-    /** Whole pages that it shows in frames, by their addresses. */
+    /** Complete pages that the window shows in frames, by their addresses. */
     framed?: Record<string, string>;
     userData: string;
     ownership: Ownership;
-    /** False leaves it to the user to open the address in a browser. */
+    /** If false, the user opens the address in a browser. */
     openWindow: boolean;
-    /** Told a new address when a second start asks for the window and there is none of our own. */
+    /** Receives a new address when a second start asks for the window and there is none of our own. */
     tellAddress: (address: string) => void;
 }
 
@@ -33,27 +33,27 @@ export interface Shell {
     address: string;
     window: AppWindow | undefined;
     whyNoWindow: string | undefined;
-    /** Settles when the user has closed the window or asked for the newer Pelquin that waits. */
+    /** Settles when the user has closed the window or has asked for the newer Pelquin that is waiting. */
     finished: Promise<void>;
     dock: Dock;
     newerStarts: NewerStarts;
-    /** `endAreas` is called when the window can ask for nothing more. Only after it another start may write the user data. */
+    /** `endAreas` is called when the window can't send any more requests. Another start may write the user data only after that. */
     end: (endAreas?: () => Promise<void>) => Promise<void>;
 }
 
 /**
- * Below the ports that systems give to outgoing connections, so that it is free at the next start, too. And above 10080, the last one that
+ * Below the ports that systems use for outgoing connections, so that it is free at the next start, too, and above 10080, the last one that
  * browsers refuse to open.
  */
 const firstPort = (userData: string): number => 10_100 + (createHash("sha256").update(userData).digest().readUInt16BE() % 19_900);
 
-/** Takes any other port when the usual one stays taken: a killed program may need a moment to give it back. */
+/** Takes any other port if the usual one stays in use: the system may need a moment to free the port of a killed program. */
 async function serve(options: ServerOptions): Promise<RunningServer> {
     for (let tries = 0; tries < 5; tries++) {
         try {
             return await startServer(options);
         } catch (error) {
-            // Windows keeps ranges of ports for itself, others after every boot.
+            // Windows reserves ranges of ports, different ones after each boot.
             if (!["EADDRINUSE", "EACCES"].includes((error as NodeJS.ErrnoException).code ?? "")) {
                 throw error;
             }
@@ -63,7 +63,7 @@ async function serve(options: ServerOptions): Promise<RunningServer> {
     return startServer({ ...options, port: 0 });
 }
 
-/** How long (ms) the window and the handlers may take to end. A large text that is just being saved needs a moment. */
+/** How long (ms) the window and the handlers may take to end. A large text that is being saved needs a moment. */
 const patience = 3500;
 
 const noticeOfKilled = "Pelquin closed unexpectedly last time. Your tabs and texts are as they were last saved.";
@@ -103,7 +103,7 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
         onShow,
     });
     const { showKey, proofKey, ticket } = secrets;
-    // Nothing of it opens a window: other programs of this user can read the file, too.
+    // Nothing in it can open a window, since other programs of this user can read the file, too.
     const start: LastStart = {
         port: server.port,
         usualPort,
@@ -116,7 +116,7 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
     };
     const files = createTextFiles();
     const keepStart = (): Promise<void> => files.write(lastStartFile(userData), JSON.stringify(start));
-    // Where the disk is full, the window opens all the same. Only a second start won't find it.
+    // On a full disk the window still opens. Only a second start won't find it.
     await keepStart().catch(() => {});
 
     let notice = last && !last.ended ? noticeOfKilled : null;
@@ -150,7 +150,7 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
             window = await openAppWindow({ profile: join(userData, "window"), address, background, key: windowKey! });
         } catch (error) {
             whyNoWindow = (error as Error).message;
-            // Then any browser has to do.
+            // In that case any browser will do.
             windowKey = undefined;
         }
     }
@@ -165,7 +165,7 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
         async end(endAreas) {
             isEnding = true;
             const told = Date.now();
-            // The window goes first: what it still has to save arrives while everything is running.
+            // The window closes first: what it still has to save arrives while everything is running.
             await window?.close();
             await ipc.close(patience - (Date.now() - told));
             try {

@@ -1,19 +1,19 @@
 import type { Channels, Lasting } from "./requests.ts";
 
-/** What the window's icon and title say to who looks at other programs. */
+/** What the window's icon and title show while the user works in other programs. */
 export type DockBadge = "updateReady" | null;
 
-/** What the page tells and asks the shell. */
+/** What the page reports to the shell and asks of it. */
 export interface ShellRequests {
-    /** The colour, as CSS has it, that the next start's window shows until the page is there. */
+    /** The colour, in CSS syntax, that the next start's window shows until the page has loaded. */
     setBackground: (colour: string) => void;
-    /** Tells the badge as it is, then each change. With "updateReady" the window offers `restart`. */
+    /** Reports the badge as it is now, then each change. With "updateReady" the window offers `restart`. */
     watchBadge: () => Lasting<DockBadge>;
-    /** Ends this Pelquin as if its window was closed; the newer one that waits opens the next. */
+    /** Ends this Pelquin as if its window had been closed; the newer one that is waiting opens the next. */
     restart: () => void;
-    /** A sentence about the end of the last start, when the user should know of it. Told once. */
+    /** A sentence about how the last program ended, if the user should know. Reported once. */
     takeNotice: () => string | null;
-    /** The ticket lets the page in at a later start, which first proves by the other key that it's Pelquin. */
+    /** The ticket lets the page in at a later start, which first proves with the other key that it's Pelquin. */
     returnTicket: () => { ticket: string; proofKey: string };
 }
 

@@ -10,7 +10,7 @@ test("a limit holds although memory is cleared before it has passed", async () =
     const passed = new Promise((resolve) => {
         signal.addEventListener("abort", resolve);
     });
-    // What has just been made is kept until the next turn.
+    // New objects are kept until the next turn of the event loop.
     await new Promise(setImmediate);
     clearMemory();
     await passed;

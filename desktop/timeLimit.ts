@@ -1,6 +1,6 @@
 /**
- * Aborts with the signal, or after some time (ms). Node forgets a time limit that nobody but `AbortSignal.any` knows of as soon as
- * it clears its memory, so this one has a listener of its own.
+ * Aborts with the signal, or after some time (ms). Node drops a time limit that only `AbortSignal.any` refers to when it collects garbage,
+ * so this one has a listener of its own.
  */
 export function withTimeLimit(signal: AbortSignal, time: number): AbortSignal {
     const limit = AbortSignal.timeout(time);

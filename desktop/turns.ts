@@ -1,8 +1,8 @@
-/** Runs works of the same key one after the other, in the order in which they came. */
+/** Runs tasks with the same key one after the other, in the order in which they arrive. */
 export interface Turns {
-    /** Settles as the work does. One that fails doesn't keep the next from its turn. */
+    /** Settles as the task does. If one fails, the next still runs. */
     take<Result>(key: string, work: () => Promise<Result>): Promise<Result>;
-    /** Settles when all works given until now are done. */
+    /** Settles when all tasks given so far are done. */
     allTaken(): Promise<unknown>;
 }
 

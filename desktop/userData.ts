@@ -26,7 +26,7 @@ const reasons: Record<string, string> = {
     ENOSPC: "but that disk is full",
 };
 
-/** The user-data directory: where `PELQUIN_DATA` says, else the program's own among the user's settings. Nobody else may read it. */
+/** The user-data directory: the one named by `PELQUIN_DATA`, else the program's own among the user's settings. Nobody else may read it. */
 export function userDataFolder(): string {
     const folder = env.PELQUIN_DATA || join(settingsFolder(), "pelquin");
     try {

@@ -1,5 +1,5 @@
-// Turns a plain value into bytes and back: a JSON text, in front of it its length, behind it the binary values.
-// What JSON can't hold stands in the text as an object with the one key "$".
+// Turns a plain value into bytes and back: the length of a JSON text, the text, and then the binary values. Values that JSON can't express
+// are objects in the text with the single key "$".
 
 type Mark = ["bytes", start: number, length: number] | ["date" | "bigint" | "number" | "undefined", text: string];
 
