@@ -1,5 +1,5 @@
 import { useEffect, useState, type ReactNode } from "react";
-import { placeOf, type SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { callText, type AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
 import type { AgentThings as Things } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -10,7 +10,7 @@ import { Ring } from "../pieces/Signs.tsx";
 import { keepFree, tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { ListTable } from "../pieces/ListTable.tsx";
-import { agentRequests, jobListOf, readJobs, readThings, useJobList, useThings, type ThingPart } from "./agentStore.ts";
+import { agentPlace, agentRequests, jobListOf, readJobs, readThings, useJobList, useThings, type ThingPart } from "./agentStore.ts";
 import { hasChangedThing, setThingDraft, thingDraftIn, useThingDraft } from "./thingDrafts.ts";
 import { thingKinds, type ThingKind } from "./thingKinds.tsx";
 import { WaitingCalls } from "./WaitingCalls.tsx";
@@ -25,7 +25,7 @@ interface Props {
 export function AgentThings({ tab, connection, part }: Props): ReactNode {
     type Thing = Things[typeof part];
     const { id, name: server, readOnly = false } = connection;
-    const place = placeOf(connection);
+    const place = agentPlace(connection);
     const kind = thingKinds[part] as unknown as ThingKind<Thing>;
     const { answer: things, failure } = useThings(id, part);
     const kept = useThingDraft(tab);

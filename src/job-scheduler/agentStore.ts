@@ -14,6 +14,7 @@ import {
 import type { AgentThings } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import type { JobHistory } from "../../backend/job-scheduler/types/historyTypes.ts";
 import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { placeOf, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { backend } from "../backend/index.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { isTryDue, outageAfter, type Outage } from "../backend/outages.ts";
@@ -24,6 +25,9 @@ export const agentRequests = {
     ...backend.client<AlertRequests>(ALERT_CHANNELS),
     ...backend.client<ProxyRequests>(PROXY_CHANNELS),
 };
+
+/** Tells the server of a connection. All its databases have the same Agent. */
+export const agentPlace = (connection: SavedConnection): string => placeOf({ ...connection, database: undefined });
 
 interface Reading<Answer> {
     /** Stays when a later reading fails. */

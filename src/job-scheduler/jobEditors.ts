@@ -4,12 +4,11 @@ import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
 import type { JobOffers } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
-import { placeOf } from "../../backend/connections/savedConnection.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { onTabClosed, readTabText, setTabState, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
-import { agentRequests, readJobs } from "./agentStore.ts";
+import { agentPlace, agentRequests, readJobs } from "./agentStore.ts";
 import { copyOf, madeAgain, newJob, whyUnfinished } from "./jobDraft.ts";
 import { rebaseJob, type RebasedJob } from "./jobRebase.ts";
 
@@ -60,7 +59,7 @@ export function changeEditor(tab: string, changes: Partial<JobEditor>): void {
 
 const placeNow = (connection: string): string | undefined => {
     const on = connectionOf(connection);
-    return on && placeOf(on);
+    return on && agentPlace(on);
 };
 
 const stateOf = (tab: string): JobState => useWorkspaceStore.getState().getTab(tab)!.state as JobState;
