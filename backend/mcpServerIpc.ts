@@ -138,8 +138,8 @@ export function registerMcpServerIpcHandlers(
                 stop();
             };
         }),
-        async set(isOn, port) {
-            await change({ isOn, port });
+        async set(changes) {
+            await change(changes);
             await apply();
         },
         answer: approvals.answer,

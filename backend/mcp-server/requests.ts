@@ -56,8 +56,8 @@ export interface McpServerState {
 
 export interface McpServerRequests {
     watch: () => Lasting<McpServerState>;
-    /** Switches it on or off; a server that runs at another port moves. */
-    set: (isOn: boolean, port: number) => void;
+    /** Switches it on or off; a server that runs at another port moves. What isn't given stays. */
+    set: (changes: { isOn?: boolean; port?: number }) => void;
     answer: (approval: string, allowed: boolean, seal: string) => void;
     /** The token that agents need, for the clipboard. */
     token: () => string;

@@ -47,7 +47,7 @@ async function renewToken(): Promise<void> {
 
 const highestPort = 65_535;
 
-function PortRow({ isOn, port }: McpServerState): ReactNode {
+function PortRow({ port }: McpServerState): ReactNode {
     const [typed, setTyped] = useState<string>();
     const wanted = Number(typed);
     const isPort = typed === undefined || (/^\d+$/.test(typed) && wanted >= 1 && wanted <= highestPort);
@@ -55,7 +55,7 @@ function PortRow({ isOn, port }: McpServerState): ReactNode {
         if (typed !== undefined && isPort) {
             setTyped(undefined);
             if (wanted !== port) {
-                void told(mcpServerRequests.set(isOn, wanted));
+                void told(mcpServerRequests.set({ port: wanted }));
             }
         }
     };
@@ -163,7 +163,7 @@ export default function AssistantPage({ state, setState }: TabProps<AssistantSta
                         type="checkbox"
                         data-focus
                         checked={server.isOn}
-                        onChange={({ target }) => void told(mcpServerRequests.set(target.checked, server.port))}
+                        onChange={({ target }) => void told(mcpServerRequests.set({ isOn: target.checked }))}
                     />
                     Assistant on
                 </label>

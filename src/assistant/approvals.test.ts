@@ -117,4 +117,10 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await page.getByRole("heading", { name: "nothing is open to it yet" }).waitFor();
     expect(await run("select 1")).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("hasn't opened Shop") }] });
     await client.close();
+
+    // One switch doesn't take back what the other has just done.
+    await page.getByRole("textbox", { name: "Port" }).fill("4731");
+    await page.getByRole("checkbox", { name: "Assistant on" }).click();
+    await page.getByRole("heading", { name: "The assistant is switched off." }).waitFor();
+    expect(await page.getByRole("textbox", { name: "Port" }).inputValue()).toBe("4731");
 });

@@ -45,7 +45,7 @@ function Need({ connection }: { connection: SavedConnection | undefined }): Reac
                         ? "The assistant's server is off. Without it the assistant can't look at your databases."
                         : `The assistant's server isn't running. ${server.failure}`}
                 </span>
-                <button type="button" className="plain-button" onClick={() => mcpServerRequests.set(true, server.port).catch(tellFailure)}>
+                <button type="button" className="plain-button" onClick={() => mcpServerRequests.set({ isOn: true }).catch(tellFailure)}>
                     {server.failure === undefined ? "Switch it on" : "Try again"}
                 </button>
             </p>
