@@ -2,6 +2,7 @@ import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { mysqlQueries } from "../mysqlQueries.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import { grouped } from "./foundObjects.ts";
 import {
     describe,
@@ -123,7 +124,13 @@ class MysqlStructure {
         if (!this.withDefinitions) {
             return { text: "", mode: "" };
         }
-        const [row = []] = await this.ask({ text: `show create ${kind} ${quote(name)}` }).catch(() => []);
+        const [row = []] = await this.ask({ text: `show create ${kind} ${quote(name)}` }).catch((error: unknown) => {
+            // Without a session, or once nobody waits for it, the others would lose their texts, too.
+            if (error instanceof StatementError) {
+                return [];
+            }
+            throw error;
+        });
         const text = String(row[textColumns[kind]] ?? "")
             .replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=\S+ /, "CREATE $1")
             .replace("ALGORITHM=UNDEFINED ", "");

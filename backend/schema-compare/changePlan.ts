@@ -4,6 +4,7 @@ import { counted } from "../counted.ts";
 import { isInCircle, orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { describe, objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import type { StatementError } from "../sessions/backendSession.ts";
 import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
 import type { PlanServer } from "../table-designer/planServer.ts";
@@ -31,6 +32,9 @@ const objectWords = {
     pgsql: pgsqlObjectWords,
     sqlite: sqliteObjectWords,
 } as const satisfies Record<EngineId, ObjectWords>;
+
+/** PostgreSQL's codes for types and schemas that aren't there. */
+const isUnknownName: ReadonlySet<string> = new Set(["42704", "3F000"]);
 
 /** They are made behind everything that they may need. */
 const lateKinds: ReadonlySet<SchemaObject["kind"]> = new Set([
@@ -188,7 +192,19 @@ export async function planChanges(
         [...have].flatMap(([key, { kind, schema, name }]) => (kind === "sequence" && want.has(key) ? `${schema}.${name}` : [])),
     );
     const keepsSequence = (sequence: string): boolean => keptSequences.has(sequence.replaceAll('"', ""));
-    const onlyTable = { ...server, isOnlyTable: true, keepsSequence };
+    const onlyTable: PlanServer = {
+        ...server,
+        // What the plan makes before can't be asked about yet.
+        count: (query) =>
+            server.count(query).catch((error: unknown) => {
+                if (isUnknownName.has((error as StatementError).code ?? "")) {
+                    return undefined;
+                }
+                throw error;
+            }),
+        isOnlyTable: true,
+        keepsSequence,
+    };
     for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
         const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
         // What the table has from another one may have gone with that one's.

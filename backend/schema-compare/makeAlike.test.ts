@@ -359,7 +359,7 @@ test.runIf(engines.includes("pgsql"))("a view that an older server writes otherw
         const source = {
             schema: { ...schema, objects, version: "15.1" },
             // It writes what it has written before.
-            ask: (statement: Parameters<AskRows>[0]) => ask(statement.text.startsWith("create") ? { text: "select 1 / 0" } : statement),
+            ask: ({ text }: Parameters<AskRows>[0]) => ask({ text: text.replace(/create temp view[^]*/, "select 1 / 0") }),
         };
         const { objects: found } = await compareSchemas("pgsql", { schema, ask }, source, normalizeCompareOptions());
         expect(found.filter(({ state }) => state !== "equal")).toEqual([]);

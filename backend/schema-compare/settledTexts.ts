@@ -3,6 +3,7 @@
 import { pathInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 
 interface Unsettled {
     /** As the model has it, alone or within `whole`. */
@@ -62,16 +63,23 @@ function unsettledTexts(object: SchemaObject): Unsettled[] {
 }
 
 async function settle(ask: AskRows, query: string): Promise<string | undefined> {
-    await ask({ text: "savepoint settling" });
+    // All at once: each time costs a way to the server and back.
+    const steps = [
+        "savepoint settling",
+        `create temp view ${view} as ${query}`,
+        `select pg_get_viewdef('pg_temp.${view}'::regclass)`,
+        "rollback to savepoint settling",
+    ];
     try {
-        await ask({ text: `create temp view ${view} as ${query}` });
-        const [[text] = []] = await ask({ text: `select pg_get_viewdef('pg_temp.${view}'::regclass)` });
+        const [[text] = []] = await ask({ text: steps.join(";\n") });
         return String(text).trim().replace(/;$/, "");
-    } catch {
+    } catch (error) {
+        if (!(error instanceof StatementError)) {
+            throw error;
+        }
         // It stays as it is where the login may make nothing, or the server is a copy that can't.
-        return undefined;
-    } finally {
         await ask({ text: "rollback to savepoint settling" });
+        return undefined;
     }
 }
 
