@@ -5,6 +5,7 @@ import type { DataLakeServiceClient } from "@azure/storage-file-datalake";
 import type { ShareServiceClient } from "@azure/storage-file-share";
 import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
+import { noteServiceTime } from "./serviceClock.ts";
 import { nameLeases, type NamedLeases } from "./leases/leaseNaming.ts";
 import { withTexts } from "./queues/messageTexts.ts";
 import { agentFor } from "../azure-environments/agents.ts";
@@ -34,9 +35,11 @@ function urlOf({ account, secrets }: StorageAccess, service: StorageService): st
 export function withAgents<Pipeline extends PipelineLike>(pipeline: Pipeline, proxy: StorageAccess["proxy"], silence?: number): Pipeline {
     pipeline.factories.unshift({
         create: (next) => ({
-            sendRequest(request) {
+            async sendRequest(request) {
                 request.agent = agentFor(request.url, proxy, Number(request.headers.get("content-length") ?? 0), silence);
-                return next.sendRequest(request);
+                const response = await next.sendRequest(request);
+                noteServiceTime(response.headers.get("date"));
+                return response;
             },
         }),
     });

@@ -85,6 +85,7 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
 
 export async function deleteItems(from: StorageHolder, items: readonly StorageItem[]): Promise<void> {
     await inTransfers(async () => {
+        const looked = Date.now();
         const { files, bytes, leased, held } = await countItems(from, items);
         const staying = leased - held;
         const names = items.slice(0, 10).map(({ path }) => nameOf(path));
@@ -113,7 +114,7 @@ export async function deleteItems(from: StorageHolder, items: readonly StorageIt
         });
         if (choice) {
             const wanted = items.map(({ kind, path, etag }) => ({ kind, path, etag }));
-            await startTransfer({ kind: "delete", from, items: wanted }, titleOf(items), from.name, () => readOpenFolders(from));
+            await startTransfer({ kind: "delete", from, items: wanted, looked }, titleOf(items), from.name, () => readOpenFolders(from));
         }
     });
 }

@@ -1,4 +1,5 @@
 import { checkName } from "../files/sdkFileSharePort.ts";
+import { wasChangedAfter } from "../serviceClock.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath, isFolder, isSameHolder, nameOf, type StorageHolder, type StorageProvider } from "../storageItems.ts";
 import type { CopyPlan } from "./requests.ts";
@@ -20,18 +21,18 @@ function isFit(kind: StorageHolder["kind"], path: string): boolean {
     }
 }
 
-/** All files below a folder, or the one file. With `since`, only those that have been there since that time without a change. */
+/** All files below a folder, or the one file. With `since`, only those that haven't changed since that time. */
 export async function pathsAt(
     provider: Pick<StorageProvider, "look" | "walk">,
     holder: string,
     path: string,
     signal: AbortSignal,
-    since = Infinity,
+    since?: number,
 ): Promise<Set<string>> {
     const there = new Set<string>();
     const top = await provider.look(holder, path, signal);
     for await (const found of top?.kind === "folder" ? provider.walk(holder, path, signal) : [top ? [top] : []]) {
-        found.filter(({ kind, changed = 0 }) => kind === "file" && changed <= since).forEach((item) => there.add(item.path));
+        found.filter(({ kind, changed }) => kind === "file" && !wasChangedAfter(changed, since)).forEach((item) => there.add(item.path));
     }
     return there;
 }

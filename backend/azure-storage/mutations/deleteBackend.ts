@@ -1,4 +1,5 @@
 import { serviceError } from "../serviceErrors.ts";
+import { wasChangedAfter } from "../serviceClock.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import { isFolder } from "../storageItems.ts";
 import type { TransferBackend, TransferItem } from "../transfers/transferItemSeams.ts";
@@ -8,12 +9,19 @@ import type { MutationPortOf } from "./mutationPort.ts";
 interface DeleteItem extends TransferItem {
     /** As the user has seen it, or as it was found in its folder when that was to go. */
     etag?: string;
+    /** It came or changed after the user was asked. */
+    isLater?: boolean;
 }
 
 interface DeleteFacts {
     /** The user knows that it has changed, and that trying again deletes it all the same. */
     hasChanged: true;
 }
+
+const changedSince = (): StorageRefusal =>
+    new StorageRefusal(
+        storageError("conflict", "It has changed since it was to be deleted, so it is still there. Try again to delete it all the same."),
+    );
 
 /** Somebody else, or an earlier start, was quicker. */
 async function unlessGone(work: Promise<void>): Promise<void> {
@@ -29,16 +37,22 @@ async function unlessGone(work: Promise<void>): Promise<void> {
 /** Deletes files several at once, and the folders that they were in when all are gone. */
 export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<DeleteOrder, DeleteItem, DeleteFacts> => ({
     atOnce: 8,
-    async *plan({ from, items }, signal) {
+    async *plan({ from, items, looked }, signal) {
         const port = await portOf(from);
         yield items.filter(({ path }) => !isFolder(path)).map(({ path, etag }) => ({ path, etag, size: 0 }));
         for (const { path: folder } of items.filter(({ path }) => isFolder(path))) {
             for await (const found of port.walk(from.name, folder, signal)) {
-                yield found.filter(({ path }) => !isFolder(path)).map(({ path, etag }) => ({ path, etag, size: 0 }));
+                yield found
+                    .filter(({ path }) => !isFolder(path))
+                    .map(({ path, etag, changed }) => ({ path, etag, size: 0, isLater: wasChangedAfter(changed, looked) }));
             }
         }
     },
-    async run({ from }, { path, etag }, { facts, keep, signal }) {
+    async run({ from }, { path, etag, isLater }, { facts, keep, signal }) {
+        if (isLater && !facts) {
+            keep({ hasChanged: true });
+            throw changedSince();
+        }
         const port = await portOf(from);
         try {
             await unlessGone(port.remove(from.name, path, facts?.hasChanged ? undefined : etag));
@@ -51,12 +65,7 @@ export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<Del
                 return "done";
             }
             keep({ hasChanged: true });
-            throw new StorageRefusal(
-                storageError(
-                    "conflict",
-                    "It has changed since it was to be deleted, so it is still there. Try again to delete it all the same.",
-                ),
-            );
+            throw changedSince();
         }
         return "done";
     },

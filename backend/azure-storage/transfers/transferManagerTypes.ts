@@ -37,6 +37,8 @@ export interface DeleteOrder {
     kind: "delete";
     from: StorageHolder;
     items: Pick<StorageItem, "kind" | "path" | "etag">[];
+    /** When it was looked how much there is, before the user was asked (in milliseconds since 1970). What came later stays at first. */
+    looked?: number;
 }
 
 export interface CopyOrder {

@@ -129,7 +129,10 @@ test("what comes later isn't taken for what the user has agreed to replace or to
 
     const deletion = createDeleteBackend(portOf);
     const order = { kind: "delete", from: holder, items: [{ kind: "folder", path: "later/" }] } as const;
-    const [first] = await planned(deletion.plan({ ...order, items: [...order.items] }, signal));
+    const later = await planned(deletion.plan({ ...order, items: [...order.items], looked: Date.now() - 60_000 }, signal));
+    expect(later).toMatchObject([{ isLater: true }, { isLater: true }, { isLater: true }]);
+    const [first] = await planned(deletion.plan({ ...order, items: [...order.items], looked: Date.now() }, signal));
+    expect(first).toMatchObject({ path: "later/from/a", isLater: false });
     await put("later/from/a", "new");
     let facts: unknown;
     const run = () =>
