@@ -21,9 +21,10 @@ export type DesignSaved =
     | { is: "changed"; read: ReadDesign }
     /**
      * The server refused a statement; without one all had run, but something else in the database wouldn't work any more. `done` of
-     * those before it stay; none where the save is one transaction.
+     * those before it stay; none where the save is one transaction. `isUnknown` means that the session was lost, and the server may have
+     * finished the statement.
      */
-    | { is: "refused"; step?: DesignStep; why: string; code?: string; done: number; read: ReadDesign };
+    | { is: "refused"; step?: DesignStep; why: string; code?: string; done: number; isUnknown?: boolean; read: ReadDesign };
 
 export interface TableDesignerRequests {
     /** Without a name in its place it tells what a new table can have. */

@@ -13,11 +13,13 @@ import { planDesignerSave } from "./designerSavePlan.ts";
 import type { TableDesign } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
 import { designOf, readDesign } from "./readDesign.ts";
-import type { DesignSaved, TableDesignerRequests } from "./requests.ts";
+import type { DesignSaved, ReadDesign, TableDesignerRequests } from "./requests.ts";
 import { runSteps, structureNumber } from "./runSteps.ts";
 
 /** All counts of a plan together may take so long (ms). */
 const countingTime = 3000;
+/** Reading a table after a save may take so long (ms). */
+const readingTime = 60_000;
 
 interface Surroundings {
     open: Sessions["open"];
@@ -109,7 +111,19 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
             lasting: ({ signal, send }, place, before, after, shown) =>
                 within(place, signal, async (session, engine): Promise<DesignSaved> => {
                     const ask = asker(session, signal);
-                    const readAnew = (name: string) => readDesign(engine, asker(session, AbortSignal.timeout(60_000)), { ...place, name });
+                    async function readAnew(name: string): Promise<ReadDesign> {
+                        const readBy = (own: BackendSession): Promise<ReadDesign> =>
+                            readDesign(engine, asker(own, AbortSignal.timeout(readingTime)), { ...place, name });
+                        try {
+                            return await readBy(session);
+                        } catch (error) {
+                            if (!session.isLost()) {
+                                throw error;
+                            }
+                            // The server may have made the changes before the connection broke.
+                            return within(place, AbortSignal.timeout(readingTime), readBy);
+                        }
+                    }
                     const structure = await structureNumber(session, engine);
                     if (await isOther(engine, ask, place, before, after)) {
                         return { is: "changed", read: await readAnew(before ? place.name : after.name) };
@@ -133,13 +147,25 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     if (refused.isOutdated) {
                         return { is: "changed", read: await readAnew(place.name) };
                     }
-                    const { error, done, step } = refused;
+                    const { error, done, step, isUnknown } = refused;
                     const { code, detail } = error as Partial<StatementError>;
                     const why = [error.message, detail].filter(Boolean).join(" ");
                     // Where it is no transaction, the table may have its new name already.
                     const old = before ? await readAnew(place.name) : undefined;
                     const now = old?.design ? old : await readAnew(after.name);
-                    return { is: "refused", ...(step && { step }), why, ...(code && { code }), done, read: now };
+                    if (isUnknown && !step && now.design && !isDeepStrictEqual(now.design, before)) {
+                        // Only the answer to the commit was lost.
+                        return { is: "saved", read: now };
+                    }
+                    return {
+                        is: "refused",
+                        ...(step && { step }),
+                        why,
+                        ...(code && { code }),
+                        done,
+                        ...(isUnknown && step && { isUnknown }),
+                        read: now,
+                    };
                 }),
         },
     };

@@ -26,11 +26,17 @@ function entryOf(draft: Draft, { about }: DesignStep): Entry | undefined {
         .find(({ list, row }) => (row.before?.name === about || row.now.name === about) && changeOf(draft, list, row) !== undefined);
 }
 
+function whatStays({ done, isUnknown }: Refusal): string {
+    const before = done === 0 ? "" : `What ran before it stays: ${counted(done, "statement")}. `;
+    return isUnknown
+        ? `${before}The server may have finished this one. Refresh the table (F5) to see.`
+        : before.trimEnd() || "Nothing was changed.";
+}
+
 /** The server's own words. */
-const RefusalNote = ({ refusal: { why, code, done } }: { refusal: Refusal }): ReactNode => (
+const RefusalNote = ({ refusal }: { refusal: Refusal }): ReactNode => (
     <p className="failed" role="alert">
-        {why.replace(/\.?$/, ".")} {code !== undefined && <small>{code}</small>}{" "}
-        {done === 0 ? "Nothing was changed." : `What ran before it stays: ${counted(done, "statement")}.`}
+        {refusal.why.replace(/\.?$/, ".")} {refusal.code !== undefined && <small>{refusal.code}</small>} {whatStays(refusal)}
     </p>
 );
 

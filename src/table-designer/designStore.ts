@@ -37,6 +37,8 @@ export interface Refusal {
     code?: string;
     /** Statements before it that stay. */
     done: number;
+    /** Whether the server may have finished it nevertheless. */
+    isUnknown?: boolean;
 }
 
 export interface Design {

@@ -1,4 +1,6 @@
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
+import type { ReadDesign } from "../../backend/table-designer/requests.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { engines } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { Badge } from "../pieces/Signs.tsx";
@@ -96,6 +98,14 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
     const progress = (step: number): void =>
         changeDesign(tab, { refusal: undefined, news: undefined, saving: { step, of: steps.length, cancel: () => saving.cancel() } });
     progress(0);
+    /** The table may have its new name even if a later statement was refused. */
+    const followName = ({ design }: ReadDesign): void => {
+        if (design) {
+            const { schema, name } = design;
+            setTabState(tab, { ...restoreDesignerState(useWorkspaceStore.getState().getTab(tab)?.state ?? state), schema, name });
+            setTabSubject(tab, name);
+        }
+    };
     try {
         const saved = await saving.onPart(progress);
         const { read } = saved;
@@ -112,24 +122,24 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
             return false;
         }
         if (saved.is === "refused") {
-            const { step, why, code, done } = saved;
+            const { step, why, code, done, isUnknown } = saved;
+            followName(read);
             takeRead(tab, read, false, {
                 saving: undefined,
-                refusal: { ...(step && { step }), why, done, ...(code !== undefined && { code }) },
+                refusal: { ...(step && { step }), why, done, ...(code !== undefined && { code }), ...(isUnknown && { isUnknown }) },
             });
             return false;
         }
-        const { schema, name } = read.design!;
-        setTabState(tab, { ...restoreDesignerState(useWorkspaceStore.getState().getTab(tab)?.state ?? state), schema, name });
-        setTabSubject(tab, name);
+        followName(read);
+        const { name } = read.design!;
         takeRead(tab, read, true, { saving: undefined, showsFields: false });
         tell(draft.before ? `${name} is changed.` : `${name} is created.`);
         return true;
     } catch (error) {
-        changeDesign(tab, {
-            saving: undefined,
-            news: `${(error as Error).message.replace(/\.?$/, ".")} Refresh the table (F5) to see its current state.`,
-        });
+        const news = wasCancelled(error)
+            ? "You cancelled it before anything was changed."
+            : `${(error as Error).message.replace(/\.?$/, ".")} Refresh the table (F5) to see its current state.`;
+        changeDesign(tab, { saving: undefined, news });
         return false;
     }
 }
