@@ -54,9 +54,10 @@ function start(): { process: ChildProcess; ended: Promise<{ code: number | null;
     };
 }
 
+const portFile = (): string => join(userData, "window/DevToolsActivePort");
+
 async function windowOf(): Promise<Page> {
-    const portFile = join(userData, "window/DevToolsActivePort");
-    const written = (): string => (existsSync(portFile) ? readFileSync(portFile, "utf8") : "");
+    const written = (): string => (existsSync(portFile()) ? readFileSync(portFile(), "utf8") : "");
     await expect.poll(written).toMatch(/^\d+\n/);
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${written().split("\n")[0]}`);
     const context = browser.contexts()[0]!;
@@ -124,6 +125,19 @@ test("a window with an open transaction doesn't close unasked", async () => {
 
     // A program that is told to end doesn't ask the user again.
     const closed = page.waitForEvent("close");
+    app.process.kill("SIGTERM");
+    await closed;
+    expect((await app.ended).code).toBe(0);
+});
+
+test("when the whole browser crashes, another one shows the window, and the program goes on", async () => {
+    const app = start();
+    const page = await windowOf();
+    rmSync(portFile());
+    const devTools = await page.context().browser()!.newBrowserCDPSession();
+    void devTools.send("Browser.crash").catch(() => {});
+    const again = await windowOf();
+    const closed = again.waitForEvent("close");
     app.process.kill("SIGTERM");
     await closed;
     expect((await app.ended).code).toBe(0);

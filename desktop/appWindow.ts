@@ -16,7 +16,7 @@ interface TargetInfo {
 }
 
 export interface AppWindow {
-    /** Settles when the user has closed the window or its browser has ended. */
+    /** Settles when the user has closed the window or its browser has ended, other than by a crash. */
     closed: Promise<void>;
     bringToFront(): void;
     /** Closes the window and waits until its browser has ended. */
@@ -28,8 +28,8 @@ export interface AppWindowOptions {
     profile: string;
     /** Given to the page of this window only, through the pipe. No file has it. */
     key: string;
-    /** Contains a key, so the browser gets it through the pipe and not on its command line, which others can read. */
-    address: string;
+    /** Returns a new address. It contains a key, so the browser gets it through the pipe and not on its command line, which others can read. */
+    address: () => string;
     /** A CSS colour for the window until the page is there. */
     background: string;
 }
@@ -38,7 +38,7 @@ export interface AppWindowOptions {
 const longestClosing = 2000;
 const longestEnd = 1000;
 const longestStart = 30_000;
-/** A page that crashes again within this time (ms) is left as it is, for the user to reload. */
+/** A page that crashes again within this time (ms) is left as it is, for the user to reload. A browser that does so isn't started again. */
 const crashPause = 10_000;
 
 /** The browser remembers the window's place by this address up to the question mark, but only when it has no dot. */
@@ -75,18 +75,23 @@ async function prepareProfile(profile: string): Promise<void> {
     }
 }
 
-function whenExited(child: ChildProcess, tell: (reason: string) => void): Promise<true> {
+interface BrowserWindow extends Omit<AppWindow, "closed"> {
+    /** Answers whether the browser has crashed. */
+    ended: Promise<boolean>;
+}
+
+function whenExited(child: ChildProcess, tell: (reason: string, hasCrashed: boolean) => void): Promise<true> {
     let complaint = "";
     child.stderr?.setEncoding("utf8").on("data", (text: string) => {
         complaint = (complaint + text).slice(-2000);
     });
     return new Promise((resolve) => {
-        const end = (reason: string): void => {
-            tell(reason);
+        const end = (reason: string, hasCrashed = false): void => {
+            tell(reason, hasCrashed);
             resolve(true);
         };
         child.on("error", (error) => end(error.message));
-        child.on("exit", (code, signal) => end(`the browser ended with ${signal ?? code}. It said:\n${complaint.trim()}\n`));
+        child.on("exit", (code, signal) => end(`the browser ended with ${signal ?? code}. It said:\n${complaint.trim()}\n`, code !== 0));
     });
 }
 
@@ -94,10 +99,10 @@ function whenExited(child: ChildProcess, tell: (reason: string) => void): Promis
 const within = <Value>(ms: number, promise: Promise<Value>): Promise<Value | false> =>
     Promise.race([promise, wait(ms, false as const, { ref: false })]);
 
-function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Error) => void } {
-    let give!: () => void;
+function signal<Value = void>(): { given: Promise<Value>; give: (value: Value) => void; refuse: (reason: Error) => void } {
+    let give!: (value: Value) => void;
     let refuse!: (reason: Error) => void;
-    const given = new Promise<void>((resolve, reject) => {
+    const given = new Promise<Value>((resolve, reject) => {
         give = resolve;
         refuse = reject;
     });
@@ -123,8 +128,7 @@ async function reload(devTools: DevTools, targetId: string): Promise<void> {
     await devTools.call("Target.detachFromTarget", { sessionId });
 }
 
-/** Opens a browser window without tabs and address bar. Rejects with the reason when none can be shown. */
-export async function openAppWindow({ profile, address, background, key }: AppWindowOptions): Promise<AppWindow> {
+async function openBrowserWindow({ profile, address, background, key }: AppWindowOptions): Promise<BrowserWindow> {
     const browser = findBrowser();
     if (browser === undefined) {
         throw new Error("no browser of the Chromium family was found; PELQUIN_BROWSER can name one");
@@ -141,7 +145,7 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
         detached: true,
     });
     const opened = signal();
-    const closed = signal();
+    const ended = signal<boolean>();
     let page: string | undefined;
     let lastCrash = -Infinity;
     let hasCrashed = false;
@@ -150,9 +154,9 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
         const { targetId, targetInfo } = params as { targetId?: string; targetInfo?: TargetInfo };
         if (page === undefined && targetInfo && isLoadedEmptyPage(targetInfo)) {
             page = targetInfo.targetId;
-            lead(devTools, page, address, key).then(opened.give, opened.refuse);
+            lead(devTools, page, address(), key).then(opened.give, opened.refuse);
         } else if (method === "Target.targetDestroyed" && targetId === page) {
-            closed.give();
+            ended.give(false);
         } else if (method === "Target.targetCrashed" && targetId === page && Date.now() - lastCrash > crashPause) {
             lastCrash = Date.now();
             hasCrashed = true;
@@ -163,9 +167,9 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
             devTools.call("Page.bringToFront", {}, sessionId).catch(() => {});
         }
     });
-    const exited = whenExited(child, (reason) => {
+    const exited = whenExited(child, (reason, crashed) => {
         opened.refuse(new Error(reason));
-        closed.give();
+        ended.give(crashed);
     });
     devTools.call("Target.setDiscoverTargets", { discover: true }).catch(() => {});
     const tooLate = setTimeout(
@@ -182,19 +186,45 @@ export async function openAppWindow({ profile, address, background, key }: AppWi
     }
 
     return {
-        closed: closed.given,
+        ended: ended.given,
         bringToFront() {
             devTools.call("Target.activateTarget", { targetId: page }).catch(() => {});
         },
         async close() {
             // If the page closed together with its browser, it would have no time to save what it could not send yet.
             devTools.call("Target.closeTarget", { targetId: page }).catch(() => {});
-            await within(longestClosing, closed.given);
+            await within(longestClosing, ended.given);
             devTools.call("Browser.close").catch(() => {});
             if (!(await within(longestEnd, exited))) {
                 child.kill("SIGKILL");
                 await exited;
             }
+        },
+    };
+}
+
+/**
+ * Opens a browser window without tabs and address bar. Rejects with the reason when none can be shown. When the browser crashes, another one
+ * takes its place, since the program with all its sessions ends with its window.
+ */
+export async function openAppWindow(options: AppWindowOptions): Promise<AppWindow> {
+    let opening = openBrowserWindow(options);
+    let isClosing = false;
+    let window = await opening;
+
+    async function untilClosed(): Promise<void> {
+        for (let lastCrash = -Infinity; (await window.ended) && !isClosing && Date.now() - lastCrash > crashPause;) {
+            lastCrash = Date.now();
+            opening = openBrowserWindow(options);
+            window = await opening;
+        }
+    }
+    return {
+        closed: untilClosed().catch(console.error),
+        bringToFront: () => window.bringToFront(),
+        async close() {
+            isClosing = true;
+            await opening.then((last) => last.close()).catch(() => {});
         },
     };
 }

@@ -147,7 +147,7 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
     let whyNoWindow: string | undefined;
     if (openWindow) {
         try {
-            window = await openAppWindow({ profile: join(userData, "window"), address, background, key: windowKey! });
+            window = await openAppWindow({ profile: join(userData, "window"), address: server.address, background, key: windowKey! });
         } catch (error) {
             whyNoWindow = (error as Error).message;
             // In that case any browser will do.
