@@ -56,10 +56,11 @@ function start(): { process: ChildProcess; ended: Promise<{ code: number | null;
 
 const portFile = (): string => join(userData, "window/DevToolsActivePort");
 
+const writtenPort = (): string => (existsSync(portFile()) ? readFileSync(portFile(), "utf8") : "");
+
 async function windowOf(): Promise<Page> {
-    const written = (): string => (existsSync(portFile()) ? readFileSync(portFile(), "utf8") : "");
-    await expect.poll(written).toMatch(/^\d+\n/);
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${written().split("\n")[0]}`);
+    await expect.poll(writtenPort).toMatch(/^\d+\n/);
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${writtenPort().split("\n")[0]}`);
     const context = browser.contexts()[0]!;
     // The browser answers before it has its window.
     const page = context.pages()[0] ?? (await context.waitForEvent("page"));

@@ -209,11 +209,11 @@ async function openBrowserWindow({ profile, address, background, key }: AppWindo
  */
 export async function openAppWindow(options: AppWindowOptions): Promise<AppWindow> {
     let opening = openBrowserWindow(options);
-    let isClosing = false;
+    const closing = new AbortController();
     let window = await opening;
 
     async function untilClosed(): Promise<void> {
-        for (let lastCrash = -Infinity; (await window.ended) && !isClosing && Date.now() - lastCrash > crashPause;) {
+        for (let lastCrash = -Infinity; (await window.ended) && !closing.signal.aborted && Date.now() - lastCrash > crashPause;) {
             lastCrash = Date.now();
             opening = openBrowserWindow(options);
             window = await opening;
@@ -223,7 +223,7 @@ export async function openAppWindow(options: AppWindowOptions): Promise<AppWindo
         closed: untilClosed().catch(console.error),
         bringToFront: () => window.bringToFront(),
         async close() {
-            isClosing = true;
+            closing.abort();
             await opening.then((last) => last.close()).catch(() => {});
         },
     };
