@@ -29,7 +29,7 @@ async function look(
     table: ChangedTable,
     { together, added, left, session: lost }: Required<SaveNote>["sent"],
 ): Promise<SaveOutcome> {
-    const { begin, rollback, lostSession } = explorerProviders[table.engine];
+    const { begin, lostSession } = explorerProviders[table.engine];
     const signal = AbortSignal.timeout(patience);
     if (lost !== undefined && lostSession) {
         while ((await session.rows(lostSession.end(lost), { signal })).length > 0) {
@@ -37,10 +37,9 @@ async function look(
         }
     }
     if (begin) {
-        await session.query(begin);
+        await session.query(begin, { signal });
     }
     const now = await new ChangedRows(session, table, signal).readBack(new Map(left.map(({ name, key }) => [name, key])), true);
-    await session.query(rollback);
     const values = new Map(now.map((row) => [row.name, JSON.stringify(row.values)]));
     if (left.every((row) => values.get(row.name) === JSON.stringify(row.values))) {
         return { saved: together, unclear: [] };

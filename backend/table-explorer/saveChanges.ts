@@ -18,6 +18,8 @@ import { ShownColumns } from "./shownColumns.ts";
 
 /** Nobody reads how far it is more often (ms). */
 const tellingPause = 200;
+/** So long the end of a transaction may take (ms) when nobody waits for it any more. */
+const endPatience = 5000;
 
 /** What the database made of an edit can't stay. */
 class RefusedEdit extends Error {
@@ -50,11 +52,12 @@ export class ChangeRun {
         const edits = given.map((edit) => ({ ...edit, values: byName(edit.values), before: byName(edit.before) }));
         const { strictly, begin, lostSession, commit, rollback } = explorerProviders[this.table.engine];
         await this.obeyForeignKeys();
+        const { signal } = this;
         if (strictly) {
-            await this.session.query(strictly);
+            await this.session.query(strictly, { signal });
         }
         // Both in one message: the server may be far away.
-        const begun = begin && (await this.session.query([begin, lostSession?.name].filter(Boolean).join("; ")));
+        const begun = begin && (await this.session.query([begin, lostSession?.name].filter(Boolean).join("; "), { signal }));
         const session = (begun && shownText(begun.results.at(-1)?.rows[0]?.[0] ?? null)) || undefined;
         let isCommitting = false;
         /** The edits that are done, in their order. */
@@ -63,10 +66,11 @@ export class ChangeRun {
         let takesBack = true;
         try {
             takesBack =
-                this.table.engine !== "mysql" || (await hasTransactions((statement) => this.session.rows(statement), this.table.name));
+                this.table.engine !== "mysql"
+                || (await hasTransactions((statement) => this.session.rows(statement, { signal }), this.table.name));
             const { conflicts, storage } = await this.look(edits);
             if (conflicts.length > 0) {
-                await this.session.query(rollback);
+                await this.takeBack(rollback);
                 return { conflicts, rows: [] };
             }
             const keys = new Map<string, Key>();
@@ -99,12 +103,12 @@ export class ChangeRun {
             }
             this.signal.throwIfAborted();
             isCommitting = true;
-            await this.session.query(commit);
+            await this.commit(commit);
             await this.note({ saved: together });
             return { conflicts: [], rows };
         } catch (error) {
             try {
-                await this.session.query(rollback);
+                await this.takeBack(rollback);
             } catch {
                 if (isCommitting && takesBack) {
                     throw new Error(`The session was lost while the changes were being committed: ${(error as Error).message}`, {
@@ -132,6 +136,26 @@ export class ChangeRun {
             }
             throw error;
         }
+    }
+
+    /** Stopping doesn't cancel it, for then nobody would know what it did. It only ends the wait for an answer that doesn't come. */
+    private async commit(statement: string): Promise<void> {
+        let ending: NodeJS.Timeout | undefined;
+        const stop = (): void => {
+            ending = setTimeout(() => void this.session.close(), endPatience);
+        };
+        this.signal.addEventListener("abort", stop);
+        try {
+            await this.session.query(statement);
+        } finally {
+            this.signal.removeEventListener("abort", stop);
+            clearTimeout(ending);
+        }
+    }
+
+    /** A server that doesn't answer takes it back with the end of the session. */
+    private async takeBack(statement: string): Promise<void> {
+        await this.session.query(statement, { signal: AbortSignal.timeout(endPatience) });
     }
 
     private async obeyForeignKeys(): Promise<void> {

@@ -190,7 +190,12 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
                 say("Finding out what was saved");
                 const unclear = await findOut(tab, model, signal).catch(() => [...model.changes.rows.keys()]);
                 if (unclear.length > 0) {
-                    throw new Error(`${(error as Error).message} Save again to find out whether the changes are there.`, { cause: error });
+                    const why = `${(error as Error).message} Save again to find out whether the changes are there.`;
+                    if (signal.aborted) {
+                        // Of a work that was stopped nothing else is told.
+                        tell(why, { failed: true });
+                    }
+                    throw new Error(why, { cause: error });
                 }
                 if (edits.some(({ name }) => model.changes.rows.has(name))) {
                     throw error;
