@@ -31,6 +31,11 @@ export class StatementError extends Error {
     }
 }
 
+/** The session had ended before the statement's turn came, so the server never got it. */
+export class UnsentError extends Error {
+    override readonly name = "UnsentError";
+}
+
 export interface QueryAnswer {
     results: QueryResult[];
     /** Rows that the statement changed. */
@@ -99,7 +104,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
     ): Promise<Omit<QueryAnswer, "results">> {
         signal?.throwIfAborted();
         if (lost) {
-            throw lost;
+            throw new UnsentError(lost.message);
         }
         const messages: Message[] = [];
         let changed = 0;

@@ -5,7 +5,7 @@ import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
-import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import { StatementError, UnsentError, type BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
@@ -102,6 +102,7 @@ export class TabTables {
         await Promise.all(this.sessions.keys().filter(own).map(this.sessions.close));
     }
 
+    /** The task only reads, so it can be done again. */
     private async withSession<Result>(
         tab: string,
         { connection, database }: TablePlace,
@@ -110,7 +111,14 @@ export class TabTables {
     ): Promise<Result> {
         const { open, targetOf } = this.surroundings;
         const key = keyOf(tab, way, (await targetOf(connection)).connection, database);
-        return this.sessions.within(key, () => open(connection, database), task);
+        const ask = (): Promise<Result> => this.sessions.within(key, () => open(connection, database), task);
+        return ask().catch((error: unknown) => {
+            // An earlier question couldn't be stopped and has taken the session with it.
+            if (error instanceof UnsentError) {
+                return ask();
+            }
+            throw error;
+        });
     }
 
     private async look(tab: string, place: TablePlace, isNew: boolean, signal: AbortSignal): Promise<ShownTable> {
