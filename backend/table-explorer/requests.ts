@@ -110,7 +110,7 @@ export interface Saved {
     /**
      * The row whose statement the database refused, and its reason. Then nothing was changed either, but for the rows that
      * `stays` names: they were saved before, and the table's engine takes nothing back. There the refused row itself may be
-     * partly saved, too: a long file is written by several statements.
+     * partly saved, too: a long file is written by several statements, and the answer to one may be lost.
      */
     refused?: { name: string; why: string; stays?: string[]; isPartlySaved?: boolean };
     /** New and changed rows as the database has them now, as far as they could be read back. */

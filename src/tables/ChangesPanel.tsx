@@ -17,7 +17,7 @@ const shown = (value: string | null): string => (value === null ? "NULL" : `"${v
 
 function refusalText({ why, stays = [], isPartlySaved }: NonNullable<Saved["refused"]>): string {
     const saved = [
-        ...(isPartlySaved ? ["This row is only partly saved"] : []),
+        ...(isPartlySaved ? ["This row may be saved, at least partly"] : []),
         ...(stays.length > 0 ? [`${counted(stays.length)} before it ${stays.length === 1 ? "is" : "are"} saved`] : []),
     ];
     const outcome = saved.length > 0 ? `${saved.join(", and ")}, since this table has no transactions.` : "Nothing was saved.";

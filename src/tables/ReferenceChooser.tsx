@@ -1,6 +1,6 @@
 import { Dialog } from "radix-ui";
 import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { fill } from "../grid/editing.ts";
+import { laterFill } from "./laterFill.ts";
 import { useReferenceChoice } from "./referenceChoice.ts";
 import { choosableReference } from "./references.ts";
 import type { TableModel } from "./tableModel.ts";
@@ -21,6 +21,7 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
     const [active, setActive] = useState(0);
     const [found, setFound] = useState<Found>();
     const id = useId();
+    const [put] = useState(() => laterFill(model));
     /** Enter was quicker than the server: the first row that it finds is meant. */
     const isAwaited = useRef(false);
     useEffect(() => {
@@ -31,7 +32,7 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
             const take = (choices: Found["choices"]): void => {
                 if (isAwaited.current && choices[0]) {
                     done();
-                    void fill(model, choices[0][0]);
+                    put(choices[0][0]);
                 } else {
                     setFound({ typed, choices });
                 }
@@ -49,14 +50,14 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
             clearTimeout(timer);
             stop();
         };
-    }, [tab, model, reference, typed, done]);
+    }, [tab, model, reference, typed, done, put]);
     const choices = found?.choices ?? [];
 
     function choose(at: number): void {
         const choice = choices[at];
         if (choice) {
             done();
-            void fill(model, choice[0]);
+            put(choice[0]);
         }
     }
     function press(event: KeyboardEvent): void {

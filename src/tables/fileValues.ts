@@ -3,11 +3,11 @@ import { wasCancelled } from "../../desktop/cancelled.ts";
 import { FILE_VALUE } from "../../backend/table-explorer/requests.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { downloadPath } from "../files/fileRequests.ts";
-import { fill } from "../grid/editing.ts";
 import { pictureType } from "../grid/viewer/valueForms.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
+import { laterFill } from "./laterFill.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 import type { SavedValue } from "./tableRows.ts";
@@ -26,11 +26,12 @@ function endingOf(digits: string): string {
 
 async function takeFile(model: TableModel): Promise<void> {
     const { active } = model.selection;
+    const put = laterFill(model);
     const { name } = model.shape.columns[model.columns.order[active.column]!]!;
     const chosen = await chooseFile({ title: `Put a file into ${name}`, verb: "Use this file" });
     if (chosen) {
         model.choose(active, "cell", "new");
-        await fill(model, `${FILE_VALUE}${chosen.path}`);
+        put(`${FILE_VALUE}${chosen.path}`);
     }
 }
 

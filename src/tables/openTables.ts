@@ -64,8 +64,18 @@ async function learnValues(model: TableModel): Promise<void> {
 /** Opens the table of a step, or opens it anew after its structure has changed. */
 export async function openTable(tab: string, state: TableState, isNew = false): Promise<void> {
     const { at, connection, database } = state;
-    const step = stepOf(state);
     const own = tables.get(tab) ?? new Map<number, OpenTable>();
+    const before = own.get(at);
+    if (before?.is === "open") {
+        // The new one takes over what waits, and what is being saved waits no more.
+        before.model.finishEditing();
+        await before.model.works.ended("changes");
+        if (tables.get(tab) !== own || own.get(at) !== before) {
+            return;
+        }
+        before.model.tableRows.isReplaced = true;
+    }
+    const step = stepOf({ ...(stateOf(tab) ?? state), at });
     tables.set(tab, own);
     own.set(at, opening);
     tell();
@@ -146,8 +156,6 @@ async function checkShape(tab: string, at: number, model: TableModel, told: (sha
         && table?.is === "open"
         && table.model === model;
     if (isOther) {
-        model.finishEditing();
-        await model.works.ended("changes");
         const state = stateOf(tab);
         // The tab may have been closed meanwhile.
         if (state) {

@@ -59,6 +59,8 @@ export class TableRows implements PagedSource {
     public isComplete = false;
     /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
     public isSaving = false;
+    /** The table has been opened again, and nobody sees these rows any more. */
+    public isReplaced = false;
     /** The save whose answer isn't here yet, or was lost. */
     public save: string | undefined;
     private readonly tab: string;
