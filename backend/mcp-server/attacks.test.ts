@@ -420,7 +420,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function after_then() returns int begin if 1 then savepoint a; end if; return 1; end",
         "create function after_else() returns int begin case when 0 then return 0; else savepoint a; end case; return 1; end",
         "create function after_do() returns int begin for i in 1..2 do savepoint a; end for; return 1; end",
-        "create function choosing(n int) returns int begin declare x int; while x is null do set x = case when n then n else n + 1 end; end while; return case x when 1 then x else x end; end",
+        "create function choosing(n int) returns int begin declare x int; declare role int; set role = n; while x is null do set x = case when n then n else n + 1 end; end while; return case x when 1 then x else x end; end",
         "create function counting(most int) returns int begin declare n int default 0; more: loop set n = n + 1; if n > most then leave more; end if; end loop; return n; end",
         "create function purging() returns int begin purge binary logs before now(); return 1; end",
         "create function changing() returns int begin change master to master_host = 'x'; return 1; end",

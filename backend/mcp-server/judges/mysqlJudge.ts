@@ -9,7 +9,9 @@ const doing =
     /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog)$/;
 /** So do these, whose first words may be columns. */
 const doingByTwo =
-    /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction|next value|set (?:statement|names|charset|character|role))$/;
+    /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction|next value|set names)$/;
+/** And these, unless they are variables: then an equals sign stands behind them, and no word. */
+const doingByThree = /^set (?:statement|charset|character|role)$/;
 /** With these it would change how its session reads later texts, or let it write. */
 const ownSetting = /^(?:sql_mode|(?:tx|transaction)_read_only|character_set_client)$/;
 
@@ -48,11 +50,13 @@ function isUnknownStatement(names: readonly NameInCode[], at: number): boolean {
 function doingIn(names: readonly NameInCode[]): string | undefined {
     const at = names.findIndex((name, place) => {
         const word = wordOf(name);
+        const next = names[place + 1]?.path[0]?.toLowerCase();
         return (
             doing.test(word)
             || name.path.some((part) => ownSetting.test(part.toLowerCase()))
             || (name.behind === "@" && name.path[0]!.toLowerCase() === "global")
-            || doingByTwo.test(`${word} ${names[place + 1]?.path[0]?.toLowerCase()}`)
+            || doingByTwo.test(`${word} ${next}`)
+            || (doingByThree.test(`${word} ${next}`) && names[place + 2]?.behind === next)
             || isUnknownStatement(names, place)
         );
     });

@@ -57,7 +57,7 @@ const hidings: Hiding[] = [
             "information_schema.partitions": ["partition_comment"],
         },
         first: "select 1 from information_schema.engines where engine in ('CONNECT', 'FEDERATED', 'SPIDER') and support in ('YES', 'DEFAULT')",
-        pattern: `password|${address}`,
+        pattern: `password[[:space:]]*[=''"]|${address}`,
     },
     {
         tables: {
