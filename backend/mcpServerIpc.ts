@@ -77,9 +77,10 @@ export function registerMcpServerIpcHandlers(
             if (known !== undefined) {
                 return known;
             }
+            // A keyring that can't be read just now keeps the token that agents have in their settings.
             const made = randomBytes(32).toString("base64url");
-            await secrets.write(tokenName, made);
-            return made;
+            await secrets.changeAll([{ name: tokenName, isWhole: false, change: (kept) => kept ?? made }]);
+            return (await secrets.read(tokenName)) ?? made;
         });
 
     async function open(port: number): Promise<void> {
