@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { createTurns } from "../../../desktop/turns.ts";
 import { serviceError } from "../serviceErrors.ts";
-import type { StorageError } from "../storageErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import type { HeldLease, LeasableItem, LeasePort } from "./leasePort.ts";
 import { isSameItem, type LeaseStore } from "./leaseStore.ts";
 
@@ -16,6 +16,8 @@ const paces = { ending: 20_000, endless: 600_000 };
 /** For the service's answer to a renewal (ms). */
 const patience = 15_000;
 
+class LeadsElsewhere extends StorageRefusal {}
+
 /** Whether the service said that the lease is no longer ours, and not that something else went wrong. */
 const isRefusal = (error: unknown): boolean => [404, 409, 412].includes((error as { statusCode?: number }).statusCode ?? 0);
 
@@ -28,6 +30,15 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
 
     const leaseOn = async (item: LeasableItem): Promise<HeldLease | undefined> =>
         (await store.list()).find((lease) => isSameItem(lease, item));
+
+    /** An account that was edited may lead to files of the same names, which have other leases or none. */
+    async function refuseElsewhere(lease: HeldLease): Promise<void> {
+        if (lease.places !== undefined && (await port.placesOf(lease)) !== lease.places) {
+            throw new LeadsElsewhere(
+                storageError("conflict", "The account leads elsewhere now. Let it lead back to renew or release this lease."),
+            );
+        }
+    }
 
     function renewOne(id: string): Promise<void> {
         const renewal = renewals.get(id) ?? renewInTurn(id).finally(() => renewals.delete(id));
@@ -45,6 +56,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
             triedAt.set(id, Date.now());
             const { problem, ...good } = lease;
             try {
+                await refuseElsewhere(lease);
                 await port.renew(lease, id, AbortSignal.timeout(patience));
                 if (problem !== undefined || lease.since === undefined) {
                     await store.save({ ...good, since: lease.since ?? Date.now() });
@@ -82,7 +94,8 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
         if (before && !before.isLost) {
             return;
         }
-        const lease: HeldLease = { id: randomUUID(), holder, path, isEndless };
+        const places = await port.placesOf({ holder, path });
+        const lease: HeldLease = { id: randomUUID(), holder, path, isEndless, places };
         await turns.take(lease.id, async () => {
             await store.save(lease);
             try {
@@ -120,10 +133,11 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
             await turns.take(lease.id, async () => {
                 if (!lease.isLost) {
                     try {
+                        await refuseElsewhere(lease);
                         await port.release(lease, lease.id);
                     } catch (error) {
-                        // What is no longer ours needs no release.
-                        if (!isRefusal(error)) {
+                        // What is no longer ours needs no release, nor does what ends by itself where it can't be reached any more.
+                        if (!isRefusal(error) && !(error instanceof LeadsElsewhere && !lease.isEndless)) {
                             throw error;
                         }
                     }

@@ -17,6 +17,8 @@ export interface LeaseState {
 export interface HeldLease extends LeasableItem {
     id: string;
     isEndless: boolean;
+    /** Where the account led when it was taken. */
+    places?: string;
     /** In milliseconds since 1970. Missing until the service has agreed. */
     since?: number;
     /** Why it couldn't be renewed. It is tried again unless the lease is lost. */
@@ -26,6 +28,8 @@ export interface HeldLease extends LeasableItem {
 
 /** The id of a lease is ours to choose. Whoever changes a leased item has to name it. */
 export interface LeasePort {
+    /** Where the item's account leads. */
+    placesOf(item: LeasableItem): Promise<string>;
     /** Nothing where there is no lease. */
     look(item: LeasableItem): Promise<LeaseState | undefined>;
     /** An endless one stands until it is released or broken, any other ends a minute after it was renewed last. */

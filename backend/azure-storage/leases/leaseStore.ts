@@ -15,8 +15,11 @@ export interface LeaseStore {
     /** Refuses one more than an account may have. */
     save(lease: HeldLease): Promise<void>;
     remove(id: string): Promise<void>;
-    /** Whoever writes to a file, or deletes a container, names this id to the service; there is none where Pelquin holds no lease. */
-    leaseIdOf(holder: StorageHolder, path: string): Promise<string | undefined>;
+    /**
+     * Whoever writes to a file, or deletes a container, names this id to the service; there is none where Pelquin holds no lease. With
+     * `places`, only one that was taken while the account led there counts.
+     */
+    leaseIdOf(holder: StorageHolder, path: string, places?: string): Promise<string | undefined>;
     /** Calls back after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
 }
@@ -61,9 +64,12 @@ export function createLeaseStore(folder: string): LeaseStore {
             await leases.remove(id);
             tell();
         },
-        async leaseIdOf(holder, path) {
+        async leaseIdOf(holder, path, places) {
             const item = { holder, path };
-            return (await current()).find((lease) => lease.since !== undefined && !lease.isLost && isSameItem(lease, item))?.id;
+            const isThere = (lease: HeldLease): boolean => !lease.places || !places || lease.places === places;
+            return (await current()).find(
+                (lease) => lease.since !== undefined && !lease.isLost && isSameItem(lease, item) && isThere(lease),
+            )?.id;
         },
         onChange(listener) {
             listeners.add(listener);

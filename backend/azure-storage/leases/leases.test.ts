@@ -114,6 +114,20 @@ test("a lease outlives the program; one that was broken meanwhile is told as los
     await next.release(item);
 });
 
+test("a lease stays with its file when the account leads elsewhere, and is released once it leads back", async () => {
+    const item = { holder, path: "moved.txt" };
+    await others.getBlockBlobClient(item.path).upload("one", 3);
+    await keeper.acquire(item, true);
+    const elsewhere = keepLeases(store, { ...port, placesOf: async () => "elsewhere" });
+    await elsewhere.renew(item);
+    await expect(elsewhere.release(item)).rejects.toThrow("leads elsewhere now");
+    const id = await store.leaseIdOf(holder, item.path);
+    expect(id).toBeDefined();
+    expect(await store.leaseIdOf(holder, item.path, "elsewhere")).toBeUndefined();
+    await keeper.release(item);
+    await others.getBlockBlobClient(item.path).upload("two", 3);
+});
+
 test("the leases of an account that is no longer saved are forgotten", async () => {
     const item = { holder, path: "forgotten.txt" };
     await store.save({ id: "forgotten", ...item, isEndless: false, since: 1 });
