@@ -3,7 +3,8 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
 import { sessionRequests } from "../sessions/sessionStore.ts";
-import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
+import { opensLater } from "../workspace/openLater.ts";
+import { openScript } from "./openObject.ts";
 
 interface GraphName {
     schema: string;
@@ -92,11 +93,10 @@ async function readPattern(connection: string, { schema, name: graph }: GraphNam
 
 /** Opens a script with a first query on a property graph. */
 export async function openPropertyGraphQuery(connection: SavedConnection, graph: GraphName): Promise<void> {
+    const openNow = opensLater();
     const pattern = await readPattern(connection.id, graph).catch((error: Error) => {
         tell(`The graph's labels could not be read, so the query names none: ${error.message}`, { failed: true });
         return undefined;
     });
-    const tab = openTab("script", "Script", { language: "plsql", connection: connection.id });
-    writeTabText(tab, () => propertyGraphQuery(graph, pattern));
-    renameTab(tab, graph.name);
+    openNow(() => openScript({ connection, database: undefined }, propertyGraphQuery(graph, pattern), graph.name));
 }

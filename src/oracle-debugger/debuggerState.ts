@@ -64,7 +64,8 @@ export function restoreDebugger(stored: unknown): DebuggerState {
 /** Takes the breakpoint of a line away, or sets one there. */
 export function toggleBreakpoint(breakpoints: readonly Breakpoint[], unit: UnitName, line: number): Breakpoint[] {
     const rest = breakpoints.filter((one) => one.line !== line || !isSameUnit(one.unit, unit));
-    const id = 1 + Math.max(0, ...breakpoints.map((one) => one.id));
+    // An answer about one that was just removed may still come, and would move a new one of the same number.
+    const id = Math.max(Date.now(), ...breakpoints.map((one) => one.id + 1));
     return rest.length < breakpoints.length ? rest : [...rest, { id, unit, line, enabled: true }];
 }
 
