@@ -178,7 +178,7 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
                 });
                 return pipeline;
             };
-            // A message that is sent twice is there twice, and done twice by whoever takes it.
+            // A message that is sent twice is in the queue twice, and the program that takes it does its work twice.
             const once = { ...habits, changesOnce: true };
             return connect(await access(account), "queue", { ...vendor, newPipeline, Client: vendor.QueueServiceClient }, undefined, once);
         },

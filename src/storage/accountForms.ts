@@ -62,7 +62,7 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
     const state = useWorkspaceStore.getState().getTab(tabId)?.state;
     try {
         await storageAccountRequests.save(account, secrets);
-        // They are kept elsewhere now, except for what was typed meanwhile.
+        // The saved secrets aren't needed here any more. Those typed meanwhile are.
         if (workOf(tabId).secrets === secrets) {
             setSecrets(tabId, {});
         }

@@ -43,7 +43,7 @@ export function createKeyAccessHandlers({ clients, httpClient, saveAccount }: St
                     throw new StorageRefusal(problem);
                 }
                 const key = await readKey(management!, found!.resource, signal);
-                // That took a while, and the account may have been changed meanwhile.
+                // Reading the key takes a while, and the account may have been changed meanwhile.
                 const { account: present } = await clients.access(id);
                 if (present.account !== account.account || present.access !== "signIn") {
                     throw new Error(`${present.name} has been changed meanwhile. Try again.`);

@@ -117,7 +117,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     }
 
     return {
-        // Who asks twice gets one lease, and not the news that somebody else holds it.
+        // A second request for the same lease would be told that somebody else holds it.
         acquire: (item, isEndless) => turns.take(JSON.stringify(item), () => acquire(item, isEndless)),
         async renew(item) {
             const lease = await leaseOn(item);

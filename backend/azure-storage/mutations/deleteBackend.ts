@@ -9,7 +9,7 @@ import type { MutationPortOf } from "./mutationPort.ts";
 interface DeleteItem extends TransferItem {
     /** As the user has seen it, or as it was found in its folder when that was to go. */
     etag?: string;
-    /** It came or changed after the user was asked. */
+    /** Whether the file came or changed after the user was asked. */
     isLater?: boolean;
 }
 

@@ -59,7 +59,7 @@ interface Listed {
     isAgain: boolean;
     /** Settles when it is out of the list, or has to stay. */
     cancelling?: Promise<void>;
-    /** It ended since an account leads elsewhere. The user knows that trying again goes on there. */
+    /** The last run ended because an account leads elsewhere. The user knows that trying again continues there. */
     isElsewhere?: boolean;
     /** The user knows that something of it could not be removed. */
     hasRemains?: boolean;

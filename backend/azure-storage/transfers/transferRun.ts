@@ -40,7 +40,7 @@ export interface RunEnd {
 class LeadsElsewhere extends Error {
     public constructor() {
         super(
-            "An account of this transfer was changed and leads elsewhere now. Try again to go on there. If that is wrong, let the account lead where it did before first.",
+            "An account of this transfer was changed and leads elsewhere now. Try again to continue there. If that is wrong, let the account lead back first.",
         );
     }
 }

@@ -46,7 +46,7 @@ export async function openEntities(tab: string, state: EntityState): Promise<voi
         const model = new EntityModel(state);
         await takeKeptChanges(tab, model);
         if (!useWorkspaceStore.getState().getTab(tab)) {
-            // It was closed meanwhile.
+            // The tab was closed meanwhile.
             return;
         }
         model.onWanted = (wanted) => setTabState(tab, { ...state, ...wanted });

@@ -83,7 +83,7 @@ async function moveItem(holder: StorageHolder, from: string, to: string, files: 
     try {
         return await storageFolders.look(holder, to);
     } catch {
-        // It has moved all the same, and the lists show it as soon as they can be read.
+        // The item has moved all the same, and the lists show it as soon as they can be read.
         readOpenFolders(holder);
         return undefined;
     }
