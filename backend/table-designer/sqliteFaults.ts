@@ -1,6 +1,7 @@
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { counted } from "../counted.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
@@ -12,6 +13,14 @@ export interface SqliteFaults {
     orphans: Map<string, number>;
 }
 
+/** The server's words. A cancel or a lost session is no fault of the database. */
+function refusalOf(error: unknown): string {
+    if (error instanceof StatementError) {
+        return error.message;
+    }
+    throw error;
+}
+
 /** What doesn't work in the database. SQLite itself notices only when it is used. */
 export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
     const broken = new Set<string>();
@@ -19,7 +28,7 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
         try {
             await ask({ text });
         } catch (error) {
-            broken.add(sentence((error as Error).message));
+            broken.add(sentence(refusalOf(error)));
         }
     };
     const views = await ask({ text: "SELECT name FROM sqlite_schema WHERE type = 'view'" });
@@ -41,7 +50,10 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
         }
     }
     const orphans = await ask({ text: 'SELECT "table", parent, COUNT(*) FROM pragma_foreign_key_check GROUP BY 1, 2' }).catch(
-        (): Cell[][] => [],
+        (error): Cell[][] => {
+            refusalOf(error);
+            return [];
+        },
     );
     return {
         broken,
