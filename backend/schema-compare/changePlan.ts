@@ -3,18 +3,16 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { counted } from "../counted.ts";
 import { isInCircle, orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
-import { describe, objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
-import type { StatementError } from "../sessions/backendSession.ts";
-import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
+import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
 import type { PlanServer } from "../table-designer/planServer.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { rowsAgainst } from "../table-designer/rowsAgainst.ts";
 import { tableChanges } from "../table-designer/tableChanges.ts";
-import { belongsTo, changeScope, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
+import { changeScope, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
 import type { ChangePlan, ChangeStep } from "./compareTypes.ts";
 import { addForeignKey, dropForeignKey, foreignKeyMoves, type ForeignKeyMoves } from "./foreignKeyMoves.ts";
-import { callsOf } from "./loosenedTables.ts";
+import { dropOrder, lateKinds } from "./dropOrder.ts";
 import { keptDefaults } from "./keptDefaults.ts";
 import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
@@ -23,6 +21,7 @@ import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
 import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
 import { sequenceMoves } from "./sequenceMoves.ts";
+import { tablePlans, withTheirParents } from "./tablePlans.ts";
 import { unseenRules } from "./schemaReading.ts";
 
 const objectWords = {
@@ -32,20 +31,6 @@ const objectWords = {
     pgsql: pgsqlObjectWords,
     sqlite: sqliteObjectWords,
 } as const satisfies Record<EngineId, ObjectWords>;
-
-/** PostgreSQL's codes for types and schemas that aren't there. */
-const isUnknownName: ReadonlySet<string> = new Set(["42704", "3F000"]);
-
-/** They are made behind everything that they may need. */
-const lateKinds: ReadonlySet<SchemaObject["kind"]> = new Set([
-    "view",
-    "materialized view",
-    "trigger",
-    "rule",
-    "policy",
-    "statistics",
-    "event",
-]);
 
 /** Whether an object can only be made, or changed, when the tables are as they shall be. */
 function lateness(
@@ -153,7 +138,7 @@ export async function planChanges(
     const { keyOf } = sameness;
     const words: ObjectWords = objectWords[engine];
     const scope = changeScope(engine, pair, taken, words);
-    const { have, want, needsOf, gone, withTables, altered, loosened, isStale, changes, away, comesBack, created } = scope;
+    const { have, want, gone, altered, changes, away, comesBack, created } = scope;
     const isLate = lateness(scope, keyOf);
     // SQLite has them in the text of their table, and looks at them only when rows change.
     const moves = engine === "sqlite" ? [] : foreignKeyMoves(scope, sameness);
@@ -185,69 +170,9 @@ export async function planChanges(
         plan.steps.push(...statements.map((sql, at): ChangeStep => ({ sql, does, about, key, ...(at === statements.length - 1 && told) })));
     };
 
-    const tableSteps = new Map<Table, ChangeStep[]>();
-    const looseningSteps = new Map<Table, ChangeStep[]>();
-    const impossible = new Map<string, string>();
-    const keptSequences = new Set(
-        [...have].flatMap(([key, { kind, schema, name }]) => (kind === "sequence" && want.has(key) ? `${schema}.${name}` : [])),
-    );
-    const keepsSequence = (sequence: string): boolean => keptSequences.has(sequence.replaceAll('"', ""));
-    const onlyTable: PlanServer = {
-        ...server,
-        // What the plan makes before can't be asked about yet.
-        count: (query) =>
-            server.count(query).catch((error: unknown) => {
-                if (isUnknownName.has((error as StatementError).code ?? "")) {
-                    return undefined;
-                }
-                throw error;
-            }),
-        isOnlyTable: true,
-        keepsSequence,
-    };
-    for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
-        const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
-        // What the table has from another one may have gone with that one's.
-        const hasParent = engine === "pgsql" && needsOf(from).some((need) => altered.has(need));
-        const start = { ...(loosened.get(key) ?? from), foreignKeys: before };
-        const columns = to.columns.map((column) =>
-            start.columns.some(({ name }) => name === column.was) ? column : (({ was: _was, ...fresh }) => fresh)(column),
-        );
-        try {
-            if (loosened.has(key)) {
-                const loosening = await planDesignerSave(engine, designOf({ ...from, foreignKeys: before }), designOf(start), onlyTable);
-                // All of it comes back.
-                looseningSteps.set(
-                    from,
-                    loosening.map(({ sql, does, about }) => ({ sql, does, about, key })),
-                );
-            }
-            const steps = await planDesignerSave(engine, designOf(start), { ...to, columns, needs: [], foreignKeys: after }, onlyTable);
-            tableSteps.set(
-                from,
-                steps.map((step) => ({
-                    ...step,
-                    sql: hasParent ? step.sql.replace(/\bDROP (CONSTRAINT|INDEX) (?=\S+$)/, "DROP $1 IF EXISTS ") : step.sql,
-                    key,
-                    ...(isStale(step.sql) && { fails: "It speaks of a value that its type loses. Tick the table, too." }),
-                })),
-            );
-        } catch (error) {
-            impossible.set(key, `${(error as Error).message} It stays as it is.`);
-        }
-    }
-    if (impossible.size > 0) {
-        // All that would be made ready for them would be in vain.
-        const parents = new Set(
-            [...impossible.keys()].flatMap((key) => needsOf(have.get(key)!)).filter((key) => isTable(have.get(key)) && gone.has(key)),
-        );
-        parents.forEach((key) => impossible.set(key, "Another table that can't be changed has its columns from it. It stays as it is."));
-        for (const { schema } of [...parents].map((key) => have.get(key)!)) {
-            const key = keyOf({ ...describe("schema", "", schema), definition: "" });
-            if (gone.has(key)) {
-                impossible.set(key, "A table in it stays. It stays as it is.");
-            }
-        }
+    const tables = await tablePlans(engine, scope, taken, moves, server);
+    if (tables.impossible.size > 0) {
+        const impossible = withTheirParents(tables.impossible, scope, keyOf);
         const others = await planChanges(engine, compared, new Set([...taken].filter((key) => !impossible.has(key))), server);
         return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
     }
@@ -261,36 +186,15 @@ export async function planChanges(
         const statements = dropped.map((foreignKey) => dropForeignKey(engine, table, foreignKey));
         add(keyOf(table), statements, "drop");
     }
-    const outermostFirst = orderByNeeds(target.objects).toReversed();
+    const { outermostFirst, dropped, first, rules } = dropOrder(engine, target, scope, sequences, keyOf);
     const byRawKey = new Map(target.objects.map((object) => [objectKey(object), object]));
     const goneTables = outermostFirst.filter(isTable).filter((table) => gone.has(keyOf(table)));
     for (const table of goneTables) {
         add(keyOf(table), engine === "pgsql" && isInCircle(table, byRawKey) ? openCircle(table) : [], "drop");
     }
-    /** Those that go with their table, unless they need something else that goes. */
-    const isEntangled = (object: SchemaObject): boolean =>
-        engine === "pgsql" && needsOf(object).some((need) => (gone.has(need) && !belongsTo(object, have.get(need)!)) || away.has(need));
-    const dropped = outermostFirst.filter((object) =>
-        withTables.has(keyOf(object)) ? isEntangled(object) : away.has(keyOf(object)) && !sequences?.replaced.has(object),
-    );
-    const madeNames = new Set(created.filter((object) => "parameters" in object).map(({ schema, name }) => JSON.stringify([schema, name])));
-    /** Tables may need the others until they have been altered. */
-    const goesFirst = (object: SchemaObject): boolean =>
-        !gone.has(keyOf(object))
-        || lateKinds.has(object.kind)
-        || ("parameters" in object
-            && (madeNames.has(JSON.stringify([object.schema, object.name]))
-                || needsOf(object).some((need) => away.has(need) || gone.has(need) || (altered.get(need)?.moved.length ?? 0) > 0)));
-    const first = new Set(dropped.filter(goesFirst));
-    const calls = callsOf([...first].filter((object) => "parameters" in object));
-    const rules = [...have].flatMap(([key, object]) =>
-        engine !== "pgsql" || object.kind !== "type" || object.body.form !== "domain" || gone.has(key) || away.has(key)
-            ? []
-            : object.body.checks.filter(({ expression }) => calls(expression)).map((check) => ({ key, domain: object, check })),
-    );
     rules.forEach(({ key, domain, check }) => add(key, [domainRule(domain, check, "DROP")], "drop"));
     for (const object of outermostFirst) {
-        plan.steps.push(...(isTable(object) ? (looseningSteps.get(object) ?? []) : []));
+        plan.steps.push(...(isTable(object) ? (tables.loosening.get(object) ?? []) : []));
         if (first.has(object)) {
             add(keyOf(object), [words.drop(object)], "drop");
         }
@@ -334,7 +238,7 @@ export async function planChanges(
     // A SQLite table that is made anew gets its triggers back, even those that have just been dropped.
     const droppedTriggers = new Set(dropped.flatMap((object) => (object.kind === "trigger" ? object.definition : [])));
     for (const table of orderByNeeds(target.objects.filter(isTable))) {
-        plan.steps.push(...(tableSteps.get(table) ?? []).filter(({ sql }) => !droppedTriggers.has(sql)));
+        plan.steps.push(...(tables.steps.get(table) ?? []).filter(({ sql }) => !droppedTriggers.has(sql)));
     }
     for (const { key, domain, check } of rules) {
         const wanted = taken.has(key) ? want.get(key) : domain;
@@ -345,7 +249,7 @@ export async function planChanges(
     for (const { table, statements } of engine === "pgsql" ? keptDefaults(scope, taken, keyOf) : []) {
         add(keyOf(table), statements, "change");
     }
-    for (const object of dropped.filter((other) => !goesFirst(other))) {
+    for (const object of dropped.filter((other) => !first.has(other))) {
         add(keyOf(object), [words.drop(object)], "drop");
     }
     for (const { table, added } of moves) {

@@ -243,10 +243,15 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 await mkdir(join(userData, "schemaSnapshots"), { recursive: true });
                 const options = normalizeCompareOptions();
                 const order = { target: { file: snapshotFile(id), database }, options, texts: "" };
-                await doJob(processes, "schemaCompare", order, signal, (part) => void send(part));
-                const snapshot: SchemaSnapshot = { id, name, engine: database.connection.engine, at: Date.now(), options };
-                await snapshots.save(snapshot);
-                return snapshot;
+                try {
+                    await doJob(processes, "schemaCompare", order, signal, (part) => void send(part));
+                    const snapshot: SchemaSnapshot = { id, name, engine: database.connection.engine, at: Date.now(), options };
+                    await snapshots.save(snapshot);
+                    return snapshot;
+                } catch (error) {
+                    await rm(snapshotFile(id), { force: true });
+                    throw error;
+                }
             },
         },
         async removeSnapshot(id) {

@@ -25,7 +25,7 @@ function ownersIn(tables: readonly Table[]): (sequence: SchemaObject) => Owner |
 const isOfIdentity = ({ table, column }: Owner): boolean =>
     table.columns.some(({ name, value }) => name === column && value.from === "identity");
 
-interface SequenceMoves {
+export interface SequenceMoves {
     /** They stay, and would go with their column or belong to another one by then. */
     freed: Sequence[];
     /** They go with the default of their column, which counts by itself from then on. */

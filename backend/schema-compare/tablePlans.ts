@@ -1,0 +1,103 @@
+import type { EngineId } from "../../language/engines.ts";
+import { describe, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import type { StatementError } from "../sessions/backendSession.ts";
+import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
+import type { PlanServer } from "../table-designer/planServer.ts";
+import { designOf } from "../table-designer/readDesign.ts";
+import { isTable, type ChangeScope } from "./changeScope.ts";
+import type { ChangeStep } from "./compareTypes.ts";
+import type { ForeignKeyMoves } from "./foreignKeyMoves.ts";
+
+/** PostgreSQL's codes for types and schemas that aren't there. */
+const isUnknownName: ReadonlySet<string> = new Set(["42704", "3F000"]);
+
+interface TablePlans {
+    /** What makes each table as it shall be. */
+    steps: Map<Table, ChangeStep[]>;
+    /** What first lets go of objects that are about to be dropped. */
+    loosening: Map<Table, ChangeStep[]>;
+    /** Tables that can't become so, by their keys, with the reason. */
+    impossible: Map<string, string>;
+}
+
+/** Plans the changes of each table. */
+export async function tablePlans(
+    engine: EngineId,
+    { have, want, needsOf, altered, loosened, isStale }: ChangeScope,
+    taken: ReadonlySet<string>,
+    moves: readonly ForeignKeyMoves[],
+    server: PlanServer,
+): Promise<TablePlans> {
+    const steps = new Map<Table, ChangeStep[]>();
+    const loosening = new Map<Table, ChangeStep[]>();
+    const impossible = new Map<string, string>();
+    const keptSequences = new Set(
+        [...have].flatMap(([key, { kind, schema, name }]) => (kind === "sequence" && want.has(key) ? `${schema}.${name}` : [])),
+    );
+    const keepsSequence = (sequence: string): boolean => keptSequences.has(sequence.replaceAll('"', ""));
+    const onlyTable: PlanServer = {
+        ...server,
+        // What the plan makes before can't be asked about yet.
+        count: (query) =>
+            server.count(query).catch((error: unknown) => {
+                if (isUnknownName.has((error as StatementError).code ?? "")) {
+                    return undefined;
+                }
+                throw error;
+            }),
+        isOnlyTable: true,
+        keepsSequence,
+    };
+    for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
+        const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
+        // What the table has from another one may have gone with that one's.
+        const hasParent = engine === "pgsql" && needsOf(from).some((need) => altered.has(need));
+        const start = { ...(loosened.get(key) ?? from), foreignKeys: before };
+        const columns = to.columns.map((column) =>
+            start.columns.some(({ name }) => name === column.was) ? column : (({ was: _was, ...fresh }) => fresh)(column),
+        );
+        try {
+            if (loosened.has(key)) {
+                const loose = await planDesignerSave(engine, designOf({ ...from, foreignKeys: before }), designOf(start), onlyTable);
+                // All of it comes back.
+                loosening.set(
+                    from,
+                    loose.map(({ sql, does, about }) => ({ sql, does, about, key })),
+                );
+            }
+            const changing = await planDesignerSave(engine, designOf(start), { ...to, columns, needs: [], foreignKeys: after }, onlyTable);
+            steps.set(
+                from,
+                changing.map((step) => ({
+                    ...step,
+                    sql: hasParent ? step.sql.replace(/\bDROP (CONSTRAINT|INDEX) (?=\S+$)/, "DROP $1 IF EXISTS ") : step.sql,
+                    key,
+                    ...(isStale(step.sql) && { fails: "It speaks of a value that its type loses. Tick the table, too." }),
+                })),
+            );
+        } catch (error) {
+            impossible.set(key, `${(error as Error).message} It stays as it is.`);
+        }
+    }
+    return { steps, loosening, impossible };
+}
+
+/** What tables that can't be changed have their columns from stays, too. */
+export function withTheirParents(
+    impossible: ReadonlyMap<string, string>,
+    { have, gone, needsOf }: ChangeScope,
+    keyOf: (object: SchemaObject) => string,
+): Map<string, string> {
+    const all = new Map(impossible);
+    const parents = new Set(
+        [...impossible.keys()].flatMap((key) => needsOf(have.get(key)!)).filter((key) => isTable(have.get(key)) && gone.has(key)),
+    );
+    parents.forEach((key) => all.set(key, "Another table that can't be changed has its columns from it. It stays as it is."));
+    for (const { schema } of [...parents].map((key) => have.get(key)!)) {
+        const key = keyOf({ ...describe("schema", "", schema), definition: "" });
+        if (gone.has(key)) {
+            all.set(key, "A table in it stays. It stays as it is.");
+        }
+    }
+    return all;
+}
