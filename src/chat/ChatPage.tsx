@@ -1,5 +1,5 @@
 import { SeenSchemaLine } from "../ai-workspace/SeenSchemaLine.tsx";
-import { memo, useEffect, useLayoutEffect, useRef, type ReactNode } from "react";
+import { memo, useCallback, useEffect, useLayoutEffect, useRef, type ReactNode } from "react";
 import type { McpServerState } from "../../backend/mcp-server/requests.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { mcpServerRequests, showApproval, useMcpServer } from "../assistant/mcpServer.ts";
@@ -100,25 +100,36 @@ const EntryView = memo(function EntryView({ entry, chat, isLatest }: { entry: En
     }
 });
 
+/** The result's page that has the focus. */
+const pageInUse = (log: HTMLElement): HTMLIFrameElement | undefined =>
+    [...log.querySelectorAll("iframe")].find((page) => page === document.activeElement);
+
 function Log({ id, conversation, connection }: { id: string; conversation: Conversation; connection?: SavedConnection }): ReactNode {
     const waiting = useWaiting(id);
     const log = useRef<HTMLDivElement>(null);
     const isAtEnd = useRef(true);
     const { entries, isAnswering } = conversation;
     const latestQuestion = entries.findLastIndex(({ kind }) => kind === "question");
-    // Whoever reads further up stays there. So does whoever works in a result's page: a button that moves away while it is pressed does nothing.
+    // Whoever reads further up stays there.
+    const follow = useCallback(() => {
+        if (isAtEnd.current) {
+            log.current!.scrollTop = log.current!.scrollHeight;
+        }
+    }, []);
     useLayoutEffect(() => {
-        const follow = (): void => {
-            const isInPage = document.activeElement?.tagName === "IFRAME" && log.current!.contains(document.activeElement);
-            if (isAtEnd.current && !isInPage) {
-                log.current!.scrollTop = log.current!.scrollHeight;
+        // So does whoever works in a result's page: a button that moves away while it is pressed does nothing.
+        const grow = (): void => {
+            if (!pageInUse(log.current!)) {
+                follow();
             }
         };
-        const sizes = new ResizeObserver(follow);
+        const sizes = new ResizeObserver(grow);
         sizes.observe(log.current!);
         sizes.observe(log.current!.firstElementChild!);
         return () => sizes.disconnect();
-    }, []);
+    }, [follow]);
+    // But a question to them is to be seen.
+    useLayoutEffect(follow, [follow, waiting.length]);
     return (
         <div
             ref={log}
@@ -127,6 +138,8 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
             tabIndex={0}
             role="log"
             aria-label="Conversation"
+            // Beside a result's page: its user goes on with the conversation.
+            onWheel={({ currentTarget }) => pageInUse(currentTarget)?.blur()}
             onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
                 isAtEnd.current = scrollTop + clientHeight > scrollHeight - 24;
             }}
