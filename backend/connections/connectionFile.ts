@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { createTextFiles, moveFile } from "../../desktop/safeFiles.ts";
+import { createTextFiles, moveFile, moveToFreeName } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { isEngineId } from "../../language/engines.ts";
 import type { SavedConnection } from "./savedConnection.ts";
@@ -58,8 +58,9 @@ export function createConnectionFile(folder: string): ConnectionFile {
             turns.take("", async () => {
                 const json = await files.read(path);
                 const entries = json === undefined ? [] : entriesOf(json);
-                if (!entries) {
-                    await moveFile(path, `${path}.unreadable`);
+                if (!entries && !(await moveToFreeName(path, `${path}.unreadable`))) {
+                    // An earlier one may still wait to be corrected.
+                    await moveFile(path, `${path}.${Date.now()}.unreadable`);
                 }
                 await files.write(path, `${JSON.stringify(change(entries ?? []), undefined, 4)}\n`);
             }),

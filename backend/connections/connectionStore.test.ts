@@ -197,6 +197,9 @@ test("what the program doesn't understand stays in the file", async () => {
     expect(await store.state()).toMatchObject({ connections: [], problem: expect.stringContaining("can't be read") as string });
     await store.save(shop, {});
     expect(await store.state()).toMatchObject({ connections: [{ id: "a" }], problem: undefined });
+    writeFileSync(path, "{");
+    await store.save(shop, {});
     expect(readFileSync(`${path}.unreadable`, "utf8")).toBe("[");
+    expect(readdirSync(folder).filter((name) => name.endsWith(".unreadable"))).toHaveLength(2);
     await expect(store.target("b")).rejects.toThrow("no longer saved");
 });
