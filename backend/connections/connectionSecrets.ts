@@ -64,6 +64,9 @@ export function joinSecrets(connection: SavedConnection, kept: ConnectionSecrets
     };
 }
 
+const isElsewhere = (one: SavedConnection, other: SavedConnection): boolean =>
+    one.engine !== other.engine || one.host !== other.host || one.port !== other.port || one.user !== other.user;
+
 /** The change that the keyring needs, or undefined if it need not be opened. `now` is marked already. */
 export function secretChange(
     before: SavedConnection | undefined,
@@ -84,6 +87,7 @@ export function secretChange(
     return {
         name: now.id,
         isWhole: fresh.length === names.length,
+        isForeign: before && isElsewhere(before, now),
         change(text) {
             const joined = joinSecrets(now, readSecrets(text), given);
             return Object.keys(joined).length > 0 ? JSON.stringify(joined) : undefined;

@@ -144,6 +144,10 @@ test("no change of a connection costs it a secret that the keyring has, also whe
         isLocked = false;
         expect(JSON.parse(keyring.get("a")!)).toEqual({ password: "typed" });
     }
+    // But what was for another server doesn't stay.
+    isLocked = true;
+    await startLocked().save({ ...shop, host: "other" }, { password: "new" });
+    expect(JSON.parse(keyring.get("a")!)).toEqual({ password: "new" });
     await startLocked().save({ ...shop, tunnel: undefined }, { password: "" });
     expect(keyring.size).toBe(0);
 });

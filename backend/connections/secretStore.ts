@@ -6,6 +6,8 @@ export interface SecretChange {
     name: string;
     /** Whether the new text can be written without reading the old one. */
     isWhole: boolean;
+    /** Whether the old text is for another server or user. Then it must go, even if it can't be read. */
+    isForeign?: boolean;
     change: (kept: string | undefined) => string | undefined;
 }
 
@@ -120,9 +122,9 @@ export function createSecretStore(
         const joined = changes.filter(({ isWhole }) => !isWhole).map(({ name }) => name);
         (await learn(joined)).forEach((name) => unread.add(name));
         const fresh: KeptSecret[] = [];
-        for (const { name, isWhole, change } of changes) {
+        for (const { name, isWhole, isForeign, change } of changes) {
             const secret = change(known.get(name));
-            if (isWhole || !unread.has(name)) {
+            if (isWhole || isForeign || !unread.has(name)) {
                 fresh.push([name, secret]);
             } else {
                 known.set(name, secret);
