@@ -197,10 +197,12 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
                     }
                     throw new Error(why, { cause: error });
                 }
-                if (edits.some(({ name }) => model.changes.rows.has(name))) {
-                    throw error;
+                const left = edits.filter(({ name }) => model.changes.rows.has(name));
+                if (left.length === edits.length) {
+                    const [why] = (error as Error).message.split(" Nothing was saved.");
+                    throw new Error(`${why!.replace(/\.?$/, ".")} Nothing was saved.`, { cause: error });
                 }
-                return { isDone: true, isUnseen: true };
+                return { isDone: left.length === 0, isUnseen: true };
             }
         },
         "changes",
