@@ -64,9 +64,16 @@ export class FileRow {
     }
 }
 
-/** The text that a JSON text stands for. Some programs don't escape the ends of lines and the like. */
-export const withoutEscapes = (text: string): string =>
-    JSON.parse(`"${text.replaceAll(/\p{Cc}/gu, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`)}"`) as string;
+/** The text that a JSON text stands for. */
+export function withoutEscapes(text: string): string {
+    try {
+        return JSON.parse(`"${text}"`) as string;
+    } catch {
+        // Some programs don't escape the ends of lines and the like.
+        const escaped = text.replaceAll(/\p{Cc}/gu, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`);
+        return JSON.parse(`"${escaped}"`) as string;
+    }
+}
 
 /** Of two quotes one is left. Anything after the closing one belongs to the value, too. */
 function withoutQuotes(text: string): string {

@@ -20,13 +20,30 @@ class SyntaxFault extends Error {
     override readonly message = "The file isn't valid JSON.";
 }
 
+const shortEscapes = new Set([...'"\\/bfnrt'].map((sign) => sign.charCodeAt(0)));
+const isHexadecimal = (code: number): boolean => (code >= 48 && code <= 57) || ((code | 32) >= 97 && (code | 32) <= 102);
+
+/** How long the escape at a place is; 0 when JSON doesn't know it. */
+function escapeLength(text: string, at: number): number {
+    if (shortEscapes.has(text.charCodeAt(at + 1))) {
+        return 2;
+    }
+    for (let digit = at + 2; digit < at + 6; digit++) {
+        if (!isHexadecimal(text.charCodeAt(digit))) {
+            return 0;
+        }
+    }
+    return text[at + 1] === "u" ? 6 : 0;
+}
+
 /** The first escape of a text that JSON doesn't know, between two places. */
 function unknownEscape(text: string, from: number, to: number): string | undefined {
-    for (let at = text.indexOf("\\", from); at >= 0 && at < to; at = text.indexOf("\\", at + 2)) {
-        const escape = text.slice(at, Math.min(at + 6, to));
-        if (!/^\\(?:["\\/bfnrt]|u[\da-f]{4})/i.test(escape)) {
-            return escape.startsWith("\\u") ? escape : escape.slice(0, 2);
+    for (let at = text.indexOf("\\", from); at >= 0 && at < to;) {
+        const length = escapeLength(text, at);
+        if (length === 0) {
+            return /^\\(?:u[\da-f]*|[^])/i.exec(text.slice(at, Math.min(at + 6, to)))![0];
         }
+        at = text.indexOf("\\", at + length);
     }
     return undefined;
 }
