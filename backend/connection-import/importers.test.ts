@@ -139,7 +139,7 @@ test("a file is told by its name and its start, and neither a large nor a binary
     const database = path("shop", "SQLite format 3\0rest");
     truncateSync(database, 2 ** 33);
     expect(await readConnectionFile(database)).toMatchObject({ found: [{ connection: { engine: "sqlite", file: database } }] });
-    await expect(readConnectionFile(path(".mylogin.cnf", Buffer.from([0, 0, 0, 0, 7, 1, 200])))).rejects.toThrow("is no text");
+    await expect(readConnectionFile(path(".mylogin.cnf", Buffer.from([0, 0, 0, 0, 7, 1, 200])))).rejects.toThrow("isn't a text file");
     const large = path("huge.txt", "host:5432:a:b:c\n");
     // The rest are zeros, which only a reader of the whole file would find.
     truncateSync(path("long.txt", `${"db:5432:a:b:c\n".repeat(400)}`), 2 ** 33);

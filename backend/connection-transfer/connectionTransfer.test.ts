@@ -105,7 +105,7 @@ test("connections go to another machine with their secrets, which only the passp
     );
     await expect(readWith({ tag: "AAAA" })).rejects.toThrow("altered");
     await expect(readWith({ scrypt: { cost: 2 ** 30, blockSize: 8, parallelization: 1 } })).rejects.toThrow(
-        "its cost is 1073741824, and can be 262144",
+        "its cost is 1073741824; the limit is 262144",
     );
 });
 
