@@ -153,8 +153,9 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     // Where it is no transaction, the table may have its new name already.
                     const old = before ? await readAnew(place.name) : undefined;
                     const now = old?.design ? old : await readAnew(after.name);
-                    if (isUnknown && !step && now.design && !isDeepStrictEqual(now.design, before)) {
-                        // Only the answer to the commit was lost.
+                    const isAllOrNothing = !step || steps.length === 1;
+                    if (isUnknown && isAllOrNothing && now.design && !isDeepStrictEqual(now.design, before)) {
+                        // Only the server's answer was lost.
                         return { is: "saved", read: now };
                     }
                     return {

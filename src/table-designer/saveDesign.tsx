@@ -123,7 +123,9 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
         }
         if (saved.is === "refused") {
             const { step, why, code, done, isUnknown } = saved;
-            followName(read);
+            if (draft.before) {
+                followName(read);
+            }
             takeRead(tab, read, false, {
                 saving: undefined,
                 refusal: { ...(step && { step }), why, done, ...(code !== undefined && { code }), ...(isUnknown && { isUnknown }) },
