@@ -4,50 +4,81 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { createTableDesigner } from "./tableDesigner.ts";
 
 const postgresql = await databaseServer("postgresql");
 
-test.runIf(postgresql)("a save that waits for others is cancelled in good order", async () => {
-    const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
-    const connection = {
-        id: "pg",
-        name: "pg",
-        engine: "pgsql",
-        host: "127.0.0.1",
-        port: postgresql!.port,
-        user: "postgres",
-        tls: "off",
-    } as const;
-    const sessions = openWatchedSessions(folder, { pg: { ...connection, database: "postgres" } });
-    const designer = createTableDesigner({
-        open: sessions.open,
-        targetOf: async () => ({ connection, secrets: {} }),
-        metaInfo: { restructured() {} },
-    });
-    const other = await sessions.open("pg");
-    await other.query("create table waited_for (id int)");
-    await other.query("begin");
-    await other.query("lock table waited_for in access share mode");
+test.runIf(postgresql)(
+    "a save that waits for others is cancelled in good order, and one whose answer is lost is known to be done",
+    async () => {
+        const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+        const connection = {
+            id: "pg",
+            name: "pg",
+            engine: "pgsql",
+            host: "127.0.0.1",
+            port: postgresql!.port,
+            user: "postgres",
+            tls: "off",
+        } as const;
+        const sessions = openWatchedSessions(folder, { pg: { ...connection, database: "postgres" } });
+        const designer = createTableDesigner({
+            open: sessions.open,
+            targetOf: async () => ({ connection, secrets: {} }),
+            metaInfo: { restructured() {} },
+        });
+        const other = await sessions.open("pg");
+        await other.query("create table waited_for (id int)");
+        await other.query("begin");
+        await other.query("lock table waited_for in access share mode");
 
-    const user = new AbortController();
-    const place = { connection: "pg", schema: "public", name: "waited_for" };
-    const quiet = { signal: new AbortController().signal, send: async () => {} };
-    const { design } = await designer.read.lasting(quiet, place);
-    const after = { ...design!, columns: [{ ...design!.columns[0]!, name: "number" }] };
-    const steps = await designer.plan.lasting(quiet, place, design, after);
-    const call = { signal: user.signal, send: async () => void setTimeout(() => user.abort(), 200) };
-    const saved = await designer.save.lasting(
-        call,
-        place,
-        design,
-        after,
-        steps.map(({ sql }) => sql),
-    );
-    expect(saved).toMatchObject({ is: "refused", why: "You cancelled it.", done: 0, read: { design } });
-    await other.query("rollback");
-    await other.query("drop table waited_for");
-    await other.close();
-    await sessions.end();
-    rmSync(folder, { recursive: true, force: true });
-});
+        const user = new AbortController();
+        const place = { connection: "pg", schema: "public", name: "waited_for" };
+        const quiet = { signal: new AbortController().signal, send: async () => {} };
+        const { design } = await designer.read.lasting(quiet, place);
+        const after = { ...design!, columns: [{ ...design!.columns[0]!, name: "number" }] };
+        const steps = await designer.plan.lasting(quiet, place, design, after);
+        const call = { signal: user.signal, send: async () => void setTimeout(() => user.abort(), 200) };
+        const saved = await designer.save.lasting(
+            call,
+            place,
+            design,
+            after,
+            steps.map(({ sql }) => sql),
+        );
+        expect(saved).toMatchObject({ is: "refused", why: "You cancelled it.", done: 0, read: { design } });
+        await other.query("rollback");
+
+        // The server hears the commit, and the connection breaks before its answer.
+        let isLost = false;
+        const open: typeof sessions.open = async (...given) => {
+            const session = await sessions.open(...given);
+            return isLost
+                ? session
+                : {
+                      ...session,
+                      isLost: () => isLost,
+                      async query(...asked) {
+                          const answer = await session.query(...asked);
+                          isLost = asked[0] === explorerProviders.pgsql.commit;
+                          if (isLost) {
+                              await session.close();
+                              throw new Error("The connection broke.");
+                          }
+                          return answer;
+                      },
+                  };
+        };
+        const unlucky = createTableDesigner({ open, targetOf: async () => ({ connection, secrets: {} }), metaInfo: { restructured() {} } });
+        const sql = steps.map((step) => step.sql);
+        expect(await unlucky.save.lasting(quiet, place, design, after, sql)).toMatchObject({
+            is: "saved",
+            read: { design: { columns: [{ name: "number" }] } },
+        });
+        await other.query("drop table waited_for");
+        await other.close();
+        await sessions.end();
+        rmSync(folder, { recursive: true, force: true });
+    },
+);
