@@ -78,8 +78,24 @@ export function densifyArc(start: Position, middle: Position, end: Position, all
     return positions;
 }
 
+/** A string of three positions that ends where it starts is a whole circle, and its middle position lies opposite. Here it gets a quarter more on each side. */
+function withQuarters(positions: readonly Position[]): readonly Position[] {
+    const [start = [], opposite = [], end = []] = positions;
+    const [x, y] = offsetFrom(start, opposite);
+    if (positions.length !== 3 || start[0] !== end[0] || start[1] !== end[1] || (x === 0 && y === 0)) {
+        return positions;
+    }
+    const quarter = (side: 1 | -1): Position => [
+        start[0]! + (x - side * y) / 2,
+        start[1]! + (y + side * x) / 2,
+        ...start.slice(2).map((ordinate, at) => (ordinate + opposite[at + 2]!) / 2),
+    ];
+    return [start, quarter(-1), opposite, quarter(1), end];
+}
+
 /** Positions 0, 1, 2 make the first arc, 2, 3, 4 the next. A last position without an arc is joined by a straight line. */
-export function densifyCircularString(positions: readonly Position[], allowance = newArcAllowance()): Position[] {
+export function densifyCircularString(given: readonly Position[], allowance = newArcAllowance()): Position[] {
+    const positions = withQuarters(given);
     const path: Position[] = [];
     let i = 0;
     for (; i + 2 < positions.length; i += 2) {

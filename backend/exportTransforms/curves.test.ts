@@ -64,6 +64,18 @@ describe("arcs", () => {
         expect([0, 16, 32, 64, 96].map((i) => arc[i]?.[2])).toEqual([0, 5, 10, 25, 40].map((z) => expect.closeTo(z, 9)));
     });
 
+    test("a string of three positions that ends where it starts is a whole circle", () => {
+        const circle = densifyCircularString([
+            [4, 3],
+            [-2, 3],
+            [4, 3],
+        ]);
+        expect(circle).toHaveLength(129);
+        expect(circle.every(([x = NaN, y = NaN]) => Math.abs(Math.hypot(x - 1, y - 3) - 3) < 1e-9)).toBe(true);
+        expect(circle[32]).toEqual([1, 6].map((value) => expect.closeTo(value, 9)));
+        expect(circle[96]).toEqual([1, 0].map((value) => expect.closeTo(value, 9)));
+    });
+
     test("consecutive arcs share a position; a position left over is joined by a line", () => {
         const path = densifyCircularString([
             [0, 0],
