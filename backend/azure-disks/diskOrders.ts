@@ -3,11 +3,11 @@ import type { DiskCopyApproval } from "../copyPolicy.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
 
 interface DiskOrder {
-    /** The id of the sign-in by which the disks are reached. */
+    /** The id of the sign-in that gives access to the disks. */
     signIn: string;
 }
 
-/** How a new disk is to be. */
+/** The properties of a new disk. */
 export interface NewDisk {
     ref: AzureDiskReference;
     region: string;
@@ -20,23 +20,23 @@ export interface DiskCopyOrder extends DiskOrder {
     kind: "diskCopy";
     from: AzureDiskReference;
     to: NewDisk;
-    /** What the user has seen of the source. Another one isn't copied. */
+    /** What the user has seen of the source. If that has changed, nothing is copied. */
     approval: DiskCopyApproval;
 }
 
 export interface DiskDownloadOrder extends DiskOrder {
     kind: "diskDownload";
     from: AzureDiskReference;
-    /** The whole local path of the VHD. */
+    /** The full local path of the VHD. */
     to: string;
     ifThere: IfThere;
 }
 
 export interface DiskUploadOrder extends DiskOrder {
     kind: "diskUpload";
-    /** The whole local path of the VHD. */
+    /** The full local path of the VHD. */
     from: string;
     to: NewDisk;
-    /** Of a system that starts from the disk; missing for mere data. */
+    /** For a disk with an operating system. Missing for data disks. */
     system?: { type: "Windows" | "Linux"; generation: "V1" | "V2" };
 }

@@ -11,13 +11,13 @@ export interface Disk extends DiskCopySource {
     zone?: string;
     /** The names of the machines that it is attached to. */
     usedBy: string[];
-    /** A snapshot that holds only what has changed since the one before. */
+    /** A snapshot that contains only the changes since the previous one. */
     isIncremental?: boolean;
-    /** The transfer that made it. */
+    /** The id of the transfer that created it. */
     job?: string;
-    /** "Succeeded" when the service has done what it was told last. */
+    /** "Succeeded" when the service has completed the last request for it. */
     provisioningState?: string;
-    /** Why the service gave up copying it from another region. */
+    /** Why the service stopped copying it from another region. */
     copyFailure?: string;
 }
 
@@ -33,21 +33,21 @@ export interface Region {
     title: string;
 }
 
-/** What we need of Azure's management for disks. */
+/** The operations of Azure's management that we need for disks. */
 export interface DiskPort {
     subscriptions(signal: AbortSignal): Promise<Subscription[]>;
     regions(subscription: string, signal: AbortSignal): Promise<Region[]>;
     /** The names of a subscription's resource groups. */
     groups(subscription: string, signal: AbortSignal): Promise<string[]>;
     list(subscription: string, signal: AbortSignal): AsyncGenerator<Disk[]>;
-    /** Nothing when there is none. */
+    /** Returns nothing if it doesn't exist. */
     read(ref: AzureDiskReference, signal?: AbortSignal): Promise<Disk | undefined>;
-    /** The body goes to the service word for word. */
+    /** The body is sent to the service unchanged. */
     create(ref: AzureDiskReference, body: object, signal: AbortSignal): Promise<void>;
     remove(ref: AzureDiskReference): Promise<void>;
-    /** Answers a signed address of its content, which is as good as a password. */
+    /** Returns a signed address of the disk's content, which is as good as a password. */
     grant(ref: AzureDiskReference, access: "Read" | "Write", signal: AbortSignal): Promise<string>;
-    /** Ends whatever was granted. An upload is finished by this. */
+    /** Ends all access that was granted. This also completes an upload. */
     revoke(ref: AzureDiskReference): Promise<void>;
 }
 
@@ -84,13 +84,13 @@ const diskVersion = "2025-01-02";
 const subscriptionVersion = "2022-12-01";
 const groupVersion = "2021-04-01";
 
-/** For how long the service lets us at the content when nobody revokes it (s). */
+/** How long (in s) the service grants access if nobody revokes it. */
 const accessTime = 24 * 60 * 60;
 
 const lastPart = (resource: string): string => resource.slice(resource.lastIndexOf("/") + 1);
 
 function refOf(id: string): AzureDiskReference {
-    // The service writes the names of types in changing letter case.
+    // The service writes the names of types in varying letter case.
     const [, subscriptionId = "", resourceGroup = "", type, name = ""] =
         /^\/subscriptions\/([^/]+)\/resourceGroups\/([^/]+)\/providers\/Microsoft\.Compute\/(disks|snapshots)\/([^/]+)$/i.exec(id) ?? [];
     return { kind: type?.toLowerCase() === "snapshots" ? "snapshot" : "disk", subscriptionId, resourceGroup, name };
@@ -132,14 +132,14 @@ async function all<Item>(pages: AsyncIterable<Item[]>): Promise<Item[]> {
     return items;
 }
 
-/** Waits for a work's end. */
+/** Waits for the end of an operation. */
 async function end<Answer>(work: Operation<Answer>, abortSignal?: AbortSignal): Promise<Answer> {
     try {
         return await work.pollUntilDone({ abortSignal });
     } catch (error) {
-        // The package puts the code and the words of a work that has failed into one text.
+        // If an operation fails, the package puts the code and the message into one text.
         const [, code, words] = /^The long-running operation has failed\. (\w+)\. (.*)$/s.exec((error as Error).message) ?? [];
-        throw code ? new StorageRefusal(storageError("conflict", `Azure refuses this. It says: ${words}`, { code })) : error;
+        throw code ? new StorageRefusal(storageError("conflict", `Azure refused this. It says: ${words}`, { code })) : error;
     }
 }
 
@@ -198,7 +198,7 @@ export function createArmDiskPort(management: ManagementClient): DiskPort {
     };
 }
 
-/** Where a copy of it needs rights, and where what the copy needs on its way is made. */
+/** The resource group in which a copy needs rights, and in which its temporary snapshots are created. */
 export const diskCopySourceScopeOf = ({
     subscriptionId,
     resourceGroup,
@@ -207,12 +207,12 @@ export const diskCopySourceScopeOf = ({
 /** "disk shop/ledger-data" */
 export const subjectOf = ({ kind, resourceGroup, name }: AzureDiskReference): string => `${kind} ${resourceGroup}/${name}`;
 
-/** Why its content can't be had by a signed address, where only people may read it. */
+/** The reason why the content can't be read by a signed address, if only signed-in users may read it. */
 export function entraDiskDataRefusal({ ref, dataAccessAuthMode }: DiskCopySource): StorageError | undefined {
     return dataAccessAuthMode === "AzureActiveDirectory"
         ? storageError(
               "unsupported",
-              `The ${subjectOf(ref)} gives its data only to people who sign in with Microsoft Entra, which Pelquin can't do for disks yet. Copy it within Azure instead.`,
+              `The ${subjectOf(ref)} only allows users who sign in with Microsoft Entra to read its data, which Pelquin can't do for disks yet. Copy it within Azure instead.`,
               { code: "EntraDiskData" },
           )
         : undefined;

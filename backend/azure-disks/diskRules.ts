@@ -3,7 +3,7 @@ import { copyRefusal } from "../copyPolicy.ts";
 import { entraDiskDataRefusal, subjectOf, type Disk, type DiskPort } from "./diskPort.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
 
-/** Why there can't be a copy in the region, or nothing. */
+/** Returns why the source can't be copied to the region, or nothing. */
 export function copyProblem(source: Disk, region: string): StorageError | undefined {
     const crossRegion = region !== source.location;
     const refusal = copyRefusal(source, { crossRegion });
@@ -17,12 +17,12 @@ export function copyProblem(source: Disk, region: string): StorageError | undefi
     return refusal;
 }
 
-/** Why its content can't be downloaded, or nothing. */
+/** Returns why the disk's content can't be downloaded, or nothing. */
 export function downloadRefusal(source: Disk): StorageError | undefined {
     const { ref, networkAccessPolicy = "AllowAll", publicNetworkAccess, state, completionPercent = 100 } = source;
     const refuse = (category: StorageError["category"], text: string): StorageError =>
         storageError(category, `The ${subjectOf(ref)} ${text}`);
-    // What protects a disk would not hold for a snapshot of it, so no way round is offered.
+    // A snapshot of a disk wouldn't have the disk's protections, so no way around them is offered.
     if (networkAccessPolicy !== "AllowAll" || publicNetworkAccess === "Disabled") {
         return refuse("unsupported", "doesn't allow access to its data over the network. Change that in its network settings first.");
     }
@@ -38,7 +38,7 @@ export function downloadRefusal(source: Disk): StorageError | undefined {
 export async function readSource(port: DiskPort, ref: AzureDiskReference, signal: AbortSignal): Promise<Disk> {
     const source = await port.read(ref, signal);
     if (!source) {
-        throw new StorageRefusal(storageError("missing", `The ${subjectOf(ref)} is no longer there. Refresh the list.`));
+        throw new StorageRefusal(storageError("missing", `The ${subjectOf(ref)} no longer exists. Refresh the list.`));
     }
     return source;
 }

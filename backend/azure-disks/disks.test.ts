@@ -91,7 +91,7 @@ async function copyOrder(from: AzureDiskReference, name: string, region?: string
     return { kind: "diskCopy", signIn: "anna", from, to: newDisk(name, region), approval: copyApprovalOf(source) };
 }
 
-test("a VHD becomes a disk, is copied near and far, and comes back with every byte", async () => {
+test("a VHD is uploaded as a disk, copied within and across regions, and downloaded with every byte unchanged", async () => {
     const from = join(own, "ledger.vhd");
     writeFileSync(from, dynamicVhd(content));
     expect(await run({ kind: "diskUpload", signIn: "anna", from, to: newDisk("ledger") })).toBe("done");
@@ -104,7 +104,7 @@ test("a VHD becomes a disk, is copied near and far, and comes back with every by
     expect(sent).toEqual(copyDiskBody(options, sent.tags["transfer-job"]));
     expect(await run(await copyOrder(refOf("near"), "far", "northeurope"))).toBe("done");
 
-    // A disk that a machine uses is read from a snapshot, which goes again.
+    // A disk in use by a machine is read from a snapshot, which is removed afterwards.
     [...azure.resources.values()].find(({ name }) => name === "far")!.managedBy = "/subscriptions/shop/machines/DB01";
     const to = join(own, "back.vhd");
     expect(await run({ kind: "diskDownload", signIn: "anna", from: refOf("far"), to, ifThere: "ask" })).toBe("done");
@@ -113,7 +113,7 @@ test("a VHD becomes a disk, is copied near and far, and comes back with every by
     expect(states()).toEqual(["Unattached", "Unattached", "Unattached"]);
 }, 120_000);
 
-/** Answers some requests. The one after them waits until everything is over. */
+/** Answers the given number of requests. The next one waits until `bury` is called. */
 function dyingClient(answers: number): { httpClient: HttpClient; died: Promise<unknown>; bury: () => void } {
     let left = answers;
     const end = new EventEmitter();
@@ -133,7 +133,7 @@ function dyingClient(answers: number): { httpClient: HttpClient; died: Promise<u
 }
 
 test.each(["diskUpload", "diskDownload", "diskCopy"] as const)(
-    "%s: broken off at any request, it goes on, and no access stays",
+    "%s: continues after being interrupted at any request, and leaves no access open",
     async (kind) => {
         const from = join(own, "from.vhd");
         const to = join(own, "to.vhd");
@@ -147,21 +147,21 @@ test.each(["diskUpload", "diskDownload", "diskCopy"] as const)(
         const deaths = 4;
         const dead: { manager: TransferManager; bury: () => void }[] = [];
         for (let death = 0; death < deaths; death++) {
-            // Each start gets a few answers more than the one before, and then none: to the service it has died.
+            // Each start gets a few more answers than the previous one, and then none: for the service, the process has died.
             const { httpClient, died, bury } = dyingClient(1 + 2 * death);
             const manager = await openTransfers(toolsOf(httpClient, `data${death}`));
             dead.push({ manager, bury });
             if (death === 0) {
                 manager.start(orders[kind], "disk", "");
             }
-            // The last start may have had next to nothing left to do.
+            // The last start may have had almost nothing left to do.
             const done = new Promise<void>((resolve) => {
                 const look = (): void => (manager.list()[0]?.state === "done" ? resolve() : undefined);
                 manager.onChange(look);
                 look();
             });
             await Promise.race([died, done]);
-            // The next start finds what lay on the disk at that moment.
+            // The next start finds the files as they were at that moment.
             cpSync(join(own, `data${death}`), join(own, `data${death + 1}`), { recursive: true });
         }
         const manager = await openTransfers(toolsOf(azure.httpClient, `data${deaths}`));
@@ -205,7 +205,7 @@ test("a cancelled upload leaves no disk behind, and one that can't be removed st
     await manager.end();
 }, 60_000);
 
-test("what is whole, or somebody else's, stays when its transfer leaves the list", async () => {
+test("removing a transfer from the list keeps finished disks and access that belongs to others", async () => {
     const port = await openDisks(toolsOf(azure.httpClient), "anna");
     const tools = { portOf: async () => port, open: openSdkDiskContent({ proxy: async () => undefined }) };
     let kept: unknown;
@@ -219,7 +219,7 @@ test("what is whole, or somebody else's, stays when its transfer leaves the list
         repeat: (part) => part(),
     });
 
-    // Azure finished the copy while nobody looked, and the user has deleted the old disk since.
+    // Azure finished the copy while Pelquin wasn't running, and the user has deleted the old disk since.
     await azure.add({ name: "ledger" }, "disks", vhd);
     const copying = (await copyOrder(refOf("ledger"), "copy")) as DiskCopyOrder;
     expect(await run(copying)).toBe("done");
@@ -231,7 +231,7 @@ test("what is whole, or somebody else's, stays when its transfer leaves the list
     await copies.cleanUp(copying, copied, { hasBegun: true });
     expect(names()).toEqual(["copy"]);
 
-    // All of an upload had arrived, and then its file went away.
+    // An upload was complete, and then its file was deleted.
     const from = join(own, "gone.vhd");
     writeFileSync(from, vhd);
     const uploading = { kind: "diskUpload", signIn: "anna", from, to: newDisk("sent") } as const;
@@ -246,16 +246,16 @@ test("what is whole, or somebody else's, stays when its transfer leaves the list
     await uploads.cleanUp(uploading, sent, facts);
     expect(names()).toEqual(["copy", "sent"]);
 
-    // A colleague is reading the disk. Nothing is noted, so nothing is ended later.
+    // Someone else is reading the disk. Nothing is noted, so their access isn't ended later.
     await port.grant(refOf("copy"), "Read", new AbortController().signal);
     kept = undefined;
     const downloading = { kind: "diskDownload", signIn: "anna", from: refOf("copy"), to: join(own, "x.vhd"), ifThere: "ask" } as const;
     const read = { path: "copy", size: 1, job: "other", read: refOf("copy") };
-    await expect(createDiskDownloadBackend(tools).run(downloading, read, itemRun(undefined))).rejects.toThrow("Somebody else is reading");
+    await expect(createDiskDownloadBackend(tools).run(downloading, read, itemRun(undefined))).rejects.toThrow("Someone else is reading");
     expect(kept).toBeUndefined();
 }, 60_000);
 
-/** A disk whose first access has ended. */
+/** Opens a disk whose first access has ended. */
 const openEnded = async (address: string) => ({
     async write() {
         if (address === "1") {
@@ -264,7 +264,7 @@ const openEnded = async (address: string) => ({
     },
 });
 
-test("a disk's access that ends in the middle is asked for until it is given", async () => {
+test("access to a disk that ends during a transfer is requested until it is granted", async () => {
     let [asked, isOut] = [0, true];
     const port = {
         async grant() {
@@ -282,7 +282,7 @@ test("a disk's access that ends in the middle is asked for until it is given", a
     expect(asked).toBe(3);
 });
 
-test("what may not be copied, downloaded or replaced is refused with its reason", async () => {
+test("disks that can't be copied, downloaded or replaced are refused with the reason", async () => {
     await azure.add({ name: "closed", properties: { networkAccessPolicy: "DenyAll" } as never }, "disks", vhd);
     await azure.add({ name: "people", properties: { dataAccessAuthMode: "AzureActiveDirectory" } as never }, "disks", vhd);
     await azure.add({ name: "full" }, "snapshots", vhd);
@@ -290,7 +290,7 @@ test("what may not be copied, downloaded or replaced is refused with its reason"
         run({ kind: "diskDownload", signIn: "anna", from: refOf(name), to: join(own, "x.vhd"), ifThere: "ask" });
     expect(await run(await copyOrder(refOf("closed"), "new", "northeurope"))).toContain("copy it within its region instead");
     expect(await run(await copyOrder(refOf("full", "snapshot"), "new", "northeurope"))).toContain("only incremental ones");
-    expect(await run(await copyOrder(refOf("closed"), "people"))).toContain("There is a disk shop/people already");
+    expect(await run(await copyOrder(refOf("closed"), "people"))).toContain("The disk shop/people already exists");
     const approved = await copyOrder(refOf("people"), "new");
     azure.resources.forEach(({ properties }) => (properties.publicNetworkAccess = "Disabled"));
     expect(await run(approved)).toContain("have changed since");
@@ -302,14 +302,14 @@ test("what may not be copied, downloaded or replaced is refused with its reason"
 }, 60_000);
 
 test.each<[string, () => Buffer, string]>([
-    ["no VHD", () => content, "the footer at its end is missing"],
+    ["not a VHD", () => content, "the footer at its end is missing"],
     ["an empty file", () => Buffer.alloc(0), "the footer at its end is missing"],
-    ["VHDX", () => Buffer.concat([Buffer.from("vhdxfile"), content]), "Convert it into a VHD first"],
+    ["VHDX", () => Buffer.concat([Buffer.from("vhdxfile"), content]), "Convert it to a VHD first"],
     ["cut off", () => Buffer.concat([content.subarray(mega), vhdFooter(content.length)]), "Copy the file again"],
     ["differences", () => Buffer.concat([content, vhdFooter(content.length, 4)]), "Merge the two first"],
     ["too small", () => fixedVhd(Buffer.alloc(19 * mega)), "from 20 MB to 32 TB"],
-    ["no whole megabytes", () => fixedVhd(Buffer.alloc(20 * mega + 512)), "Enlarge the disk to 21 MB first"],
-    ["damaged", () => vhd.with(vhd.length - 400, 1) as Buffer, "the sum in its footer is wrong"],
+    ["not whole megabytes", () => fixedVhd(Buffer.alloc(20 * mega + 512)), "Enlarge the disk to 21 MB first"],
+    ["damaged", () => vhd.with(vhd.length - 400, 1) as Buffer, "the checksum in its footer is wrong"],
     ["a lost table", () => Buffer.concat([Buffer.alloc(2048), vhdFooter(content.length, 3)]), "doesn't say where its blocks are"],
 ])("a file that Azure would refuse is refused before it is sent: %s", async (_, make, why) => {
     const path = join(own, "disk.vhd");

@@ -7,10 +7,10 @@ import { copyProblem, downloadRefusal, readSource } from "./diskRules.ts";
 import type { DiskRequests } from "./requests.ts";
 import { checkLocalVhd } from "./upload/diskUploadItem.ts";
 
-/** Disks are made and opened within a second or two (ms). */
+/** Disks are created and opened within a second or two. In milliseconds. */
 const betweenQuestions = 500;
 
-/** The disks that somebody who has signed in may see. */
+/** Opens the disks that a signed-in user may see. */
 export async function openDisks(
     { credentials, httpClient }: Pick<StorageTools, "credentials" | "httpClient">,
     signIn: string,

@@ -1,37 +1,37 @@
-// Disks and snapshots that a transfer makes carry its mark, so that a later start finds them, whatever has been lost.
+// Disks and snapshots that a transfer creates are marked with its id, so that a later start finds them even if its own notes are lost.
 import { setTimeout as wait } from "node:timers/promises";
 import { storageError, StorageRefusal } from "../azure-storage/storageErrors.ts";
 import { subjectOf, type Disk, type DiskPort } from "./diskPort.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
 
-/** Between two questions for how far a copy is (ms): at first, and at most. */
+/** Between two polls of a copy's progress, in milliseconds: at first, and at most. */
 const pauses = { first: 500, longest: 15_000 };
 
 interface Making {
     ref: AzureDiskReference;
     /** The transfer's id. */
     job: string;
-    /** What the service is to make, the mark included. */
+    /** The request's body, including the mark. */
     body: object;
     signal: AbortSignal;
-    /** Gets how much of it has been copied, from 0 to 1. */
+    /** Called with the share that has been copied, from 0 to 1. */
     progress?: (share: number) => void;
 }
 
-/** How much of it has been copied, from 0 to 1. */
+/** The share that has been copied, from 0 to 1. */
 const shareOf = ({ completionPercent = 100 }: Disk): number => completionPercent / 100;
 
 const hasFailed = ({ provisioningState, copyFailure }: Disk): boolean => provisioningState === "Failed" || copyFailure !== undefined;
 
-/** Whether all is in it that the service was to copy there. */
+/** Whether the service has copied everything into it. */
 export const isWhole = (disk: Disk): boolean =>
     !hasFailed(disk) && shareOf(disk) >= 1 && (disk.provisioningState ?? "Succeeded") === "Succeeded";
 
-/** Makes a disk or snapshot, or goes on with the one that an earlier start has begun. Answers when all is in it. */
+/** Creates a disk or snapshot, or continues with the one that an earlier start created. Returns when it is complete. */
 export async function makeOwn(port: DiskPort, { ref, job, body, signal, progress }: Making): Promise<Disk> {
     let disk = await port.read(ref, signal);
     if (disk && disk.job !== job) {
-        throw new StorageRefusal(storageError("conflict", `There is a ${subjectOf(ref)} already. Choose another name.`));
+        throw new StorageRefusal(storageError("conflict", `The ${subjectOf(ref)} already exists. Choose another name.`));
     }
     if (disk?.provisioningState === "Failed") {
         await port.remove(ref);
@@ -45,7 +45,7 @@ export async function makeOwn(port: DiskPort, { ref, job, body, signal, progress
         if (!disk || hasFailed(disk)) {
             const why = disk?.copyFailure === undefined ? "" : ` It says: ${disk.copyFailure}`;
             throw new StorageRefusal(
-                storageError("conflict", `Azure could not make the ${subjectOf(ref)}.${why}`, { code: "DiskNotMade" }),
+                storageError("conflict", `Azure couldn't create the ${subjectOf(ref)}.${why}`, { code: "DiskNotMade" }),
             );
         }
         progress?.(shareOf(disk));
@@ -57,7 +57,7 @@ export async function makeOwn(port: DiskPort, { ref, job, body, signal, progress
     }
 }
 
-/** Ends the access that was granted to its content, if any was. */
+/** Ends the access to the disk's content, if any was granted. */
 export async function endAccess(port: DiskPort, disk: Disk | undefined): Promise<void> {
     if (disk?.state?.startsWith("ActiveSAS") || disk?.state === "ActiveUpload") {
         await port.revoke(disk.ref);
@@ -65,8 +65,8 @@ export async function endAccess(port: DiskPort, disk: Disk | undefined): Promise
 }
 
 /**
- * Removes it if this transfer has made it. Access that was granted ends first, else the service refuses. With `unlessWhole` it only
- * removes what isn't finished: a copy may be all that is left of its source by now.
+ * Removes a disk or snapshot if this transfer created it. Ends its access first, since the service refuses otherwise. With `unlessWhole`, a
+ * finished one stays: its source may have been deleted since.
  */
 export async function removeOwn(port: DiskPort, ref: AzureDiskReference, job: string, unlessWhole?: "unless whole"): Promise<void> {
     const disk = await port.read(ref);

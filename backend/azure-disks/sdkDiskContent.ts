@@ -8,11 +8,11 @@ import type { DiskPageWriter } from "./upload/diskPageWriter.ts";
 /** The content of a disk as one large file: a fixed VHD. */
 export interface DiskContent extends DiskPageWriter {
     look(signal: AbortSignal): Promise<{ size: number; etag: string | undefined }>;
-    /** From `from` to before `until`. Another content than that of the etag is refused. */
+    /** Returns the bytes from `from` up to, but not including, `until`. Fails if the content no longer has this etag. */
     read(from: number, until: number, etag: string | undefined, signal: AbortSignal, taking?: Omit<Taking, "signal">): Promise<Uint8Array>;
 }
 
-/** Opens what lies at a signed address. */
+/** Opens the disk at a signed address. */
 export type OpenDiskContent = (address: string) => Promise<DiskContent>;
 
 export const openSdkDiskContent =
@@ -37,7 +37,7 @@ export const openSdkDiskContent =
         };
     };
 
-/** Grants access to a disk's content, and again when it ends in the middle of a long transfer. Whoever asks revokes it. */
+/** Grants access to a disk's content, and grants it again if it ends during a long transfer. The caller revokes it. */
 export async function openGranted(
     port: DiskPort,
     open: OpenDiskContent,
@@ -57,10 +57,10 @@ export async function openGranted(
             if ((error as { statusCode?: number }).statusCode !== 403 || signal.aborted) {
                 throw error;
             }
-            // Many parts notice it at once, and one asks.
+            // Many parts fail at the same time, but only one requests new access.
             if (current === used) {
                 current = grant();
-                // If it fails, the next part that is refused asks again.
+                // If that fails, the next part that is refused requests it again.
                 current.catch(() => (current = used));
             }
             return work(await current);

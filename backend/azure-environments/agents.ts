@@ -8,17 +8,17 @@ import { isReachedDirectly, openThroughProxy } from "../network/proxy.ts";
 
 type ProxyWithPassword = Proxy & { password?: string };
 
-/** A connection on which nothing comes or goes for so long (ms) is given up. The service ends its own work after half of that. */
+/** The time (in ms) after which a connection with no traffic is closed. The service gives up its own work after half of that. */
 const longestSilence = 60_000;
 /**
- * While much is sent, it may be so many times as long: the system takes some megabytes at once, and on a slow line minutes pass before
- * they have left and the answer comes.
+ * The factor by which that time grows for large requests. The system accepts some megabytes at once, and on a slow line minutes pass before
+ * they have been sent and the answer arrives.
  */
 const slownessOfSending = 8;
-/** In bytes. */
+/** From how many bytes a request counts as large. */
 const muchSent = 64 * 1024;
 
-/** A request that waits for an answer on this connection fails, as it does when the network breaks. */
+/** Makes a request fail if it waits too long for an answer on this connection, as it does when the network breaks. */
 function endWhenSilent<Connection extends Duplex | null | undefined>(connection: Connection): Connection {
     const socket = connection as Socket | null | undefined;
     socket?.once("timeout", () => socket.destroy(Object.assign(new Error("The service doesn't answer."), { code: "ETIMEDOUT" })));
@@ -31,14 +31,14 @@ class DirectAgent extends Agent {
     }
 }
 
-/** For emulators: Azure itself speaks https. */
+/** For emulators: Azure itself uses https. */
 class UnsecuredAgent extends PlainAgent {
     public override createConnection(...given: Parameters<PlainAgent["createConnection"]>): ReturnType<PlainAgent["createConnection"]> {
         return endWhenSilent(super.createConnection(...given));
     }
 }
 
-/** Leads requests through the proxy of the network settings, whatever its kind: the clients know only one of them. */
+/** Sends requests through the proxy in the network settings, whatever its kind: the clients support only one of them. */
 class ProxyAgent extends Agent {
     readonly #proxy: ProxyWithPassword;
 
@@ -58,7 +58,7 @@ class ProxyAgent extends Agent {
 
 const agents = new Map<string, Agent | PlainAgent>();
 
-/** Makes the connections to an address, for requests that send so many bytes. */
+/** Returns the agent that connects to an address. `sent` is the size of the request's body in bytes. */
 export function agentFor(address: string, proxy: ProxyWithPassword | undefined, sent = 0, silence = longestSilence): Agent {
     const { protocol, hostname } = new URL(address);
     const used = protocol === "http:" || (proxy && isReachedDirectly(hostname, proxy)) ? undefined : proxy;

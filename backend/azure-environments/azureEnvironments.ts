@@ -1,11 +1,11 @@
-/** A cloud of its own: whoever has an account in one has none in the others. */
+/** A separate cloud: an account in one cloud doesn't exist in the others. */
 interface AzureEnvironment {
     name: string;
-    /** Where people sign in. */
+    /** The sign-in page. */
     authority: string;
-    /** Where accounts, disks and subscriptions are managed. A token for it is asked for by this address and "/.default". */
+    /** The service that manages accounts, disks and subscriptions. The scope of its tokens is this address and "/.default". */
     management: string;
-    /** Behind the account's and the service's name: "shopfiles.blob." and this. */
+    /** Follows the names of the account and the service: "shopfiles.blob." and this. */
     storageSuffix: string;
     storageScope: string;
 }

@@ -38,7 +38,7 @@ function program(name: string, text: string): void {
     process.env.PATH = `${folder}${delimiter}${PATH}`;
 }
 
-test("who has signed in with a code stays so after a restart, for each service of the environment", async () => {
+test("a sign-in with a code lasts after a restart, for each service of the environment", async () => {
     const first = entraDouble(user);
     const codes: DeviceCode[] = [];
     const signIn = await createCredentials(store, first).begin({ environment: "china", way: "deviceCode", app }, never, (code) =>
@@ -56,9 +56,9 @@ test("who has signed in with a code stays so after a restart, for each service o
     expect(second.asked).toEqual([`refresh_token ${scope}`]);
 });
 
-test("the browser's page is answered by whoever signs in there", async ({ skip }) => {
+test("a sign-in on the browser's page returns the user", async ({ skip }) => {
     skip(onWindows, scriptsOnly);
-    // Comes back as the sign-in page would, with a code.
+    // Calls the redirect address with a code, as the sign-in page would.
     writeFileSync(
         join(folder, "answer.mjs"),
         `const page = new URL(process.argv[2]).searchParams;
@@ -73,7 +73,7 @@ test("the browser's page is answered by whoever signs in there", async ({ skip }
     expect((await store.read()).signIns).toEqual([signIn]);
 });
 
-test("Azure's command-line tool gives its tokens, and what it lacks is said", async ({ skip }) => {
+test("the tokens of Azure's command-line tool are used, and a missing sign-in is reported", async ({ skip }) => {
     skip(onWindows, scriptsOnly);
     const credentials = createCredentials(store, entraDouble(user));
     const order = { environment: "public", way: "commandLine" } as const;
@@ -89,14 +89,14 @@ test("Azure's command-line tool gives its tokens, and what it lacks is said", as
     const { credential } = await credentials.of(signIn.id);
     expect((await credential.getToken("https://storage.azure.com/.default"))?.token).toBe(answer.accessToken);
 
-    // Nothing is done with the rights of somebody else who has signed in there since.
+    // Someone else has signed in to the tool since. Their rights aren't used.
     const other = { ...answer, accessToken: madeUpToken("storage", "ben@other.example") };
     program("az", `echo '${JSON.stringify(other)}'`);
     const later = await createCredentials(store, entraDouble(user)).of(signIn.id);
-    await expect(later.credential.getToken("https://storage.azure.com/.default")).rejects.toThrow("signed in as ben@other.example now");
+    await expect(later.credential.getToken("https://storage.azure.com/.default")).rejects.toThrow("now signed in as ben@other.example");
 });
 
-test("who signs out is let in by nothing any longer, and by the same id when he signs in again", async () => {
+test("signing out ends all access, and the next sign-in of the same user has the same id", async () => {
     const credentials = createCredentials(store, entraDouble(user));
     const begin = () => credentials.begin({ environment: "public", way: "deviceCode", app }, never, () => {});
     const { id } = await begin();
@@ -108,7 +108,7 @@ test("who signs out is let in by nothing any longer, and by the same id when he 
     await credentials.of(id);
 });
 
-test("a sign-in that has ended asks nobody by itself", async () => {
+test("a sign-in that has ended doesn't open a page by itself", async () => {
     const signIn = await createCredentials(store, entraDouble(user)).begin(
         { environment: "public", way: "deviceCode", app },
         never,
@@ -120,12 +120,12 @@ test("a sign-in that has ended asks nobody by itself", async () => {
     const refusal = await getToken().catch(serviceError);
     expect(refusal).toMatchObject({ category: "denied", code: "SignInNeeded", message: expect.stringContaining("sign in again") });
 
-    // Transfers run in another process than the one in which the person signs in again.
+    // Transfers don't run in the process in which the user signs in again.
     await createCredentials(store, entraDouble(user)).begin({ environment: "public", way: "deviceCode", app }, never, () => {});
     expect((await getToken())?.token).toBeTruthy();
 });
 
-test("long tokens are kept whole, and nothing of them stays", async () => {
+test("long tokens are stored in full, and removed completely", async () => {
     for (const length of [20_000, 9_600, 100]) {
         const tokens = "x".repeat(length);
         await store.keepTokens("anna", tokens);

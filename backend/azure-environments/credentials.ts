@@ -19,22 +19,22 @@ export interface SignedIn {
 }
 
 export interface Credentials {
-    /** What a saved sign-in shows to the services. It never opens a page by itself: one that has ended refuses. */
+    /** The credential of a saved sign-in. It never opens a page by itself: if the sign-in has ended, it refuses. */
     of(signIn: string): Promise<SignedIn>;
-    /** Has somebody sign in, and keeps it. */
+    /** Asks the user to sign in, and saves the sign-in. */
     begin(order: SignInOrder, signal: AbortSignal, onCode: (code: DeviceCode) => void): Promise<SignIn>;
 }
 
 type VendorPackage = typeof import("@azure/identity");
 
-/** In milliseconds. Nobody sits before a sign-in page for longer. */
+/** In milliseconds. Nobody needs longer for a sign-in page. */
 const longestSignIn = 15 * 60_000;
-/** A token is renewed so long (in milliseconds) before its end. */
+/** The time before its end (in ms) at which a token is renewed. */
 const renewedBefore = 5 * 60_000;
 
 const commandLine = { additionallyAllowedTenants: ["*"], processTimeoutInMs: 60_000 };
 
-/** Asks for a token once, and not anew for each client: the command-line tool takes half a second for each. */
+/** Caches tokens, so that the clients share them: the command-line tool takes half a second for each. */
 function remember(credential: TokenCredential): TokenCredential {
     const known = new Map<string, AccessToken>();
     return {
@@ -53,7 +53,7 @@ function remember(credential: TokenCredential): TokenCredential {
     };
 }
 
-/** The command-line tool gives nothing but a token, which names the person. */
+/** The command-line tool returns only a token, which contains the user's name. */
 function userOf(token: string): string {
     const { upn, unique_name, preferred_username, appid } = JSON.parse(
         Buffer.from(token.split(".")[1] ?? "", "base64url").toString() || "{}",
@@ -61,7 +61,7 @@ function userOf(token: string): string {
     return upn ?? unique_name ?? preferred_username ?? appid ?? "Azure's command-line tool";
 }
 
-/** The command-line tool may be signed in as somebody else by now. Nothing is done with that person's rights. */
+/** The command-line tool may be signed in as someone else by this time. That person's rights are never used. */
 const onlyAs = (user: string, credential: TokenCredential): TokenCredential => ({
     async getToken(scopes, options) {
         const token = await credential.getToken(scopes, options);
@@ -70,7 +70,7 @@ const onlyAs = (user: string, credential: TokenCredential): TokenCredential => (
             throw new StorageRefusal(
                 storageError(
                     "denied",
-                    `Azure's command-line tool is signed in as ${present} now, and no longer as ${user}. Run "az login" as ${user}, or edit the account and sign in as ${present}.`,
+                    `Azure's command-line tool is now signed in as ${present}, no longer as ${user}. Run "az login" as ${user}, or edit the account and sign in as ${present}.`,
                     { code: SIGN_IN_NEEDED },
                 ),
             );
@@ -79,7 +79,7 @@ const onlyAs = (user: string, credential: TokenCredential): TokenCredential => (
     },
 });
 
-/** `httpClient` leads to the services. */
+/** `httpClient` sends the requests to the services. */
 export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient): Credentials {
     const known = new Map<string, { begun?: number; credential: Promise<TokenCredential> }>();
     const cache = createTokenCache(keeper);
@@ -90,13 +90,13 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
         return vendor;
     }
 
-    /** `cacheName` is the sign-in's id, or a name of its own while the person isn't known. */
+    /** `cacheName` is the sign-in's id, or a temporary name while the user isn't known yet. */
     const optionsOf = (vendor: VendorPackage, cacheName: string, { environment, app, record }: SignInOrder & Pick<SignIn, "record">) => ({
         authorityHost: azureEnvironments[environment].authority,
         httpClient,
         clientId: app?.client,
         tenantId: app?.tenant || "organizations",
-        // Accounts may belong to other companies, which have invited the person.
+        // Accounts may belong to other companies that have invited the user.
         additionallyAllowedTenants: ["*"],
         tokenCachePersistenceOptions: { enabled: true, name: cacheName },
         disableAutomaticAuthentication: true,
@@ -125,7 +125,7 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
         onCode: (code: DeviceCode) => void,
     ): Promise<Omit<SignIn, "id">> {
         const vendor = await load();
-        // Whoever agrees to one of the registered app's rights on the page agrees to all of them.
+        // Users who agree to one of the registered app's rights on the page agree to all of them.
         const scope = azureEnvironments[order.environment].storageScope;
         if (order.way === "commandLine") {
             const { token } = await new vendor.AzureCliCredential(commandLine).getToken(scope, { abortSignal });
@@ -144,7 +144,7 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
 
     return {
         async of(id) {
-            // Somebody may have signed out meanwhile, or in anew.
+            // The user may have signed out in the meantime, or signed in again.
             const signIn = await keeper.signIn(id).catch((error: Error) => {
                 known.delete(id);
                 cache.forget(id);
@@ -152,7 +152,7 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
             });
             let one = known.get(id);
             if (!one || one.begun !== signIn.begun) {
-                // The person may have signed in again in another process. What this one knows has ended.
+                // The user may have signed in again in another process, so the tokens cached here are no longer valid.
                 cache.forget(id);
                 one = { begun: signIn.begun, credential: make(signIn) };
                 known.set(id, one);
@@ -163,7 +163,7 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
             const end = withTimeLimit(signal, longestSignIn);
             const cacheName = randomUUID();
             const given = await new Promise<Omit<SignIn, "id">>((resolve, reject) => {
-                // The page in the browser can't be closed from here, and whoever signs in there later has done it for nothing.
+                // The page in the browser can't be closed from here. A sign-in there after this has no effect.
                 end.addEventListener("abort", () => reject(end.reason as Error));
                 ask({ environment, way, app }, cacheName, end, onCode).then(resolve, reject);
             });

@@ -2,7 +2,7 @@ import { createDefaultHttpClient, type HttpClient } from "@azure/core-rest-pipel
 import type { StorageAccess } from "../azure-storage/accounts/storageAccount.ts";
 import { agentFor } from "./agents.ts";
 
-/** Leads requests of the vendor's packages through the network's proxy. */
+/** Sends requests of the vendor's packages through the network's proxy. */
 export function createHttpClient(proxy: () => Promise<StorageAccess["proxy"]>): HttpClient {
     const client = createDefaultHttpClient();
     return {

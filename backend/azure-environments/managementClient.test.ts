@@ -12,7 +12,7 @@ const credential = {
     },
 };
 
-/** Makes a disk, which takes a few questions, and has a list of two pages. */
+/** Creates a disk, which takes several polls, and returns a list in two pages. */
 function service(): HttpClient & { bodies: unknown[] } {
     let left = 3;
     const bodies: unknown[] = [];
@@ -45,7 +45,7 @@ function service(): HttpClient & { bodies: unknown[] } {
     };
 }
 
-test("lists, works that last and refusals of Azure's management", async () => {
+test("Azure's management: lists, long operations and refusals", async () => {
     const azure = service();
     const client = createManagementClient("china", credential, azure, 1);
     const { signal } = new AbortController();
@@ -58,7 +58,7 @@ test("lists, works that last and refusals of Azure's management", async () => {
 
     const started = client.start("put", disk, "2025-01-02", { location: "x", properties: { diskSizeGB: 1 } });
     await started.submitted();
-    // Another start of the program goes on with it.
+    // After a restart, another client continues with it.
     const followed = createManagementClient("china", credential, azure, 1).follow(await started.serialize());
     expect(await followed.pollUntilDone()).toMatchObject({ name: "data" });
     expect(azure.bodies).toEqual([{ location: "x", properties: { diskSizeGB: 1 } }]);

@@ -4,13 +4,13 @@ import type { HttpClient } from "@azure/core-rest-pipeline";
 import type { TokenCredential } from "@azure/identity";
 import { azureEnvironments, type AzureEnvironmentId } from "./azureEnvironments.ts";
 
-/** A request's path begins with "/subscriptions", and each kind of resource has versions of its own. */
+/** Paths begin with "/subscriptions". Each kind of resource has its own API versions. */
 export interface ManagementClient {
     /** The elements of a list, a page at a time. */
     list<Item>(path: string, version: string, signal: AbortSignal): AsyncGenerator<Item[]>;
     get<Answer>(path: string, version: string, signal?: AbortSignal): Promise<Answer>;
     post<Answer>(path: string, version: string, signal: AbortSignal): Promise<Answer>;
-    /** Work that goes on at the service. Its poller's text (`serialize`) lets it be followed by another client. */
+    /** Starts a long operation of the service. The text from its poller (`serialize`) lets another client follow it. */
     start<Answer>(method: "put" | "post" | "delete", path: string, version: string, body?: object): Operation<Answer>;
     follow<Answer>(text: string): Operation<Answer>;
 }
@@ -20,11 +20,14 @@ export type Operation<Answer> = PollerLike<OperationState<Answer>, Answer>;
 /** In milliseconds. */
 const betweenQuestions = 2000;
 
-/** The refusals of this service have their code and text in the body. */
+/** When this service refuses a request, the code and the text are in the body. */
 function answerOf({ status, body }: HttpResponse): unknown {
     if (!status.startsWith("2")) {
         const { code, message } = ((body ?? {}) as { error?: { code?: string; message?: string } }).error ?? {};
-        throw Object.assign(new Error(message ?? `Azure's management answered ${status}.`), { code, statusCode: Number(status) });
+        throw Object.assign(new Error(message ?? `Azure's management returned the status ${status}.`), {
+            code,
+            statusCode: Number(status),
+        });
     }
     return body;
 }
@@ -34,7 +37,7 @@ function operationResponse(response: HttpResponse): OperationResponse {
     return { flatResponse: response, rawResponse: { ...response, statusCode: Number(response.status), body } } as OperationResponse;
 }
 
-/** `pause` is the time (ms) between two questions for how far a work is. */
+/** `pause` is the time (in ms) between two polls of a long operation. */
 export function createManagementClient(
     environment: AzureEnvironmentId,
     credential: TokenCredential,
@@ -42,7 +45,7 @@ export function createManagementClient(
     pause = betweenQuestions,
 ): ManagementClient {
     const { management } = azureEnvironments[environment];
-    // Without its scope the client asks for a token of the public cloud.
+    // Without a scope, the client requests a token for the public cloud.
     const client = getClient(management, credential, { httpClient, credentials: { scopes: [`${management}/.default`] } });
 
     const poll = <Answer>(sendInitialRequest: () => Promise<OperationResponse>, restoreFrom?: string): Operation<Answer> =>

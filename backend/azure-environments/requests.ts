@@ -3,15 +3,15 @@ import type { AzureEnvironmentId } from "./azureEnvironments.ts";
 import type { AppRegistration, DeviceCode, SignIn, SignInOrder } from "./signIn.ts";
 
 export interface AzureSettings {
-    /** The environment in use: where people sign in, and where new accounts are looked for. */
+    /** The environment in use: where users sign in, and where new accounts are looked for. */
     environment: AzureEnvironmentId;
-    /** Each environment has registrations of its own. */
+    /** Apps are registered separately in each environment. */
     apps: Partial<Record<AzureEnvironmentId, AppRegistration>>;
     signIns: SignIn[];
 }
 
 export interface AzureEnvironmentRequests {
-    /** Now and after each change. */
+    /** Sends the settings now and after each change. */
     watch: () => Lasting<AzureSettings>;
     use: (environment: AzureEnvironmentId) => void;
     setApp: (environment: AzureEnvironmentId, app: AppRegistration | undefined) => void;
@@ -26,11 +26,11 @@ export const AZURE_ENVIRONMENT_CHANNELS = {
 } as const satisfies Channels<AzureEnvironmentRequests>;
 
 export interface SignInRequests {
-    /** Waits until the person has signed in. A code that is to be typed somewhere comes before the answer. */
+    /** Waits until the user has signed in. If there is a code to type, it is sent before the answer. */
     begin: (order: SignInOrder) => Lasting<DeviceCode, SignIn>;
 }
 
 export const SIGN_IN_CHANNELS = { begin: "storage:sign-in:begin" } as const satisfies Channels<SignInRequests>;
 
-/** The code of a refusal: nobody is signed in any longer, and only the person can change that. */
+/** The error code when a sign-in has ended. Only the user can sign in again. */
 export const SIGN_IN_NEEDED = "SignInNeeded";

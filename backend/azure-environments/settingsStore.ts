@@ -8,11 +8,11 @@ import type { SignIn } from "./signIn.ts";
 
 export interface AzureSettingsStore {
     read(): Promise<AzureSettings>;
-    /** Calls back after each change, until the returned function is called. */
+    /** Calls the listener after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
     change(change: (settings: AzureSettings) => AzureSettings): Promise<void>;
     signIn(id: string): Promise<SignIn>;
-    /** A new one, or the next state of one that is there. */
+    /** Adds a sign-in, or replaces the saved one with the same id. */
     saveSignIn(signIn: SignIn): Promise<void>;
     signOut(id: string): Promise<void>;
     tokens(id: string): Promise<string | undefined>;
@@ -21,16 +21,16 @@ export interface AzureSettingsStore {
 
 const usual: AzureSettings = { environment: "public", apps: {}, signIns: [] };
 
-/** Windows keeps no secret of more than 1,280 characters, and tokens are longer. */
+/** Windows stores no secret of more than 1,280 characters, and tokens are longer. */
 const partLength = 1200;
-/** Parts that are read at once. More follow only where the last of these is full. */
+/** The number of parts read at once. More are read only if the last of these is full. */
 const partsAtOnce = 8;
 const partNames = (id: string, count: number, from = 0): string[] =>
     Array.from({ length: count }, (_, at) => `azure sign-in ${id}, part ${from + at + 1}`);
 
 const withoutSignIn = ({ signIns }: AzureSettings, id: string): SignIn[] => signIns.filter((signIn) => signIn.id !== id);
 
-/** The environment in use, the registered apps and the sign-ins. Tokens lie with the other secrets. */
+/** Stores the environment in use, the registered apps and the sign-ins. Tokens are in the keyring. */
 export function createAzureSettingsStore(userData: string, secrets: SecretStore): AzureSettingsStore {
     const path = join(userData, "azure.json");
     const files = createTextFiles();
@@ -64,7 +64,7 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
 
     async function writeTokens(id: string, text: string): Promise<void> {
         const before = (await tokens(id)) ?? "";
-        // Those of a longer text before must not stay.
+        // Also clears the parts that only the previous, longer text needed.
         const count = Math.ceil((Math.max(before.length, text.length) + 1) / partLength);
         const parts = partNames(id, count).map((name, at): KeptSecret => [
             name,
@@ -73,7 +73,7 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         await secrets.writeAll(parts);
     }
 
-    /** Several processes renew the same sign-in at once, and parts of two texts would make none. */
+    /** Several processes renew the same sign-in at once. Mixed parts of two texts would be useless. */
     const keepTokens = (id: string, text: string): Promise<void> => turns.take(`tokens of ${id}`, () => writeTokens(id, text));
 
     return {
@@ -86,7 +86,7 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         async signIn(id) {
             const found = (await read()).signIns.find((signIn) => signIn.id === id);
             if (!found) {
-                throw new Error("This sign-in is no longer there. Edit the account and sign in again.");
+                throw new Error("This sign-in no longer exists. Edit the account and sign in again.");
             }
             return found;
         },

@@ -1,34 +1,34 @@
 import type { AzureEnvironmentId } from "./azureEnvironments.ts";
 
-/** How people prove who they are: on a page in their browser, there with a code from any device, or by Azure's own command-line tool. */
+/** How users sign in: on a page in their browser, with a code that they type on any device, or with Azure's command-line tool. */
 export type SignInWay = "browser" | "deviceCode" | "commandLine";
 
-/** The app that people sign in to, as their company has registered it. */
+/** The app that users sign in to, as registered by their company. */
 export interface AppRegistration {
     client: string;
-    /** The id or domain of the company's directory; needed where the app is for that one only. */
+    /** The id or domain of the company's directory. Required if the app is only for that directory. */
     tenant?: string;
 }
 
-/** Somebody who has signed in. The tokens lie where passwords do. */
+/** A user who has signed in. The tokens are stored with the passwords. */
 export interface SignIn {
-    /** The same whenever this person signs in again: accounts name it. */
+    /** Stays the same when this user signs in again, since accounts refer to it. */
     id: string;
     /** anna@shop.example */
     user: string;
     environment: AzureEnvironmentId;
     way: SignInWay;
     app?: AppRegistration;
-    /** By which the sign-in's package knows the person again. */
+    /** Lets the sign-in package recognise the user. */
     record?: string;
-    /** Tells it from an earlier one of the same person, whose tokens may have ended. */
+    /** Distinguishes it from an earlier sign-in of the same user, whose tokens may have ended. */
     begun?: number;
 }
 
-/** What a sign-in is made of. */
+/** What is needed to start a sign-in. */
 export type SignInOrder = Pick<SignIn, "environment" | "way" | "app">;
 
-/** To be typed at the address, on any device. */
+/** A code to type at the address, on any device. */
 export interface DeviceCode {
     code: string;
     address: string;

@@ -1,20 +1,20 @@
 export type StorageErrorCategory =
-    /** The service, the account or the item can't do this. */
+    /** The service, the account or the item doesn't support this. */
     | "unsupported"
-    /** Something has changed meanwhile, or stands in the way. */
+    /** Something has changed in the meantime, or is in the way. */
     | "conflict"
-    /** There is no such thing. */
+    /** The item doesn't exist. */
     | "missing"
-    /** This sign-in may not do it, or is none. */
+    /** The sign-in is missing, has ended or has no right to do this. */
     | "denied"
-    /** The service can't be reached, or doesn't answer. */
+    /** The service can't be reached or doesn't answer. */
     | "unreachable"
     | "unknown";
 
-/** Why a cloud operation is refused. */
+/** The reason why a cloud operation failed. */
 export interface StorageError {
     category: StorageErrorCategory;
-    /** Whole sentences for the user. */
+    /** Complete sentences for the user. */
     message: string;
     code?: string;
 }
@@ -25,7 +25,7 @@ export const storageError = (category: StorageErrorCategory, message: string, op
     ...options,
 });
 
-/** A refusal on its way up. */
+/** Carries a `StorageError` up to the request handler. */
 export class StorageRefusal extends Error implements StorageError {
     public readonly category: StorageErrorCategory;
     public readonly code?: string;

@@ -5,7 +5,7 @@ export interface TokenKeeper {
     keepTokens(signIn: string, tokens: string): Promise<void>;
 }
 
-/** What the sign-in's package gives to its cache. */
+/** The parts that we use of what the sign-in package passes to its cache plugin. */
 interface CacheAccess {
     cacheHasChanged: boolean;
     tokenCache: { serialize(): string; deserialize(text: string): void };
@@ -22,13 +22,13 @@ interface CacheControl {
     };
 }
 
-/** What lasts longer than an hour. Keyrings are made for short texts. */
+/** The tokens that last longer than an hour. Keyrings are made for short texts. */
 function lasting(tokens: string): string {
     const { Account, RefreshToken, AppMetadata } = JSON.parse(tokens) as Record<string, unknown>;
     return JSON.stringify({ Account, RefreshToken, AppMetadata });
 }
 
-/** Keeps the tokens of each sign-in by its id: all of them in this process, and those that last where the other secrets are. */
+/** Caches all tokens of each sign-in in this process, and saves the lasting ones in the keyring. */
 export function createTokenCache(keeper: TokenKeeper) {
     const known = new Map<string, string>();
     const kept = new Map<string, string>();
@@ -60,7 +60,7 @@ export function createTokenCache(keeper: TokenKeeper) {
             async afterCacheAccess({ cacheHasChanged, tokenCache }) {
                 if (cacheHasChanged) {
                     known.set(id, tokenCache.serialize());
-                    // Those of a sign-in under way are kept when it is done: the person may yet cancel it.
+                    // The tokens of a sign-in in progress are saved when it is complete: the user may still cancel it.
                     if (kept.has(id)) {
                         await keep(id);
                     }
@@ -69,7 +69,7 @@ export function createTokenCache(keeper: TokenKeeper) {
         }));
 
     return {
-        /** Those of a sign-in under way, whose name is given up. */
+        /** Saves the tokens of a completed sign-in under its id, and drops its temporary name. */
         async keepAs(id: string, cacheName: string): Promise<void> {
             const tokens = known.get(cacheName);
             known.delete(cacheName);

@@ -12,16 +12,16 @@ import { copyCrossRegionItem, removeHelpers } from "../upload/diskCrossCopyItem.
 import type { DiskTransferTools } from "../upload/diskUploadBackend.ts";
 
 interface DiskCopyItem extends TransferItem {
-    /** Marks what the copy makes. */
+    /** Marks everything that the copy creates. */
     job: string;
 }
 
-/** Something may have been made in Azure. */
+/** Noted before anything is created in Azure. */
 interface DiskCopyFacts {
     hasBegun: true;
 }
 
-/** The source must be what the user has agreed to copy, with the same protections. */
+/** Throws if the source or its protections differ from what the user agreed to copy. */
 function refuseOthers(source: Disk, { approval, to }: DiskCopyOrder): void {
     const refusal = copyProblem(source, to.region);
     if (refusal) {
@@ -34,13 +34,13 @@ function refuseOthers(source: Disk, { approval, to }: DiskCopyOrder): void {
     }
 }
 
-/** All that isn't a finished copy. */
+/** Removes everything except a finished copy. */
 async function removeUnfinished(port: DiskPort, order: DiskCopyOrder, job: string): Promise<void> {
     await removeOwn(port, order.to.ref, job, "unless whole");
     await removeHelpers(port, order, job);
 }
 
-/** Copies disks and snapshots into new disks. All of it happens in Azure, so a restart only looks how far it is. */
+/** Copies disks and snapshots into new disks. All of it happens in Azure, so a restart only checks the progress. */
 export const createDiskCopyBackend = ({
     portOf,
 }: Pick<DiskTransferTools, "portOf">): TransferBackend<DiskCopyOrder, DiskCopyItem, DiskCopyFacts> => ({
@@ -55,7 +55,7 @@ export const createDiskCopyBackend = ({
         const { ref, region, ...kind } = order.to;
         const own = run.facts && (await port.read(ref, signal));
         if (own?.job === job && isWhole(own)) {
-            // It came to its end while nobody looked. Nothing more is needed of the source, which may be gone.
+            // The copy was completed while Pelquin wasn't running. Its source is no longer needed and may have been deleted.
             await removeHelpers(port, order, job);
             return "done";
         }

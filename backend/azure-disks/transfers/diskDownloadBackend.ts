@@ -17,17 +17,17 @@ import type { DiskTransferTools } from "../upload/diskUploadBackend.ts";
 interface DiskDownloadItem extends TransferItem {
     /** Marks the snapshot that the download may need. */
     job: string;
-    /** What is read: the disk itself, or a snapshot of one that is in use. */
+    /** The disk itself, or a snapshot of it if it is in use. */
     read: AzureDiskReference;
 }
 
 interface DiskDownloadFacts {
-    /** Access to the content was asked for and is still to be ended. Without this it is somebody else's. */
+    /** Access to the content was requested and has to be ended. If this isn't set, the access belongs to someone else. */
     isGranted?: boolean;
     file?: DownloadFacts;
 }
 
-/** Behind the content of each disk (bytes). */
+/** Follows the content of each disk. In bytes. */
 const footer = 512;
 
 const isInUse = ({ ref, usedBy, state }: Disk): boolean =>
@@ -65,7 +65,7 @@ export const createDiskDownloadBackend = ({
             const keep = (changed: DiskDownloadFacts, surely?: boolean): void => run.keep((facts = { ...facts, ...changed }), surely);
             if (!isOther && !facts.isGranted && source.state === "ActiveSAS") {
                 throw new StorageRefusal(
-                    storageError("conflict", `Somebody else is reading the ${subjectOf(read)}. Download it when they have finished.`),
+                    storageError("conflict", `Someone else is reading the ${subjectOf(read)}. Download it when they have finished.`),
                 );
             }
             keep({ isGranted: true }, true);
@@ -77,7 +77,7 @@ export const createDiskDownloadBackend = ({
                 }
                 const content = await openGranted(port, open, read, "Read", signal).catch((error: unknown) => {
                     if (isForGood(error, signal)) {
-                        // Somebody else was quicker, and keeps the access.
+                        // Someone else was faster. Their access stays.
                         keep({ isGranted: false }, true);
                     }
                     throw error;

@@ -6,11 +6,11 @@ import { diskCopySourceScopeOf, type Disk, type DiskPort } from "../diskPort.ts"
 import { azureDiskResourceId, type AzureDiskReference } from "../../diskReference.ts";
 import { makeOwn, removeOwn } from "../ownDisks.ts";
 
-/** For a copy that the service gave up on its way. */
+/** Shown when the service stopped a copy before it was complete. */
 export const COPY_STOPPED_NOTICE =
     "Azure stopped the copy before everything had reached the other region. What had been created for it has been removed; try again.";
 
-/** What a copy needs on its way: a snapshot beside the source, and one in the other region. */
+/** The temporary snapshots of a copy: one in the source's resource group, and one in the other region. */
 function helpersOf({ from, to }: DiskCopyOrder, job: string): { near: AzureDiskReference; far: AzureDiskReference } {
     const name = `pelquin-${job}`;
     return {
@@ -19,7 +19,7 @@ function helpersOf({ from, to }: DiskCopyOrder, job: string): { near: AzureDiskR
     };
 }
 
-/** A snapshot that is gone when the transfer is over. It is protected as its source is. */
+/** A temporary snapshot, with the same protections as its source. */
 export const snapshotBody = (
     source: Disk,
     region: string,
@@ -48,7 +48,7 @@ export async function removeHelpers(port: DiskPort, order: DiskCopyOrder, job: s
     await removeOwn(port, near, job);
 }
 
-/** Copies a disk to another region. Its data goes from there to there, never through this computer. */
+/** Copies a disk to another region. The data goes directly between the regions, never through this computer. */
 export async function copyCrossRegionItem(
     port: DiskPort,
     source: Disk,

@@ -7,9 +7,9 @@ import { endAccess, removeOwn } from "../ownDisks.ts";
 import type { OpenDiskContent } from "../sdkDiskContent.ts";
 import { checkLocalVhd, uploadDiskItem, type DiskUploadFacts, type DiskUploadItem } from "./diskUploadItem.ts";
 
-/** What the backends for disks stand on. */
+/** What the backends for disks need. */
 export interface DiskTransferTools {
-    /** The disks that a sign-in reaches. */
+    /** Opens the disks that a sign-in can access. */
     portOf(signIn: string): Promise<DiskPort>;
     open: OpenDiskContent;
 }

@@ -18,23 +18,23 @@ export interface DiskUploadItem extends TransferItem {
 }
 
 export interface DiskUploadFacts {
-    /** The local file's, as they were at the beginning. */
+    /** The size and time of the local file at the beginning. */
     size: number;
     changed: number;
-    /** All before this place has arrived. */
+    /** Everything before this position has arrived. */
     until: number;
-    /** Only the access to the disk is still to be ended. */
+    /** The upload is complete, and only the access to the disk has to be ended. */
     isWhole?: boolean;
 }
 
-/** The most that the service takes at once. */
+/** The largest part that the service accepts. */
 const partSize = 4 * 1024 ** 2;
 const partsAtOnce = 6;
 const empty = Buffer.alloc(partSize);
-/** Between two notes of how far it is (ms). */
+/** Between two notes of the progress. In milliseconds. */
 const betweenNotes = 1000;
 
-/** Answers the size of what would be sent. */
+/** Returns the number of bytes that would be sent. */
 export async function checkLocalVhd(path: string): Promise<{ size: number }> {
     const { size, close } = await openLocalVhd(path);
     await close();
@@ -60,7 +60,7 @@ function* placesFrom(first: number, size: number): Generator<number> {
     }
 }
 
-/** Writes all from `first` on but what is empty, and tells up to where everything has arrived. */
+/** Writes everything from `first` on, except empty parts, and reports up to which position everything has arrived. */
 async function writeParts(
     vhd: LocalVhd,
     writer: DiskPageWriter,
@@ -84,7 +84,7 @@ async function writeParts(
     await each(placesFrom(first, vhd.size), send, partsAtOnce);
 }
 
-/** Uploads a local VHD as a managed disk. Whatever ends it for good also ends the access and removes what isn't whole. */
+/** Uploads a local VHD as a managed disk. If the upload fails or is cancelled, its access ends and the unfinished disk is removed. */
 export async function uploadDiskItem(
     port: DiskPort,
     open: OpenDiskContent,
@@ -97,19 +97,19 @@ export async function uploadDiskItem(
     let { facts } = run;
     let disk = await port.read(ref, signal);
     if (disk && disk.job !== job) {
-        throw new StorageRefusal(storageError("conflict", `There is a ${subjectOf(ref)} already. Choose another name.`));
+        throw new StorageRefusal(storageError("conflict", `The ${subjectOf(ref)} already exists. Choose another name.`));
     }
-    // Something is noted before a disk is made, and until it's finished. What was noted last may be lost with the computer's power.
+    // Facts are noted before the disk is created and until it is complete. A power failure may lose the last ones.
     const isFinished = facts ? facts.isWhole : disk && !isUploading(disk);
     if (isFinished && disk) {
-        // The file isn't needed any more, and may be gone.
+        // The file is no longer needed, and may have been deleted.
         await endAccess(port, disk);
         return "done";
     }
     const { size, mtimeMs: changed } = await explained(order.from, () => stat(order.from));
     const isSame = facts?.size === size && facts.changed === changed;
     if (disk && (!isSame || !isUploading(disk))) {
-        // Somebody has ended the upload too early, or the file is another one: nothing of it is of use.
+        // Someone has ended the upload too early, or the file has changed, so the data sent so far is useless.
         await removeOwn(port, ref, job);
         disk = undefined;
     }

@@ -2,11 +2,11 @@ import { open, type FileHandle } from "node:fs/promises";
 import { basename } from "node:path";
 import { storageError, StorageRefusal } from "../../azure-storage/storageErrors.ts";
 
-/** A virtual disk in a local file, read as what Azure takes: its content, empty parts included, and a footer behind it. */
+/** A virtual disk in a local file, read in the form that Azure accepts: the full content, including empty parts, followed by a footer. */
 export interface LocalVhd {
-    /** In bytes, the footer included. */
+    /** In bytes, including the footer. */
     size: number;
-    /** From `from` to before `until`. */
+    /** Returns the bytes from `from` up to, but not including, `until`. */
     read(from: number, until: number): Promise<Uint8Array>;
     close(): Promise<void>;
 }
@@ -14,19 +14,19 @@ export interface LocalVhd {
 const mega = 1024 ** 2;
 const footerSize = 512;
 const sector = 512;
-/** What Azure takes, without the footer. */
+/** The limits of Azure, without the footer. */
 const smallest = 20 * mega;
 const largest = 32 * mega ** 2;
-/** Dynamic files can't hold more. */
+/** The limit of the format for dynamic files. */
 const largestDynamic = 2040 * 1024 * mega;
 const largestBlock = 256 * mega;
 const smallestBlock = mega / 2;
 const notAllocated = 0xff_ff_ff_ff;
 const kinds = { fixed: 2, dynamic: 3, differencing: 4 };
-/** Places in the footer. */
+/** Offsets in the footer. */
 const at = { next: 16, size: 48, kind: 60, sum: 64 };
 
-/** The complement of the sum of all bytes but the sum's own. */
+/** The complement of the sum of all bytes except the checksum itself. */
 function checksumOf(header: Buffer, place: number): number {
     let sum = 0;
     header.forEach((byte, index) => {
@@ -35,7 +35,7 @@ function checksumOf(header: Buffer, place: number): number {
     return ~sum >>> 0;
 }
 
-/** As many bytes as asked for, or fewer at the file's end. */
+/** Returns the requested number of bytes, or fewer at the end of the file. */
 async function bytesOf(file: FileHandle, from: number, length: number): Promise<Buffer> {
     const bytes = Buffer.alloc(length);
     let filled = 0;
@@ -49,7 +49,7 @@ async function bytesOf(file: FileHandle, from: number, length: number): Promise<
     return bytes.subarray(0, filled);
 }
 
-/** Reads the blocks that are in a dynamic file; all others are empty. */
+/** Reads the blocks of a dynamic file. Blocks that aren't in the file are empty. */
 async function dynamicReader(file: FileHandle, footer: Buffer, size: number, refuse: (text: string) => StorageRefusal) {
     const header = await bytesOf(file, Number(footer.readBigUInt64BE(at.next)), 1024);
     const isHeader =
@@ -58,13 +58,13 @@ async function dynamicReader(file: FileHandle, footer: Buffer, size: number, ref
     const blocks = Math.ceil(size / blockSize);
     const isSound = blockSize >= smallestBlock && blockSize <= largestBlock && blockSize % smallestBlock === 0 && size <= largestDynamic;
     if (!isSound || header.readUInt32BE(28) < blocks) {
-        throw refuse("is damaged: its header doesn't say where its blocks are. Make the file anew.");
+        throw refuse("is damaged: its header doesn't say where its blocks are. Create the file again.");
     }
     const table = await bytesOf(file, Number(header.readBigUInt64BE(16)), 4 * blocks);
     if (table.length < 4 * blocks) {
-        throw refuse("is damaged: its table of blocks is cut off. Make the file anew.");
+        throw refuse("is damaged: its table of blocks is cut off. Create the file again.");
     }
-    /** In front of each block: a bit for each of its sectors. */
+    /** The size of the bitmap before each block, which has a bit for each sector. */
     const marks = Math.ceil(blockSize / sector / 8 / sector) * sector;
     return async (from: number, until: number): Promise<Buffer> => {
         const bytes = Buffer.alloc(until - from);
@@ -75,7 +75,7 @@ async function dynamicReader(file: FileHandle, footer: Buffer, size: number, ref
             if (place0 !== notAllocated) {
                 const found = await bytesOf(file, place0 * sector + marks + (place % blockSize), end - place);
                 if (found.length < end - place) {
-                    throw refuse("is damaged: one of its blocks is cut off. Make the file anew.");
+                    throw refuse("is damaged: one of its blocks is cut off. Create the file again.");
                 }
                 found.copy(bytes, place - from);
             }
@@ -85,15 +85,15 @@ async function dynamicReader(file: FileHandle, footer: Buffer, size: number, ref
     };
 }
 
-/** Says of a file that is no VHD what it is instead, as far as that helps. */
+/** Says why a file isn't a VHD, and what it is if that helps. */
 async function otherKind(file: FileHandle): Promise<string> {
     const head = (await bytesOf(file, 0, 8)).toString("latin1");
     return head === "vhdxfile"
-        ? "is a VHDX file, which Azure doesn't take. Convert it into a VHD first."
-        : "is no VHD: the footer at its end is missing. Choose another file, or make it anew if it was copied in part.";
+        ? "is a VHDX file, which Azure doesn't accept. Convert it to a VHD first."
+        : "isn't a VHD: the footer at its end is missing. Choose another file, or copy it again if only a part was copied.";
 }
 
-/** Opens it if Azure takes it as a disk, and else refuses with the reason. */
+/** Opens a VHD that Azure accepts as a disk. Otherwise refuses with the reason. */
 export async function openLocalVhd(path: string): Promise<LocalVhd> {
     const refuse = (text: string): StorageRefusal => new StorageRefusal(storageError("unsupported", `${basename(path)} ${text}`));
     const file = await open(path, "r");
@@ -104,23 +104,23 @@ export async function openLocalVhd(path: string): Promise<LocalVhd> {
             throw refuse(await otherKind(file));
         }
         if (footer.readUInt32BE(at.sum) !== checksumOf(footer, at.sum)) {
-            throw refuse("is damaged: the sum in its footer is wrong. Make the file anew.");
+            throw refuse("is damaged: the checksum in its footer is wrong. Create the file again.");
         }
         const size = Number(footer.readBigUInt64BE(at.size));
         const kind = footer.readUInt32BE(at.kind);
         if (kind === kinds.differencing) {
-            throw refuse("holds only what differs from another VHD. Merge the two first.");
+            throw refuse("contains only the differences from another VHD. Merge the two first.");
         }
         if (kind !== kinds.fixed && kind !== kinds.dynamic) {
-            throw refuse(`is a VHD of the unknown kind ${kind}. Convert it into a fixed one.`);
+            throw refuse(`is a VHD of the unknown kind ${kind}. Convert it to a fixed one.`);
         }
         if (size < smallest || size > largest) {
-            throw refuse(`holds ${(size / mega).toLocaleString("en")} MB. Azure takes disks from 20 MB to 32 TB.`);
+            throw refuse(`has ${(size / mega).toLocaleString("en")} MB. Azure accepts disks from 20 MB to 32 TB.`);
         }
         if (size % mega !== 0) {
             const next = Math.ceil(size / mega).toLocaleString("en");
             throw refuse(
-                `holds ${size.toLocaleString("en")} bytes, and Azure takes whole megabytes only. Enlarge the disk to ${next} MB first.`,
+                `has ${size.toLocaleString("en")} bytes, and Azure only accepts whole megabytes. Enlarge the disk to ${next} MB first.`,
             );
         }
         if (kind === kinds.fixed && fileSize !== size + footerSize) {
