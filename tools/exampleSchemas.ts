@@ -88,7 +88,7 @@ create table per (id int, s date, e date, period for valid (s, e), unique (id, v
 create table aria (id int) engine=Aria transactional=0
 create table mem (id int) engine=MyISAM checksum=1 max_rows=5
 create function tax(amount decimal(10,2), ${"`odd name`"} varchar(20) character set latin1) returns decimal(10,2) deterministic no sql comment 'it''s' return amount * 0.2 + length('a\'b\\n')
-create procedure p(in a int, out b int, inout c varchar(10)) modifies sql data sql security invoker begin declare x int default 0; set b = a, c = 'it''s'; /* keep */ select * from t; end
+create definer = ${"`my user`@`%`"} procedure p(in a int, out b int, inout c varchar(10)) modifies sql data sql security invoker begin declare x int default 0; set b = a, c = 'it''s'; /* keep */ select * from t; end
 create trigger tr1 before insert on t for each row begin set new.n = new.n + 1; end
 create trigger tr2 before insert on t for each row precedes tr1 set new.z = 'it''s'
 create event ev on schedule every 1 day starts '2030-01-01 00:00:00' on completion preserve disable comment 'e' do delete from mem

@@ -21,7 +21,7 @@ const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
 /** What rows need, which may be told apart by a unique index. All else waits for them: it would act on them, or is quicker then. */
 const neededByRows =
-    /^create\s+(?:or\s+replace\s+)?(?:(?:temp|temporary|unlogged|global|virtual|definer\s*=\s*\S+)\s+)*(?:schema|extension|collation|type|domain|sequence|function|procedure|aggregate|package|table|unique\s+index)\b/i;
+    /^create\s+(?:or\s+replace\s+)?(?:(?:temp|temporary|unlogged|global|virtual|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s`'])+)\s+)*(?:schema|extension|collation|type|domain|sequence|function|procedure|aggregate|package|table|unique\s+index)\b/i;
 
 const isData = ({ path }: { path: string }): boolean => path.startsWith(`${dataFolder}/`);
 const isSetting = (text: string): boolean => /^set\s/i.test(text);

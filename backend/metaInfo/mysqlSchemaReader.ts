@@ -132,7 +132,7 @@ class MysqlStructure {
             throw error;
         });
         const text = String(row[textColumns[kind]] ?? "")
-            .replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=\S+ /, "CREATE $1")
+            .replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=(?:`[^`]*`|'[^']*'|[^\s`'])+ /, "CREATE $1")
             .replace("ALGORITHM=UNDEFINED ", "");
         return { text: this.inner(text), mode: String(row[1] ?? "") };
     }

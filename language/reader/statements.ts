@@ -24,7 +24,7 @@ const holders: Record<Engine, RegExp> = {
     oracle: /(?:begin|declare)\b|<<|create\s+(?:or\s+replace\s+)?(?:and\s+(?:resolve|compile)\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|package|trigger|type|library|java|mle)\b|with\s+(?:function|procedure)\b/iy,
     pgsql: /create\s+(?:or\s+replace\s+)?(?:function|procedure|rule)\b/iy,
     // Dumps write parts of it into comments like /*!50003 ... */.
-    mysql: /(?:\/\*M?!\d*\s*)?create(?:\s|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*[^\s*]+(?=[\s*]))+(?:function|procedure|trigger|event)\b|begin\s+not\s+atomic\b/iy,
+    mysql: /(?:\/\*M?!\d*\s*)?create(?:\s|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s*`'])+(?=[\s*]))+(?:function|procedure|trigger|event)\b|begin\s+not\s+atomic\b/iy,
     sqlite: /create\s+(?:temp(?:orary)?\s+)?trigger\b/iy,
 };
 
