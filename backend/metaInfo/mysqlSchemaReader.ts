@@ -157,8 +157,11 @@ class MysqlStructure {
                         engine: when(engine !== "InnoDB", engine),
                         collate: collation || undefined,
                         definition: text.replace(/ AUTO_INCREMENT=\d+/, "") || undefined,
-                        // The server says so of all tables of that engine, but for those that are told otherwise.
-                        ...settingsOf(options.replace(/\btransactional=1\b/i, "")),
+                        // That is so for all tables of that engine, but for those that are told otherwise. The server says the second one
+                        // only once a table has been changed.
+                        ...settingsOf(
+                            options.replaceAll(engine === "Aria" ? /\b(?:transactional|page_checksum)=1\b/gi : /\btransactional=1\b/gi, ""),
+                        ),
                     }),
                 };
                 const parts = { columns: [], indexes: [], foreignKeys: [], checks: [] };

@@ -21,6 +21,7 @@ const withoutOption: Record<string, string> = {
     stats_auto_recalc: "DEFAULT",
     stats_sample_pages: "DEFAULT",
     transactional: "DEFAULT",
+    page_checksum: "DEFAULT",
 };
 
 /** MariaDB keeps some checks with their columns. */
