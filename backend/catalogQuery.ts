@@ -15,7 +15,11 @@ export const catalogQuery = <const Names extends string>(names: Names, text: str
 });
 
 /** How a session gives the rows of a statement. */
-export type AskRows = (statement: Statement) => Promise<Cell[][]>;
+export interface AskRows {
+    (statement: Statement): Promise<Cell[][]>;
+    /** The rows of each of several statements, in few ways to the server and back. Nothing for those that it refuses. */
+    each?: (texts: readonly string[]) => Promise<(Cell[][] | undefined)[]>;
+}
 
 /** The rows by the names of their columns. A NULL is an empty text. */
 export async function askCatalog<Column extends string>(

@@ -3,6 +3,7 @@ import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { mysqlQueries } from "../mysqlQueries.ts";
 import { StatementError } from "../sessions/backendSession.ts";
+import type { Cell } from "../sessions/engineSession.ts";
 import { grouped } from "./foundObjects.ts";
 import {
     describe,
@@ -49,6 +50,8 @@ const settingsOf = (text: string): Record<string, string> =>
 /** What happens without being asked for. */
 const actionOf = (rule = ""): string => (rule === "RESTRICT" || rule === "NO ACTION" ? "" : rule.toLowerCase());
 
+const showCreate = (kind: string, name: string): string => `show create ${kind} ${quote(name)}`;
+
 interface Created {
     text: string;
     /** How the server read the text when it was made. */
@@ -81,6 +84,8 @@ class MysqlStructure {
     private readonly withDefinitions: boolean;
     private readonly database: string;
     private readonly objects: SchemaObject[] = [];
+    /** The answers that are known already, by their questions. */
+    private readonly texts = new Map<string, Cell[][]>();
     /** By name. */
     private readonly relations = new Map<string, Table | View>();
 
@@ -93,6 +98,7 @@ class MysqlStructure {
     }
 
     async read(): Promise<SchemaObject[]> {
+        await this.readTexts();
         await this.addRelations();
         await this.addColumns();
         this.addIndexes();
@@ -119,18 +125,35 @@ class MysqlStructure {
         return this.inner(this.isMariadb ? text : text.replaceAll(/\\(.)/gs, "$1"));
     }
 
+    /** Asks for the texts of whole kinds at once, where the session can do so. */
+    private async readTexts(): Promise<void> {
+        const { tables, routines, triggers, events } = this.rows;
+        const kinds: Record<string, string> = { SEQUENCE: "sequence", VIEW: "view", FUNCTION: "function", PROCEDURE: "procedure" };
+        const asked = [
+            ...[...tables, ...routines].flatMap(({ type, name }) => (kinds[type] ? showCreate(kinds[type], name) : [])),
+            ...triggers.map(({ name }) => showCreate("trigger", name)),
+            ...events.map(({ name }) => showCreate("event", name)),
+        ];
+        const answers = this.withDefinitions && asked.length > 0 ? await this.ask.each?.(asked) : undefined;
+        answers?.forEach((rows, at) => this.texts.set(asked[at]!, rows ?? []));
+    }
+
     /** A login that may not see a text gets an error or nothing: the object stays, without it. */
     private async created(kind: keyof typeof textColumns, name: string): Promise<Created> {
         if (!this.withDefinitions) {
             return { text: "", mode: "" };
         }
-        const [row = []] = await this.ask({ text: `show create ${kind} ${quote(name)}` }).catch((error: unknown) => {
-            // Without a session, or once nobody waits for it, the others would lose their texts, too.
-            if (error instanceof StatementError) {
-                return [];
-            }
-            throw error;
-        });
+        const question = showCreate(kind, name);
+        const answer =
+            this.texts.get(question)
+            ?? (await this.ask({ text: question }).catch((error: unknown) => {
+                // Without a session, or once nobody waits for it, the others would lose their texts, too.
+                if (error instanceof StatementError) {
+                    return [];
+                }
+                throw error;
+            }));
+        const [row = []] = answer;
         const text = String(row[textColumns[kind]] ?? "")
             .replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=(?:`[^`]*`|'[^']*'|[^\s`'])+ /, "CREATE $1")
             .replace("ALGORITHM=UNDEFINED ", "");

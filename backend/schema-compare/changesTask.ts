@@ -9,7 +9,7 @@ import { readStructure } from "../metaInfo/structureFile.ts";
 import { job } from "../processes/job.ts";
 import { planChanges } from "./changePlan.ts";
 import type { ChangePlan, PlanInBrief } from "./compareTypes.ts";
-import { openDatabase } from "./openedDatabase.ts";
+import { openDatabase, readingCatalog } from "./openedDatabase.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { createSameness } from "./sameness.ts";
 import { readSchema } from "./schemaReading.ts";
@@ -82,7 +82,7 @@ async function changedSince(
 export default job(async ({ plan, database, files, settled }: ChangesOrder, _, signal): Promise<PlanInBrief | string[]> => {
     const { engine } = database.connection;
     const target = await structureOf(files.target);
-    const session = await openDatabase(database, signal, countingTime);
+    const session = await openDatabase(plan.taken ? database : readingCatalog(database), signal, countingTime);
     try {
         if (plan.taken) {
             const source = await structureOf(files.source);

@@ -6,7 +6,7 @@ import { job } from "../processes/job.ts";
 import type { SchemaCompareOptions } from "./compareOptions.ts";
 import type { CompareTimings } from "./compareTimings.ts";
 import type { ComparedObject, CompareProgress } from "./compareTypes.ts";
-import { openDatabase, type OpenedDatabase } from "./openedDatabase.ts";
+import { openDatabase, readingCatalog, type OpenedDatabase } from "./openedDatabase.ts";
 import { compareSchemas } from "./schemaComparison.ts";
 import { readSchema } from "./schemaReading.ts";
 import { shownTexts, writeTexts, type TextPlaces } from "./shownTexts.ts";
@@ -56,7 +56,7 @@ export default job(
                 }
                 return kept;
             }
-            const session = await openDatabase(database, signal);
+            const session = await openDatabase(readingCatalog(database), signal);
             opened.push(session);
             const reading = await readSchema(database.connection.engine, session.ask, (part) => void send({ side, part }), options);
             timings[side] = reading.timings;

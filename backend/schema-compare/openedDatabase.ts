@@ -1,6 +1,6 @@
 import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
-import { askSession } from "../metaInfo/askSession.ts";
+import { askEach, askSession } from "../metaInfo/askSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import type { PlanServer } from "../table-designer/planServer.ts";
 
@@ -8,11 +8,14 @@ export interface OpenedDatabase extends PlanServer {
     close: () => Promise<void>;
 }
 
+/** A database's target for sessions that only read its catalog. */
+export const readingCatalog = (target: Target): Target => ({ ...target, takesSeveral: target.connection.engine === "mysql" });
+
 /** Opens a session in this process, which ends when `signal` aborts. All counts together may take `countingTime` ms. */
 export async function openDatabase(target: Target, signal: AbortSignal, countingTime = 0): Promise<OpenedDatabase> {
     const session = await openEngineSession(target, () => {});
     signal.addEventListener("abort", () => session.cancel());
-    const ask: AskRows = askSession(session);
+    const ask: AskRows = Object.assign(askSession(session), target.takesSeveral && { each: askEach(session) });
     let left = countingTime;
     return {
         ask,
@@ -27,7 +30,8 @@ export async function openDatabase(target: Target, signal: AbortSignal, counting
                 session.cancel();
             }, left);
             try {
-                const [[count] = []] = await ask({ text: query });
+                // With parameters PostgreSQL takes only one statement, whatever the other database's texts hold.
+                const [[count] = []] = await ask({ text: query, ...(target.connection.engine === "pgsql" && { parameters: [] }) });
                 return Number(count);
             } catch (error) {
                 if (isLate) {

@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import type { CatalogQuery } from "../catalogQuery.ts";
+import type { AskRows, CatalogQuery } from "../catalogQuery.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { mssqlBulkTableQueries, mssqlQueries, mssqlWithSystemSchemas } from "../mssqlQueries.ts";
@@ -76,26 +76,32 @@ export async function readSchema(
     const timings: CompareTimings = {};
     const counts = new Map<string, number>();
     let current: ReadPart | undefined;
-    const schema = await schemaReaders[engine](async (statement) => {
-        const [name = ""] = Object.entries<CatalogQuery>(queries[engine]).find(([, { text }]) => text === statement.text) ?? [];
-        const part = partOf(statement.text, name);
+    async function take<Rows>(part: ReadPart, read: () => Promise<Rows>): Promise<Rows> {
         if (part !== current) {
             current = part;
             onPart(part);
         }
+        const began = performance.now();
+        try {
+            return await read();
+        } finally {
+            timings[timed[part]] = (timings[timed[part]] ?? 0) + performance.now() - began;
+        }
+    }
+    const askPart: AskRows = async (statement) => {
+        const [name = ""] = Object.entries<CatalogQuery>(queries[engine]).find(([, { text }]) => text === statement.text) ?? [];
         if (statement.text.startsWith("show create table")) {
             // MySQL tells partitions, periods and versions only in this way.
             timings.tableDetailDegradedChunks = 1;
         }
-        const began = performance.now();
-        try {
-            const rows = await ask({ ...statement, text: asked(statement.text) });
-            counts.set(name, rows.length);
-            return rows;
-        } finally {
-            timings[timed[part]] = (timings[timed[part]] ?? 0) + performance.now() - began;
-        }
-    });
+        const rows = await take(partOf(statement.text, name), () => ask({ ...statement, text: asked(statement.text) }));
+        counts.set(name, rows.length);
+        return rows;
+    };
+    const { each } = ask;
+    const schema = await schemaReaders[engine](
+        each ? Object.assign(askPart, { each: (texts: readonly string[]) => take("views", () => each(texts)) }) : askPart,
+    );
     const hidesRules = engine === "mysql" && counts.get("foreignKeys") !== 0 && counts.get("references") === 0;
     return { schema: hidesRules ? { ...schema, options: { ...schema.options, [unseenRules]: "" } } : schema, timings };
 }

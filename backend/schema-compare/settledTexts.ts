@@ -63,15 +63,10 @@ function unsettledTexts(object: SchemaObject): Unsettled[] {
 }
 
 async function settle(ask: AskRows, query: string): Promise<string | undefined> {
-    // All at once: each time costs a way to the server and back.
-    const steps = [
-        "savepoint settling",
-        `create temp view ${view} as ${query}`,
-        `select pg_get_viewdef('pg_temp.${view}'::regclass)`,
-        "rollback to savepoint settling",
-    ];
     try {
-        const [[text] = []] = await ask({ text: steps.join(";\n") });
+        // The text may come from the other server: with parameters it can't be more than one statement.
+        await ask({ text: `create temp view ${view} as ${query}`, parameters: [] });
+        const [[text] = []] = await ask({ text: `select pg_get_viewdef('pg_temp.${view}'::regclass); rollback to savepoint settling` });
         return String(text).trim().replace(/;$/, "");
     } catch (error) {
         if (!(error instanceof StatementError)) {
@@ -99,7 +94,7 @@ export async function settledTexts(
     if (unsettled.length === 0) {
         return settled;
     }
-    await ask({ text: "begin" });
+    await ask({ text: "begin; savepoint settling" });
     try {
         for (const { text, whole, query } of unsettled) {
             const key = whole ?? text;
