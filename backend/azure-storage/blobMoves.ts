@@ -4,7 +4,7 @@ import { serviceError } from "./serviceErrors.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { isFolder } from "./storageItems.ts";
 
-/** Named in a message. */
+/** The number of blobs that a message names. */
 const mostNamed = 3;
 
 const refuse = (message: string): never => {
@@ -14,7 +14,7 @@ const refuse = (message: string): never => {
 const named = (names: readonly string[]): string =>
     names.slice(0, mostNamed).join(", ") + (names.length > mostNamed ? ` and ${(names.length - mostNamed).toLocaleString("en")} more` : "");
 
-/** All that moves. Refuses what would be lost or stuck on the way, before anything has changed. */
+/** Returns all blobs to move. Before anything has changed, refuses a move that would lose something or couldn't be completed. */
 async function blobsToMove(port: BlobPort, container: string, from: string, signal: AbortSignal): Promise<Blob[]> {
     const found: Blob[] = [];
     for await (const page of port.all(container, from, signal, true)) {
@@ -38,8 +38,8 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
 }
 
 /**
- * What a move that was broken off has left under the new name, which this one goes on with. Refuses where anything else is: a blob that
- * the service hasn't copied from the very one that is to come there, or one that is still being copied.
+ * Returns the copies that an interrupted move has left under the new name, so that this one can continue. Refuses if anything else is
+ * there: a blob that the service didn't copy from the matching original, or one that is still being copied.
  */
 async function copiesLeft(port: BlobPort, container: string, from: string, to: string, signal: AbortSignal): Promise<Map<string, Blob>> {
     const left = new Map<string, Blob>();
@@ -58,9 +58,8 @@ async function copiesLeft(port: BlobPort, container: string, from: string, to: s
 }
 
 /**
- * Gives a blob, or all below a folder, another name. The service can't, so each is copied and its copy checked. Only when all
- * copies are there the old ones are deleted; if one fails before, the copies go again. Where the program was ended in the middle,
- * the same move goes on.
+ * Renames a blob, or everything in a folder. The service can't, so each blob is copied and its copy checked. The originals are deleted only
+ * when all copies exist. If one fails before that, the copies are removed. If the program was closed in between, the same move continues.
  */
 export async function moveBlobs(
     port: BlobPort,
@@ -79,12 +78,12 @@ export async function moveBlobs(
     async function copyOf(original: Blob): Promise<Blob> {
         const name = to + original.name.slice(from.length);
         const before = left.get(name);
-        // Times are told in whole seconds, so the original may have changed since in the same one.
+        // Times are in whole seconds, so the original may have changed again within the same second.
         if (before && before.size === original.size && before.changed! > original.changed!) {
             return before;
         }
         if (before) {
-            // It is of an earlier state of the original.
+            // The copy is of an earlier state of the original.
             await port.remove(container, name, before.etag);
         }
         return port.copy(container, original, name, signal);

@@ -142,7 +142,10 @@ test("a move that fails leaves all where it was, and one that can't delete says 
     expect(await pathsOf(provider.list(container, "parts/", signal))).toHaveLength(20);
 });
 
-/** Copies so many blobs, or deletes so many from the folder, and then does nothing more: to the service the program has ended. */
+/**
+ * Copies the given number of blobs, or deletes the given number from the folder, and then never answers: for the service, the program has
+ * ended.
+ */
 function dyingPort(does: "copy" | "delete", most: number, folder: string): Pick<BlobPort, "copy" | "remove"> & { died: Promise<unknown> } {
     const begun: Promise<unknown>[] = [];
     let counted = 0;
@@ -152,7 +155,7 @@ function dyingPort(does: "copy" | "delete", most: number, folder: string): Pick<
     });
     async function unlessDead<Answer>(counts: boolean, work: () => Promise<Answer>): Promise<Answer> {
         if (counted === most) {
-            // What is on its way still arrives.
+            // Requests that have already been sent still arrive.
             die(Promise.allSettled(begun));
             return new Promise<never>(() => {});
         }
@@ -193,7 +196,7 @@ test("what would be lost or hit by a move refuses it before anything happens", a
     await expect(move("stuck/", "free/")).rejects.toThrow("Nothing was moved: stuck/snapped.txt has snapshots");
     await expect(move("free.txt", "taken.txt")).rejects.toThrow("taken.txt is there already.");
     await expect(move("stuck/", "stuck/in/")).rejects.toThrow("can't move into itself");
-    // The address would be that of taken.txt.
+    // The address would be the one of taken.txt.
     await expect(move("free.txt", "stuck/../taken.txt")).rejects.toThrow("can't be reached");
     await expect(provider.remove(container, "stuck/../taken.txt")).rejects.toThrow("can't be reached");
     expect(await read("taken.txt")).toBe("taken.txt");
@@ -212,7 +215,7 @@ test("a signed address is enough to move files", async () => {
     expect(await read("moved by address/a ?.txt")).toBe("signed/a ?.txt");
 });
 
-/** A port whose copies go through these states before they are as the emulator has them: done at once. */
+/** Returns a port whose copies report the given states first. The emulator itself completes copies immediately. */
 function portWithSlowCopies(states: string[]): BlobPort {
     const { account, secrets } = emulatorAccess(emulator);
     const pipeline = newPipeline(new StorageSharedKeyCredential(account.account, secrets.key!));
@@ -220,7 +223,7 @@ function portWithSlowCopies(states: string[]): BlobPort {
         create: (next) => ({
             async sendRequest(request) {
                 const response = await next.sendRequest(request);
-                // The client reads the headers that are parsed already.
+                // The client uses the parsed headers.
                 const { parsedHeaders } = response;
                 if (parsedHeaders?.copyStatus && states.length > 0) {
                     parsedHeaders.copyStatus = states.shift();

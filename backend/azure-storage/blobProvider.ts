@@ -7,7 +7,7 @@ const fileOf = ({ name, ...properties }: Blob): StorageItem => ({ kind: "file", 
 
 const folderItem = (path: string): StorageItem => ({ kind: "folder", path });
 
-/** Folders are only what names have in common, or an empty blob whose name ends with a slash. */
+/** A folder is only a common beginning of names, or an empty blob whose name ends with a slash. */
 export function createBlobProvider(port: BlobPort): StorageProvider {
     async function isThere(container: string, folder: string, signal: AbortSignal): Promise<boolean> {
         for await (const { blobs, prefixes } of port.level(container, folder, signal)) {
@@ -41,7 +41,7 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
         },
 
         async *walk(container, folder, signal) {
-            /** Those that the walk is in, the outermost first. */
+            /** The folders that the walk is currently in, the outermost first. */
             const within: string[] = [];
             for await (const blobs of port.all(container, folder, signal)) {
                 const items: StorageItem[] = [];
@@ -80,7 +80,7 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
         read: port.read,
 
         async remove(container, path, etag) {
-            // Most folders have no blob of their own.
+            // Most folders have no blob.
             if (!isFolder(path) || (await port.look(container, path, new AbortController().signal))) {
                 await port.remove(container, path, etag);
             }

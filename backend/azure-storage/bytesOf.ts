@@ -1,15 +1,15 @@
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 
-/** How the bytes of an answer are taken. */
+/** How the bytes of an answer are read. */
 export interface Taking {
     signal: AbortSignal;
-    /** They come in here, if that is given. */
+    /** If given, the bytes are written into this buffer. */
     into?: Buffer;
-    /** Called as they come, with how many there are by now. */
+    /** Called as bytes arrive, with the number received so far. */
     onProgress?: (arrived: number) => void;
 }
 
-/** The bytes of an answer, of which `length` are expected. There may be fewer. */
+/** Returns the bytes of an answer. `length` bytes are expected, but there may be fewer. */
 export async function bytesOf(
     answer: NodeJS.ReadableStream,
     length: number,
@@ -22,7 +22,7 @@ export async function bytesOf(
             onProgress?.(end);
         }
     } catch (error) {
-        // The client tells a broken connection in the same way as a cancel.
+        // The client reports a broken connection in the same way as a cancel.
         throw signal.aborted
             ? error
             : new StorageRefusal(storageError("unreachable", "The connection to the service broke in the middle of the file."));

@@ -1,4 +1,7 @@
-/** Does a work for each, several at once. After the first failure none is begun any more; it is thrown when those under way have ended. */
+/**
+ * Does the work for each item, several at once. After a failure no new work starts, and the error is thrown when the running work has
+ * ended.
+ */
 export async function each<Item>(items: Iterable<Item>, work: (item: Item) => Promise<void>, atOnce = 8): Promise<void> {
     const rest = items[Symbol.iterator]();
     let failure: { error: unknown } | undefined;

@@ -90,7 +90,7 @@ describe.each(Object.entries(services))("%s", (_, service) => {
         const walked = await pathsOf(provider.walk(name, "tree/", signal));
         expect(walked.slice(0, 3).toSorted()).toEqual(["tree/a.txt", "tree/b-c.txt", "tree/b/d.txt"]);
         expect(walked.slice(3)).toEqual(["tree/b/empty/", "tree/b/"]);
-        // In that order all can be deleted.
+        // In this order everything can be deleted.
         await expect(provider.remove(name, "tree/b/")).rejects.toThrow();
         for (const path of [...walked, "tree/"]) {
             await provider.remove(name, path);

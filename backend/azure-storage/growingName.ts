@@ -1,2 +1,5 @@
-/** What isn't whole grows under a name that says so, wherever the service shows it meanwhile. `job` tells one work's from another's. */
+/**
+ * Unfinished files have a name that says so, since the service shows them until they are complete. `job` distinguishes transfers from each
+ * other.
+ */
 export const growingName = (path: string, job: string): string => `${path}.unfinished-${job}`;

@@ -1,4 +1,4 @@
-/** The path of a blob by its address, where it lies in this container. An emulator's addresses have the account in front. */
+/** Returns the path of a blob from its address, if it is in this container. An emulator's addresses begin with the account. */
 export function pathInContainer(container: string, address: string): string | undefined {
     const start = `${new URL(container).pathname}/`;
     const path = URL.canParse(address) ? new URL(address).pathname : "";

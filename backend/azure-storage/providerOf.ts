@@ -8,7 +8,7 @@ import type { StorageTools } from "./storageAreas.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { isFolder, type StorageHolder, type StorageProvider } from "./storageItems.ts";
 
-/** Folders of a Data Lake would lose their access lists if their files were copied to another name. */
+/** Folders of a Data Lake would lose their access lists if their files were copied to a new folder. */
 const withoutFolderMoves = (provider: StorageProvider): StorageProvider => ({
     ...provider,
     rename: {
@@ -27,7 +27,7 @@ const withoutFolderMoves = (provider: StorageProvider): StorageProvider => ({
     },
 });
 
-/** What reads and changes the folders and files of a container or a share. */
+/** Returns the provider that reads and changes the folders and files of a container or a share. */
 export async function providerOf({ clients }: Pick<StorageTools, "clients">, holder: StorageHolder): Promise<StorageProvider> {
     if (holder.kind === "share") {
         return createFileProvider(await resolveFileOps(clients, holder.account));

@@ -12,18 +12,18 @@ import { pathInContainer } from "./pathInContainer.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { checkPath } from "./storageItems.ts";
 
-/** Larger ones would keep the process busy for long. */
+/** Larger pages would block the process for too long. */
 const maxPageSize = 1000;
-/** A fifth takes a fifth of the time, and fills a window. */
+/** The first page is smaller, so that it arrives faster. It is still enough to fill a window. */
 const firstPageSize = 200;
-/** Between two questions how far a copy is (ms). */
+/** Between two polls of a copy's progress, in milliseconds. */
 const interval = 500;
 
 /** "rehydrate-pending-to-hot" */
 const comingTierIn = (archiveStatus: string | undefined): string | undefined =>
     archiveStatus?.replace(/^rehydrate-pending-to-(.)/, (_, letter: string) => letter.toUpperCase());
 
-/** A blob's properties as lists and single answers have them. */
+/** Converts a blob's properties, which have the same form in lists and in single answers. */
 export const plainProperties = ({
     contentLength,
     lastModified,
@@ -35,7 +35,7 @@ export const plainProperties = ({
 }: BlobItem["properties"] | BlobGetPropertiesResponse): BlobProperties => ({
     size: contentLength,
     changed: lastModified?.getTime(),
-    // Lists have it without the quotes that the conditions of a request need.
+    // Lists return etags without the quotes that conditions need.
     etag: etag?.replace(/^(?!"|W\/)(.+)$/, '"$1"'),
     contentType,
     tier: accessTier,
@@ -48,11 +48,11 @@ const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobIt
     ...plainProperties(properties),
     ...(copiedFrom !== undefined && { copiedFrom }),
     ...(snapshot !== undefined && { isSnapshot: true }),
-    // Where the account keeps versions, they are all that is left of a deleted one.
+    // If the account keeps versions, a deleted blob has nothing else left.
     ...((deleted || hasVersionsOnly) && { isDeleted: true }),
 });
 
-/** Nothing where it has none: some accounts and signatures know no tags at all. */
+/** Returns nothing if the blob has none: some accounts and signatures don't support tags at all. */
 export async function tagsOf(blob: BlobClient, abortSignal?: AbortSignal): Promise<Record<string, string> | undefined> {
     const { tagCount = 0 } = await blob.getProperties({ abortSignal });
     return tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : undefined;
@@ -113,7 +113,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
         },
         async makeFolder(container, name) {
             const marker = blobOf(container, name).getBlockBlobClient();
-            // Other programs know a folder by this.
+            // Other programs recognise a folder by this.
             await marker.upload("", 0, { metadata: { hdi_isfolder: "true" }, conditions: { ifNoneMatch: "*" } });
         },
         async read(container, name, from, to, ifMatch, signal, taking) {
@@ -129,7 +129,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
         async copy(container, { name, etag, tier }, target, abortSignal) {
             const source = blobOf(container, name);
             const copy = blobOf(container, target);
-            // It begins at once. Ended in between, nobody would know whether it has.
+            // Starting the copy can't be aborted, since it would then be unclear whether it has started.
             const poller = await copy.beginCopyFromURL(source.url, {
                 conditions: { ifNoneMatch: "*" },
                 sourceConditions: { ifMatch: etag },
@@ -146,7 +146,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 }
                 return (await port.look(container, target, abortSignal))!;
             } catch (error) {
-                // What is there of it is ours. It can't be deleted before the service has stopped.
+                // The incomplete blob is ours. It can't be deleted before the service has stopped copying.
                 await poller.cancelOperation().catch(() => {});
                 await copy.deleteIfExists();
                 throw error;

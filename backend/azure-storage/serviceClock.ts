@@ -1,9 +1,9 @@
-/** How far the services' clock is ahead of this computer's, by their latest answer (ms). */
+/** How far the services' clock is ahead of this computer's, according to the latest answer. In milliseconds. */
 let ahead = 0;
-/** Both the answers and the times of files are told in whole seconds (ms). */
+/** Answers and files have times in whole seconds. In milliseconds. */
 const tolerance = 2000;
 
-/** `date` is what an answer's head says. */
+/** `date` is the header of an answer. */
 export function noteServiceTime(date: string | undefined): void {
     const at = Date.parse(date ?? "");
     if (!Number.isNaN(at)) {
@@ -11,6 +11,6 @@ export function noteServiceTime(date: string | undefined): void {
     }
 }
 
-/** Whether a file has been changed, by the service's clock, after a moment of this computer's. */
+/** Whether a file was changed, by the service's clock, after a time on this computer's clock. */
 export const wasChangedAfter = (changed: number | undefined, moment: number | undefined): boolean =>
     changed !== undefined && moment !== undefined && changed > moment + ahead + tolerance;

@@ -2,7 +2,7 @@ import { signInErrorIn } from "../azure-environments/signInErrors.ts";
 import { connectErrorIn } from "../network/connectError.ts";
 import { storageError, StorageRefusal, type StorageErrorCategory } from "./storageErrors.ts";
 
-/** What the vendor's clients throw: each service keeps its code elsewhere. */
+/** The errors of the vendor's clients: each service has its code in a different place. */
 interface ServiceFailure {
     name?: string;
     message?: string;
@@ -11,7 +11,7 @@ interface ServiceFailure {
     details?: { errorCode?: string; odataError?: { code?: string; message?: { value?: string } } };
 }
 
-/** By the service's code. The text says what happened and what to do. */
+/** By the service's code. The text says what happened and what to do next. */
 const known: Record<string, readonly [StorageErrorCategory, string]> = {
     AuthenticationFailed: [
         "denied",
@@ -102,15 +102,15 @@ const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
     504: known.ServerBusy!,
 };
 
-/** For all other statuses from 400 on. */
+/** For all other statuses of 400 or more. */
 const refused = ["unknown", "The service couldn't do this. Try again in a minute."] as const;
 
 const networkFailure = /^(?:E[A-Z]{4,}|REQUEST_SEND_ERROR|PARSE_ERROR|UND_ERR)/;
 
-/** The first sentence of what the service said itself. Ids and times follow in lines of their own. */
+/** The first sentence of the service's own message. Ids and times follow in separate lines. */
 const ownWords = (message: string): string => message.split(/\n|RequestId:/, 1)[0]!.trim();
 
-/** Makes a refusal of whatever went wrong, once, where an answer leaves for the window. */
+/** Converts an error to a refusal. Called once, when an answer is sent to the window. */
 export function serviceError(error: unknown): unknown {
     if (typeof error !== "object" || error === null || error instanceof StorageRefusal) {
         return error;
@@ -122,7 +122,7 @@ export function serviceError(error: unknown): unknown {
         details,
         code: given = details?.errorCode ?? details?.odataError?.code,
     } = error as ServiceFailure;
-    // The local emulator says so under the code of a firewall.
+    // For this failure, the local emulator uses the code of a firewall.
     const code = message.startsWith("Server failed to authenticate the request") ? "AuthenticationFailed" : given;
     const onTheWay = connectErrorIn(error);
     if (onTheWay) {
@@ -149,7 +149,7 @@ export function serviceError(error: unknown): unknown {
     return error;
 }
 
-/** What the user reads of it. */
+/** The message for the user. */
 export function serviceMessage(error: unknown): string {
     const told = serviceError(error);
     return told instanceof Error ? told.message : String(told);

@@ -37,24 +37,24 @@ import type { TableRequests } from "./tables/requests.ts";
 import { createUploadsOpenHandlers } from "./upload-options/ipcHandlers.ts";
 import { UPLOAD_CHANNELS, type UploadRequests } from "./upload-options/requests.ts";
 
-/** What each area's handlers stand on. */
+/** What the handlers of each area need. */
 export interface StorageTools {
     clients: StorageClients;
-    /** What reaches an account that isn't saved, or not as it is now. Secrets that aren't given are those that are kept. */
+    /** Returns the access for an account that isn't saved, or has unsaved changes. Secrets that aren't given are taken from the keyring. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
     saveAccount(account: StorageAccount, secrets: StorageSecrets): Promise<void>;
     credentials: Credentials;
     /** For requests to other services of Azure. */
     httpClient: HttpClient;
-    /** That of the network settings. */
+    /** Returns the proxy of the network settings. */
     proxy(): Promise<StorageAccess["proxy"]>;
-    /** For what an area keeps among the user data. */
+    /** The folder in the user data in which areas can store files. */
     folder: string;
-    /** What Pelquin holds. The clients name these leases themselves where they change something. */
+    /** Pelquin's leases. The clients add them to requests that change something. */
     leases: LeaseStore;
 }
 
-/** All that the process for storage answers. An area's channels begin with "storage:". */
+/** Registers all handlers of the storage process. The channels of an area begin with "storage:". */
 export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, tools: StorageTools): void {
     handle<StorageContentRequests>(STORAGE_CONTENT_CHANNELS, createStorageContentHandlers(tools));
     handle<SignInRequests>(SIGN_IN_CHANNELS, createSignInHandlers(tools));

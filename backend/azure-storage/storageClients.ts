@@ -11,7 +11,7 @@ import { withTexts } from "./queues/messageTexts.ts";
 import { agentFor } from "../azure-environments/agents.ts";
 import { exactEntities } from "./tables/exactEntities.ts";
 
-/** The vendor's clients for a saved account. Each is made anew: the account may have changed. */
+/** The vendor's clients for a saved account. Each call creates a new client, since the account may have changed. */
 export interface StorageClients {
     access(account: string): Promise<StorageAccess>;
     blob(account: string): Promise<BlobServiceClient>;
@@ -22,16 +22,16 @@ export interface StorageClients {
     table(account: string, name: string): Promise<TableClient>;
 }
 
-/** Somebody waits for most answers: what fails is tried again, but not for minutes. */
+/** The user waits for most answers, so failed requests are retried, but not for minutes. */
 export const retryOptions = { maxTries: 3, retryDelayInMs: 500, maxRetryDelayInMs: 4000 };
 
-/** The service's address, with the signature where the account is reached by one. */
+/** Returns the service's address, including the signature if the account uses one. */
 function urlOf({ account, secrets }: StorageAccess, service: StorageService): string {
     const endpoint = endpointOf(account, service);
     return account.access === "address" ? `${endpoint}?${secrets.signature ?? ""}` : endpoint;
 }
 
-/** Has the requests go over our own connections: through the proxy where there is one, and never without an end. */
+/** Sends requests over our own connections, which use the proxy, if any, and have a time limit. */
 export function withAgents<Pipeline extends PipelineLike>(pipeline: Pipeline, proxy: StorageAccess["proxy"], silence?: number): Pipeline {
     pipeline.factories.unshift({
         create: (next) => ({
@@ -46,24 +46,24 @@ export function withAgents<Pipeline extends PipelineLike>(pipeline: Pipeline, pr
     return pipeline;
 }
 
-/** How clients deal with a network or a service that fails. */
+/** How clients handle failures of the network or the service. */
 export interface ClientHabits {
     /**
-     * A request that changes something is sent once only. When its answer gets lost, nobody knows whether it has been done, and the
-     * service would refuse to do it a second time. So whoever sent it has to look.
+     * Sends requests that change something only once. If the answer is lost, it is unclear whether the change was made, and the service
+     * would refuse to make it a second time. So the caller has to check.
      */
     changesOnce?: boolean;
-    /** How long a connection may be silent (ms). */
+    /** How long a connection may be silent, in milliseconds. */
     silence?: number;
 }
 
-/** Whether the network or the service was at fault, and not the request. A service that is silent is told at once. */
+/** Whether the network or the service failed, and not the request itself. A silent service is reported immediately. */
 function isWorthRepeating(error: unknown): boolean {
     const { name, code, statusCode = 500 } = error as { name?: string; code?: string; statusCode?: number };
     return name === "RestError" && code !== "ETIMEDOUT" && (statusCode >= 500 || statusCode === 429 || statusCode === 408);
 }
 
-/** Repeats requests that only read. */
+/** Retries read-only requests. */
 function repeatReads({ factories }: PipelineLike): void {
     factories.unshift({
         create: (next) => ({
@@ -117,9 +117,9 @@ function connect<Client>(
         nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, here);
     }
     const shareOptions = {
-        // File shares take a token only from programs that say that they read past the access lists, as the role allows.
+        // File shares only accept a token if the program declares that it ignores access lists, as the role allows.
         fileRequestIntent: "backup",
-        // Without these "a." would be "a", which may be another file.
+        // Without these options "a." would become "a", which may be another file.
         allowTrailingDot: true,
         allowSourceTrailingDot: true,
     };
@@ -146,7 +146,7 @@ async function tableOptions(access: StorageAccess, silence?: number) {
     };
 }
 
-/** The clients name the leases that Pelquin holds wherever they change something. */
+/** Creates clients that add Pelquin's leases to requests that change something. */
 export function createStorageClients(access: StorageClients["access"], leases?: NamedLeases, habits?: ClientHabits): StorageClients {
     return {
         access,
@@ -178,7 +178,7 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
                 });
                 return pipeline;
             };
-            // A message that is sent twice is in the queue twice, and the program that takes it does its work twice.
+            // A message that is sent twice is in the queue twice, so its receiver would do the work twice.
             const once = { ...habits, changesOnce: true };
             return connect(await access(account), "queue", { ...vendor, newPipeline, Client: vendor.QueueServiceClient }, undefined, once);
         },
@@ -195,10 +195,10 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
     };
 }
 
-/** How long a client serves (ms). */
+/** How long a client is reused, in milliseconds. */
 const keptFor = 1000;
 
-/** For whoever needs one for each of thousands of files: the account is asked for once a second, and not for each of them. */
+/** For callers that need a client for each of thousands of files: reads the account at most once a second. */
 export function keepClients(...[access, leases, habits]: Parameters<typeof createStorageClients>): StorageClients {
     const kept = new Map<string, { client: Promise<unknown>; until: number }>();
     const keep =
@@ -216,7 +216,7 @@ export function keepClients(...[access, leases, habits]: Parameters<typeof creat
         };
     const clients = createStorageClients(keep("access", access), leases, habits);
     return {
-        // Those of tables take no second user.
+        // Clients for tables can't be shared.
         ...clients,
         blob: keep("blob", clients.blob),
         dataLake: keep("dataLake", clients.dataLake),

@@ -1,7 +1,7 @@
 import type { Taking } from "./bytesOf.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 
-/** What folders and files lie in: a container of blobs, which may be a Data Lake's file system, or a file share. */
+/** Contains folders and files: a container of blobs, which may be a Data Lake's file system, or a file share. */
 export interface StorageHolder {
     /** The id of the saved account. */
     account: string;
@@ -13,38 +13,38 @@ export const isSameHolder = (one: StorageHolder, other: StorageHolder): boolean 
     one.account === other.account && one.kind === other.kind && one.name === other.name;
 
 /**
- * A path is the exact name at the service, so blobs may have empty names between their slashes. That of a folder ends with a
- * slash, and "" is the top.
+ * A path is the exact name on the service, so blobs may have empty names between their slashes. The path of a folder ends with a slash, and
+ * "" is the top level.
  */
 export interface StorageItem {
     kind: "folder" | "file";
     path: string;
-    /** The rest is missing where the service doesn't tell it; folders of blobs have nothing but their name. */
+    /** The other properties are missing if the service doesn't return them. Folders of blobs have only a name. */
     size?: number;
     /** In milliseconds since 1970. */
     changed?: number;
     etag?: string;
     contentType?: string;
     tier?: string;
-    /** The tier that it is on its way to, out of the archive. */
+    /** The tier that it is being moved to from the archive. */
     comingTier?: string;
     isLeased?: boolean;
-    /** The service still keeps it, and it can be brought back. */
+    /** The file is deleted, but can still be restored. */
     isDeleted?: boolean;
 }
 
 export const isFolder = (path: string): boolean => path === "" || path.endsWith("/");
 
-/** Where the last part of a path begins. */
+/** Returns the index at which the last part of a path begins. */
 const nameAt = (path: string): number => path.slice(0, -1).lastIndexOf("/") + 1;
 
-/** The last part of a path. */
+/** Returns the last part of a path. */
 export const nameOf = (path: string): string => path.slice(nameAt(path)).replace(/(?<=.)\/$/s, "");
 
-/** The folder that it lies in. */
+/** Returns the folder that contains the item. */
 export const folderOf = (path: string): string => path.slice(0, nameAt(path));
 
-/** The folder and all that it lies in, the outermost first. */
+/** Returns the folder and all its parents, the outermost first. */
 export function foldersTo(folder: string): string[] {
     const folders = [""];
     for (let at = folder.indexOf("/"); at >= 0; at = folder.indexOf("/", at + 1)) {
@@ -53,16 +53,16 @@ export function foldersTo(folder: string): string[] {
     return folders;
 }
 
-/** Without those that lie in a folder among them. */
+/** Removes items that are in a folder of the same list. */
 export function outermost<Item extends { path: string }>(items: readonly Item[]): Item[] {
     const chosen = new Set(items.map(({ path }) => path));
     return items.filter(({ path }) => !foldersTo(folderOf(path)).some((folder) => folder !== path && chosen.has(folder)));
 }
 
-/** An address can't hold these names: it would lead to another file. */
+/** Names that can't be used in an address: it would lead to another file. */
 const unreachable = /(?:^|\/)\.{1,2}(?:\/|$)|\\/;
 
-/** Goes before whatever is done with a path at the service. */
+/** Must be called before each operation with a path on the service. */
 export function checkPath(path: string): void {
     if (unreachable.test(path)) {
         throw new StorageRefusal(
@@ -74,7 +74,7 @@ export function checkPath(path: string): void {
     }
 }
 
-/** Some bytes of a file, from `from` up to and without `to`, as long as it is still that of the etag. */
+/** Reads the bytes of a file from `from` up to, but not including, `to`. Fails if the file no longer has this etag. */
 export type ReadBytes = (
     holder: string,
     path: string,
@@ -85,21 +85,21 @@ export type ReadBytes = (
     taking?: Omit<Taking, "signal">,
 ) => Promise<Uint8Array>;
 
-/** The same for blobs, the Data Lake and file shares. What only one of them has is in that one's own operations. */
+/** The common operations of blobs, the Data Lake and file shares. Each of them has its own port for the rest. */
 export interface StorageProvider {
-    /** What lies directly in a folder, a page at a time. With `withDeleted` also files that are deleted, where the service tells them. */
+    /** Returns the direct content of a folder, a page at a time. With `withDeleted`, includes deleted files if the service lists them. */
     list(holder: string, folder: string, signal: AbortSignal, withDeleted?: boolean): AsyncGenerator<StorageItem[]>;
-    /** All that lies below a folder, files before the folders that they are in. */
+    /** Returns everything in a folder and its subfolders. Files come before the folders that contain them. */
     walk(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
     look(holder: string, path: string, signal: AbortSignal): Promise<StorageItem | undefined>;
     makeFolder(holder: string, path: string): Promise<void>;
-    /** Files and folders, also to another folder. Refuses where something is there already. */
+    /** Renames files and folders, or moves them to another folder. Refuses if the target already exists. */
     rename: {
-        /** Whether it happens at once or not at all. Otherwise it copies, checks, and deletes then. */
+        /** Whether a rename is a single step that succeeds or fails completely. Otherwise it copies, checks and deletes. */
         isAtomic: boolean;
         run(holder: string, from: string, to: string, signal: AbortSignal, onProgress: (done: number) => void): Promise<void>;
     };
     read: ReadBytes;
-    /** A single file, or a folder without anything in it. */
+    /** Removes a single file or an empty folder. */
     remove(holder: string, path: string, etag?: string): Promise<void>;
 }

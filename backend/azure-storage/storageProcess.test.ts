@@ -75,7 +75,7 @@ test("leases of an earlier run are looked after before anybody asks for them", a
     const store = createStorageAccountStore(later, secrets, proxy);
     const ipc = { pass() {}, handle() {} } as unknown as Ipc;
     passToStorageProcess(ipc, processes, { accounts: store, azure: createAzureSettingsStore(later, secrets), proxy }, later);
-    // It finds that their account is gone.
+    // It finds that their account has been removed.
     await expect.poll(() => readFileSync(file, "utf8"), { timeout: 20_000 }).toBe("[]");
     rmSync(later, { recursive: true });
 }, 30_000);

@@ -17,21 +17,21 @@ interface Running {
     questions: OpenQuestions;
 }
 
-/** Before a process that has ended by itself is started again (ms). */
+/** The pause before a process that has ended unexpectedly is restarted, in milliseconds. */
 const restartPause = 5000;
 
 interface StorageStores {
     accounts: StorageAccountStore;
     azure: AzureSettingsStore;
-    /** That of the network settings. */
+    /** Returns the proxy of the network settings. */
     proxy: () => Promise<StorageAccess["proxy"]>;
 }
 
 interface PassedChannels {
-    /** What the channels begin with that are answered there. */
+    /** The beginning of the channels that this process answers. */
     prefix: string;
     task: "storage" | "transfers";
-    /** Whether it has something to do before anybody asks. */
+    /** Whether the process has work to do before the first request. */
     hasWork: (folder: string) => Promise<boolean>;
 }
 
@@ -39,7 +39,7 @@ const passed: PassedChannels[] = [
     {
         prefix: "storage:",
         task: "storage",
-        // A file that can't be read is told to whoever looks at its leases.
+        // If the file of leases can't be read, the error is reported when they are listed.
         hasWork: async (folder) =>
             (
                 await createLeaseStore(folder)
@@ -47,13 +47,13 @@ const passed: PassedChannels[] = [
                     .catch(() => [])
             ).length > 0,
     },
-    // Lists don't wait while a thousand files are on their way.
+    // Transfers have their own process, so that lists don't wait while a thousand files are being sent.
     { prefix: "transfers:", task: "transfers", hasWork: hasTransfers },
 ];
 
 /**
- * Has the requests about storage answered in processes of their own. Each starts with the first of its requests, or at once where
- * leases are to be renewed or transfers go on, and lives as long as the program.
+ * Answers the requests about storage in separate processes. Each starts with its first request, or immediately if there are leases to renew
+ * or transfers to continue, and then runs until the program ends.
  */
 export function passToStorageProcess(ipc: Ipc, processes: Processes, stores: StorageStores, userData: string): { end: () => void } {
     const ends = passed.map((channels) => passOn(ipc, processes, stores, userData, channels));
@@ -117,7 +117,7 @@ function passOn(
     }
 
     async function startForWork(): Promise<void> {
-        // Two of them at one work would spoil it.
+        // Two processes with the same work would disturb each other.
         if ((await hasWork(folder)) && !isEnding) {
             current ??= start();
         }

@@ -1,4 +1,4 @@
-// What a process is that speaks to Azure: its clients take a third of a second to load and read long lists of XML.
+// A separate process for Azure, since the clients take a third of a second to load and parse long lists of XML.
 import { Cancelled } from "../../desktop/cancelled.ts";
 import { createHandlerTable, failureOf, type HandlerTable } from "../../desktop/handlers.ts";
 import { OpenQuestions } from "../../desktop/openQuestions.ts";
@@ -14,14 +14,14 @@ import { StorageRefusal } from "./storageErrors.ts";
 import { createStorageClients } from "./storageClients.ts";
 import { serviceError } from "./serviceErrors.ts";
 
-/** What this process asks the back end for. */
+/** What this process requests from the back end. */
 export interface StorageQuestions {
     access: (account: string) => StorageAccess;
     accessOf: (account: StorageAccount, given: StorageSecrets) => StorageAccess;
     saveAccount: (account: StorageAccount, secrets: StorageSecrets) => void;
     signIn: (id: string) => SignIn;
     saveSignIn: (signIn: SignIn) => void;
-    /** Of a sign-in, by its id. */
+    /** Returns the tokens of a sign-in by its id. */
     tokens: (signIn: string) => string | undefined;
     keepTokens: (signIn: string, tokens: string) => void;
     proxy: () => StorageAccess["proxy"];
@@ -41,7 +41,7 @@ export type StorageOrder =
     | (Omit<Answer, "id"> & { question: number });
 export type StorageReport = Answer | Part | StorageQuestion;
 
-/** The task of a process that answers the requests of the areas which `register` adds. */
+/** Creates the task of a process that answers requests with the handlers that `register` adds. */
 export const storageTask =
     (register: (handlers: Pick<HandlerTable, "handle">, tools: StorageTools) => void): Task<StorageOrder, StorageReport> =>
     (report) => {
@@ -65,7 +65,7 @@ export const storageTask =
             try {
                 await report({ id, answer: await handlers.answer(call, channel, given) });
             } catch (error) {
-                // A refusal says how things stand, also after a cancel.
+                // A refusal describes the current state, so it is reported even after a cancel.
                 const isMere = cancelled.signal.aborted && !(error instanceof StorageRefusal);
                 await report({ id, failure: failureOf(isMere ? cancelled.signal.reason : serviceError(error)) });
             } finally {

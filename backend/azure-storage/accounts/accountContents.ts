@@ -34,7 +34,7 @@ const lists: Record<StorageContent, (clients: StorageClients, account: string, s
     tables: (clients, account, signal) => handleTableList(createSdkTablePort(clients, account), signal),
 };
 
-/** Reads a little of the one thing that a signed address reaches. */
+/** Reads a little from the single item that a signed address gives access to. */
 const looks: Record<StorageContent, (clients: StorageClients, account: string, name: string, signal: AbortSignal) => Promise<unknown>> = {
     async containers(clients, account, name, abortSignal) {
         const client = (await clients.blob(account)).getContainerClient(name);

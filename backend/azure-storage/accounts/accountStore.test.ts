@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** A start of the program on a computer without a keyring. */
+/** Starts the store on a computer without a keyring. */
 const start = () =>
     createStorageAccountStore(
         folder,
@@ -26,7 +26,7 @@ test("a key outlives every change of its account but that of the way in", async 
     await store.save(account, { key: "secret" });
     await store.save({ ...account, name: "Shop files" }, {});
     expect((await store.access("shop")).secrets).toEqual({ key: "secret" });
-    // A test of what the form has now takes the kept one, too.
+    // Testing the current state of the form uses the saved key, too.
     expect((await store.accessOf({ ...account, environment: "china" }, {})).secrets).toEqual({ key: "secret" });
     expect(readFileSync(join(folder, "storageAccounts.json"), "utf8")).not.toContain("secret");
 
@@ -45,14 +45,14 @@ test("a key that could not be kept is asked for once, for all who wait", async (
     await asked();
     await store.answer("shop", null);
     await expect(refused).rejects.toThrow("Shop can't be reached without its key.");
-    // The rest of what a page wanted isn't worth another question.
+    // Other requests of the same page don't ask again.
     await expect(store.access("shop")).rejects.toThrow("Shop can't be reached without its key.");
 
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10_000 });
     onTestFinished(() => void vi.useRealTimers());
     const waiting = [store.access("shop"), store.access("shop")];
     await asked();
-    // Another change of the account leaves the question open.
+    // An unrelated change of the account leaves the question open.
     await store.save({ ...(await store.state()).accounts[0]!, name: "Shop files" }, {});
     await asked();
     await store.answer("shop", { key: "secret" });

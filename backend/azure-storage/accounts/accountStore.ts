@@ -9,20 +9,20 @@ import type { StorageAccess, StorageAccount, StorageSecrets } from "./storageAcc
 
 export interface StorageAccountStore {
     state(): Promise<StorageAccountsState>;
-    /** Calls back after each change, until the returned function is called. */
+    /** Calls the listener after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
     save(account: StorageAccount, secrets: StorageSecrets): Promise<void>;
     remove(id: string): Promise<void>;
     answer(id: string, given: StorageSecrets | null): Promise<void>;
-    /** It waits while the user is asked for a key or signature that this computer couldn't keep. */
+    /** Waits while the user is asked for a key or signature that this computer couldn't store. */
     access(id: string): Promise<StorageAccess>;
-    /** The same for an account that isn't saved, or not as it is now. Given secrets go before kept ones. */
+    /** Returns the access for an account that isn't saved, or has unsaved changes. Given secrets take precedence over saved ones. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
 }
 
 const secretName = (id: string): string => `storage ${id}`;
 
-/** The saved storage accounts and their secrets. `proxy` gives the network settings' proxy. */
+/** Stores the accounts and their secrets. `proxy` returns the proxy of the network settings. */
 export function createStorageAccountStore(
     userData: string,
     secrets: SecretStore,
@@ -36,7 +36,7 @@ export function createStorageAccountStore(
 
     const find = async (id: string): Promise<StorageAccount | undefined> => (await accounts.list()).find((one) => one.id === id);
 
-    /** Whether there are kept ones that are still of use, even if they can't be had just now. */
+    /** Whether the account has saved secrets that still match its kind of access, even if the keyring can't be read right now. */
     async function hasKept({ id, access }: StorageAccount): Promise<boolean> {
         const saved = await find(id);
         return saved?.hasSecret === true && saved.access === access;
@@ -62,7 +62,7 @@ export function createStorageAccountStore(
             : "This computer's keyring doesn't have it.";
     };
 
-    /** Settles when the user has answered: whether there is one now. */
+    /** Resolves when the user has answered, with whether there is a secret now. */
     const ask = (id: string): Promise<boolean> =>
         new Promise((resolve) => {
             if (recentNos.has(id)) {
@@ -85,7 +85,7 @@ export function createStorageAccountStore(
         const joined = await secretsOf(account, given);
         const isUntouched = Object.keys(given).length === 0 && (await hasKept(account));
         const hasSecret = Object.keys(joined).length > 0 || isUntouched || undefined;
-        // A locked keyring has its owner type a password: it is only asked where there is something to keep or to forget.
+        // A locked keyring asks for its password, so it is only opened if there is a secret to store or remove.
         if (!isUntouched && (hasSecret || (await find(account.id))?.hasSecret)) {
             await secrets.write(secretName(account.id), hasSecret && JSON.stringify(joined));
         }
@@ -108,7 +108,7 @@ export function createStorageAccountStore(
         if (!(await ask(id))) {
             throw new Error(`${account.name} can't be reached without its ${account.access === "key" ? "key" : "signature"}.`);
         }
-        // The account may have been changed meanwhile, too.
+        // The account may have been changed in the meantime, too.
         return access(id);
     }
 

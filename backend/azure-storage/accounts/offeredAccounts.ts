@@ -18,7 +18,7 @@ interface AccountResource {
 const subscriptionVersion = "2022-12-01";
 const accountVersion = "2024-01-01";
 
-/** Those at other addresses than the environment's usual ones. */
+/** Endpoints that differ from the environment's usual ones. */
 function ownEndpoints(name: string, environment: AzureEnvironmentId, found: Record<string, string> = {}): OfferedAccount["endpoints"] {
     const usual = azureEnvironments[environment].storageSuffix;
     const endpoints = storageServices.flatMap((service) => (found[service] ? [[service, found[service].replace(/\/$/, "")]] : []));
@@ -26,7 +26,7 @@ function ownEndpoints(name: string, environment: AzureEnvironmentId, found: Reco
     return areUsual ? undefined : Object.fromEntries(endpoints);
 }
 
-/** All storage accounts of all subscriptions that the person may see, as they are found. */
+/** Finds all storage accounts in all subscriptions that the user may see. */
 export async function* findAccounts(
     management: ManagementClient,
     environment: AzureEnvironmentId,
@@ -49,7 +49,7 @@ export async function* findAccounts(
     }
 }
 
-/** One of the account's keys, as far as the person may read them. */
+/** Returns one of the account's keys, if the user may read them. */
 export async function readKey(management: ManagementClient, resource: string, signal: AbortSignal): Promise<string> {
     const { keys } = await management.post<{ keys: { value: string }[] }>(`${resource}/listKeys`, accountVersion, signal);
     return keys[0]!.value;

@@ -2,13 +2,13 @@ import { azureEnvironments, type AzureEnvironmentId } from "../../azure-environm
 import type { StorageContent } from "./requests.ts";
 import { storageServices, type StorageAccount, type StorageSecrets, type StorageService } from "./storageAccount.ts";
 
-/** What a pasted text says of an account. */
+/** What a pasted text contains about an account. */
 export interface GivenAccount {
     account: Pick<StorageAccount, "account" | "environment" | "access" | "endpoints" | "only">;
     secrets: StorageSecrets;
 }
 
-/** The account that Azure's emulator has unless it is told otherwise. Its key is the same on every computer, and protects nothing. */
+/** The default account of Azure's emulator. Its key is the same on every computer, and protects nothing. */
 const emulatorText =
     "AccountName=devstoreaccount1;AccountKey=Eby8vdM02xNOcqFlqUwJPLlmEtlCDXJ1OUzFT50uSRZ6IFsuFq2UVErCz4I6tq/K1SZFPTOtr/KBHBeksoGMGw==;"
     + "BlobEndpoint=http://127.0.0.1:10000/devstoreaccount1;QueueEndpoint=http://127.0.0.1:10001/devstoreaccount1;"
@@ -18,9 +18,9 @@ interface Place {
     service: StorageService;
     account: string;
     environment: AzureEnvironmentId;
-    /** Missing where the service is at its usual address. */
+    /** Missing if the service is at its usual address. */
     endpoint?: string;
-    /** The name behind the account, if one is there. */
+    /** The name after the account, if there is one. */
     name?: string;
 }
 
@@ -28,11 +28,11 @@ const environmentIds = Object.keys(azureEnvironments) as AzureEnvironmentId[];
 
 const isStorageService = (text: string | undefined): text is StorageService => storageServices.includes(text as StorageService);
 
-/** Signatures of some kinds tell what they are for. */
+/** Some signatures contain the kind of resource that they are for. */
 const serviceIn = (query: URLSearchParams): StorageService =>
     query.has("tn") ? "table" : ["s", "f"].includes(query.get("sr") ?? "") ? "file" : "blob";
 
-/** Whoever pastes an address may have written a "%" that stands for itself. */
+/** A pasted address may contain a literal "%". */
 function decoded(name: string): string {
     try {
         return decodeURIComponent(name);
@@ -47,7 +47,7 @@ function readPlace({ protocol, hostname, host, pathname, searchParams }: URL): P
         .filter((name) => name !== "")
         .map(decoded);
     const [account = "", service, ...rest] = hostname.split(".");
-    // Behind a bare address or a name of this computer the account stands in the path.
+    // If the host is an IP address or localhost, the account is in the path.
     if (/^[\d.]+$|^\[|^localhost$/.test(hostname)) {
         const [inPath = "", name] = names;
         return {
@@ -83,7 +83,7 @@ function readUrl(text: string): GivenAccount | undefined {
     }
     const { service, account, environment, endpoint, name } = readPlace(url);
     const table = url.searchParams.get("tn");
-    // One for a whole account says which services it is for.
+    // A signature for a complete account lists its services.
     const reached = url.searchParams.has("ss") ? undefined : (table ?? name);
     return {
         account: {
@@ -134,8 +134,8 @@ function readConnectionString(text: string): GivenAccount | undefined {
     };
 }
 
-/** Reads a connection string, or the address of an account or of one thing in it, signed or not. Answers nothing for other texts. */
+/** Reads a connection string, or the address of an account or of a single item in it, signed or not. Returns nothing for other texts. */
 export const readAccountText = (text: string): GivenAccount | undefined => readUrl(text.trim()) ?? readConnectionString(text.trim());
 
-/** Azure's emulator as it starts on this computer. */
+/** Azure's emulator with its default settings on this computer. */
 export const emulatorAccount = (): GivenAccount => readConnectionString(emulatorText)!;

@@ -1,7 +1,7 @@
 import type { Channels, Failure, Lasting } from "../../../desktop/requests.ts";
 import type { StorageAccount, StorageSecrets } from "./storageAccount.ts";
 
-/** Somebody waits for an account's key or signature, which only the user has. */
+/** Shown while a request waits for an account's key or signature, which only the user has. */
 export interface AccountQuestion {
     account: string;
     why: string;
@@ -13,12 +13,12 @@ export interface StorageAccountsState {
 }
 
 export interface StorageAccountRequests {
-    /** All accounts, now and after each change. */
+    /** Sends all accounts now and after each change. */
     watch: () => Lasting<StorageAccountsState>;
-    /** A new one, or another state of one that is there. Secrets that aren't given stay as they are. */
+    /** Adds an account, or replaces the saved one with the same id. Secrets that aren't given stay as they are. */
     save: (account: StorageAccount, secrets: StorageSecrets) => void;
     remove: (id: string) => void;
-    /** To a question; null when the user gives none. */
+    /** Answers a question. `null` means that the user has no answer. */
     answer: (id: string, secrets: StorageSecrets | null) => void;
 }
 
@@ -29,29 +29,29 @@ export const STORAGE_ACCOUNT_CHANNELS = {
     answer: "storage-accounts:answer",
 } as const satisfies Channels<StorageAccountRequests>;
 
-/** What an account holds at its top. */
+/** What an account contains at the top level. */
 export type StorageContent = "containers" | "shares" | "queues" | "tables";
 
-/** What a test finds of each kind: nothing when it can be read. */
+/** The result of a test for each kind of content, with the failure if it can't be read. */
 export type AccountTrial = { content: StorageContent; failure?: Failure }[];
 
-/** A storage account of one of the subscriptions that a person sees. */
+/** A storage account in one of the subscriptions that the user may see. */
 export interface OfferedAccount extends Pick<StorageAccount, "endpoints"> {
     name: string;
-    /** Its whole path at Azure's management. */
+    /** Its full resource id in Azure's management. */
     resource: string;
     location: string;
     subscription: string;
-    /** Whether it lets anybody in by its keys. */
+    /** Whether it allows access with its keys. */
     allowsKeys: boolean;
 }
 
 export interface StorageContentRequests {
-    /** Their names, a thousand at a time. */
+    /** Sends the names, a thousand at a time. */
     list: (account: string, content: StorageContent) => Lasting<string[]>;
-    /** The accounts that somebody who has signed in could add, as they are found. */
+    /** Sends the accounts that a signed-in user could add, as they are found. */
     offered: (signIn: string) => Lasting<OfferedAccount[]>;
-    /** Tries an account as it stands in its form. Secrets that aren't given are those that are kept. */
+    /** Tests an account as entered in its form. Secrets that aren't given are taken from the keyring. */
     test: (account: StorageAccount, secrets: StorageSecrets) => Lasting<never, AccountTrial>;
 }
 

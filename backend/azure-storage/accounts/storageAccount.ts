@@ -6,31 +6,31 @@ import type { StorageContent } from "./requests.ts";
 export const storageServices = ["blob", "dfs", "file", "queue", "table"] as const;
 export type StorageService = (typeof storageServices)[number];
 
-/** One element of the list in `storageAccounts.json`. It holds no secret: those lie where the connections' passwords do. */
+/** An element of the list in `storageAccounts.json`. It contains no secrets: they are stored with the passwords of connections. */
 export interface StorageAccount {
     id: string;
-    /** What the user calls it. */
+    /** The name that the user has chosen. */
     name: string;
     environment: AzureEnvironmentId;
-    /** What the service calls it. */
+    /** The account's name in Azure. */
     account: string;
-    /** How Pelquin gets in: by one of the account's keys, a signed address, or as somebody who has signed in. */
+    /** How Pelquin accesses the account: with one of its keys, with a signed address, or as a signed-in user. */
     access: "key" | "address" | "signIn";
-    /** The id of that sign-in. */
+    /** The id of the sign-in, if `access` is "signIn". */
     signIn?: string;
-    /** Whether a key or signature was given, which may be missing when this computer has no keyring. */
+    /** Whether a key or signature was given. It may still be missing if this computer has no keyring. */
     hasSecret?: boolean;
-    /** All that a signed address reaches, where that isn't the whole account. */
+    /** The single item that a signed address gives access to, if it isn't for the complete account. */
     only?: { kind: StorageContent; name: string };
-    /** Of services at other addresses than the environment's usual ones, as the local emulator's. */
+    /** The addresses of services that aren't at the environment's usual ones, such as the local emulator's. */
     endpoints?: Partial<Record<StorageService, string>>;
-    /** What the assistant may do there; nothing unless given. */
+    /** What the assistant may do there. Missing means nothing. */
     assistant?: AssistantAccess;
 }
 
 const services: Record<StorageContent, StorageService> = { containers: "blob", shares: "file", queues: "queue", tables: "table" };
 
-/** What can be asked for. An account with addresses of its own has no other services. */
+/** The kinds of content that can be listed. An account with its own addresses has only the services listed there. */
 export const contentsOf = ({ endpoints, only }: Pick<StorageAccount, "endpoints" | "only">): StorageContent[] =>
     only
         ? [only.kind]
@@ -39,22 +39,22 @@ export const contentsOf = ({ endpoints, only }: Pick<StorageAccount, "endpoints"
 /** Never sent to the window. */
 export interface StorageSecrets {
     key?: string;
-    /** The part of a signed address behind its "?". Without one only what is open to everybody can be read. */
+    /** The part of a signed address after the "?". Without it, only public content can be read. */
     signature?: string;
 }
 
-/** All that is needed to reach an account's services. */
+/** Everything needed to access an account's services. */
 export interface StorageAccess {
     account: StorageAccount;
     secrets: StorageSecrets;
     proxy?: Proxy & { password?: string };
-    /** Of a sign-in. It lives in the process for storage. */
+    /** The credential of a sign-in. It exists only in the storage process. */
     credential?: TokenCredential;
 }
 
-/** Tells whether an account that was edited leads elsewhere. How Pelquin gets in doesn't matter. */
+/** Shows whether an edited account leads to other services. How Pelquin accesses them doesn't matter. */
 export const placesOf = (account: StorageAccount): string => storageServices.map((service) => endpointOf(account, service)).join(" ");
 
-/** Without a slash at its end. */
+/** Without a slash at the end. */
 export const endpointOf = ({ account, environment, endpoints }: StorageAccount, service: StorageService): string =>
     endpoints?.[service]?.replace(/\/$/, "") ?? `https://${account}.${service}.${azureEnvironments[environment].storageSuffix}`;

@@ -63,7 +63,7 @@ const copy = (source: StorageHolder, to: StorageHolder, items: CopiedItem[], ifT
 
 const sumOf = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 
-/** The sums of all files below a folder. */
+/** Returns the checksums of all files in a folder. */
 async function contentsOf(holder: StorageHolder, top: string): Promise<Record<string, string>> {
     const provider = await providerOf({ clients }, holder);
     const found: Record<string, string> = {};
@@ -87,7 +87,7 @@ test("the service copies a folder to another account, with all that its files ha
     });
     expect((await blob.getTags()).tags).toEqual({ year: "2026" });
 
-    // Nothing is written over unasked.
+    // Nothing is overwritten without asking.
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }])).toMatchObject({ state: "asks", files: { there: 3 } });
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }], "skip")).toMatchObject({ state: "done", files: { skipped: 3 } });
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }], "replace")).toMatchObject({ state: "done", files: { done: 3 } });
@@ -131,7 +131,7 @@ test("a plan says what will be copied, what is there, and what can't be", async 
         firstThere: ["a/nothing"],
         isThroughHere: false,
     });
-    // Beside its original a copy gets a name of its own.
+    // A copy in the same folder as its original gets a new name.
     await (await containerOf(from)).getBlockBlobClient("a copy/x").upload("", 0);
     expect((await plan(from, "", "a/")).items).toEqual([{ path: "a/", to: "a copy 2/" }]);
     expect((await plan(from, "a/", "a/nothing")).items).toEqual([{ path: "a/nothing", to: "a/nothing copy" }]);

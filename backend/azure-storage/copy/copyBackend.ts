@@ -18,17 +18,17 @@ const comparedAtOnce = 4 * 1024 * 1024;
 
 export interface CopyDeps extends TypedRunDeps {
     sourceOf: (holder: StorageHolder) => Promise<CopySourcePort>;
-    /** Nothing where the service can't copy by itself. */
+    /** Returns nothing if the service can't copy by itself. */
     targetOf: (holder: StorageHolder) => Promise<CopyTargetPort | undefined>;
     sendFile: SendFile;
 }
 
 const isSent = (facts: CopyFacts | SendFacts | undefined): facts is SendFacts => facts !== undefined && "stamp" in facts;
 
-/** Copies files and folders to anywhere, also to another account or service. */
+/** Copies files and folders to any place, including other accounts and services. */
 export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, CopyItem, CopyFacts | SendFacts> {
     const { providerOf, writerOf, sendFile } = deps;
-    /** A port signs its source once for all of its files. */
+    /** One port for each order, since it signs the source once for all files. */
     const sources = new WeakMap<CopyOrder, Promise<CopySourcePort>>();
     function sourceOf(order: CopyOrder): Promise<CopySourcePort> {
         const source = sources.get(order) ?? deps.sourceOf(order.from);
@@ -52,7 +52,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                     yield [withTarget({ path: top, size: file?.size ?? 0, etag: file?.etag })];
                     continue;
                 }
-                /** Folders that something lies in: they come by themselves. */
+                /** Folders that aren't empty. They are created together with their files. */
                 const filled = new Set<string>();
                 for await (const found of provider.walk(from.name, top, signal)) {
                     found.forEach(({ path }) => filled.add(folderOf(path)));
@@ -82,7 +82,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                     stamp: etag,
                     read: (at: number, length: number, signal: AbortSignal, into?: Buffer) =>
                         provider.read(from.name, item.path, at, at + length, etag, signal, { into }),
-                    // Each part has been read of this etag only.
+                    // Each part was read with this etag, so nothing can have changed.
                     check: async () => {},
                     close: async () => {},
                 };
@@ -109,14 +109,14 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                 const target = isSent(run.facts) ? undefined : await deps.targetOf(to);
                 return await runCopyItem(item, { ...run, facts }, { source, target, throughHere, isCopy });
             } catch (error) {
-                // The account may have another key by now, or somebody has signed in again.
+                // The account may have a new key, or the user may have signed in again.
                 sources.delete(order);
                 throw error;
             }
         },
         async cleanUp({ to }, { to: path }, facts) {
             if (isSent(facts)) {
-                // Nobody knows any more which type it was to have. Of block blobs only a Data Lake may show something.
+                // The blob's type isn't known any more, so each type's unfinished file is removed.
                 const types = to.kind === "share" ? (["block"] as const) : (["block", "append"] as const);
                 await each(types, async (type) => (await writerOf(to, type, false)).discard(path, facts.job));
                 return;

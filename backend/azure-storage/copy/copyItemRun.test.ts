@@ -11,7 +11,7 @@ const source: CopySource = {
     isArchived: false,
 };
 
-/** A service whose copies go on between two looks, as those of large files between accounts do. */
+/** A service whose copies take longer than one poll, like those of large files between accounts. */
 function slowService() {
     const blobs = new Map<string, CopyDestination>();
     const begun: string[] = [];

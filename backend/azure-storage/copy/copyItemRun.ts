@@ -9,33 +9,33 @@ import type { CopySource, CopySourcePort, CopyTargetPort } from "./copyPort.ts";
 import { copyPhase, readDestination } from "./copyStartPhase.ts";
 import { discardGrowing, followCopy } from "./followCopy.ts";
 
-/** A larger file isn't copied by one request (bytes). */
+/** Larger files can't be copied by a single request. In bytes. */
 export const mostAtOnce = 256 * 1024 * 1024;
 
 export interface CopyFacts {
-    /** Tells this copy from others. */
+    /** Distinguishes this copy from others. */
     job: string;
     etag: string;
 }
 
 export interface CopyItemPorts {
     source: CopySourcePort;
-    /** Missing where the service can't copy there by itself. */
+    /** Missing if the service can't copy to this place by itself. */
     target?: CopyTargetPort;
-    /** Reads the file here and writes it there. */
+    /** Copies the file through this computer. */
     throughHere: (item: CopiedItem, source: CopySource) => Promise<ItemOutcome>;
-    /** Reads both files to find out whether what is there has the source's content. */
+    /** Compares the contents of the source and the existing file. */
     isCopy: (source: CopySource) => Promise<boolean>;
 }
 
-/** The one service doesn't get to the other, or not to this file. */
+/** The errors if one service can't access the other, or not this file. */
 const outOfReach = new Set(["CannotVerifyCopySource", "CopyAcrossAccountsNotSupported"]);
 const codeOf = (error: unknown): string | undefined =>
     (error as { details?: { errorCode?: string } }).details?.errorCode ?? (error as { code?: string }).code;
 
 const isConflict = (error: unknown): boolean => (serviceError(error) as StorageError).category === "conflict";
 
-/** The copy grows beside its name, and the service gives it the name when it is whole. */
+/** Copies to a temporary name first. The service then copies the complete file to its final name. */
 async function copyLarge(
     address: string,
     source: CopySource,
@@ -52,7 +52,7 @@ async function copyLarge(
     if (phase === "begin") {
         const there = destination ? destination.own : await target.look(to, signal);
         if (there && there.type !== source.blobType) {
-            // The service would refuse it in the end, when all has been copied.
+            // The service would only refuse it at the end, after copying everything.
             throw new StorageRefusal(
                 storageError(
                     "conflict",
@@ -75,7 +75,7 @@ async function copyLarge(
             if (ifThere === "replace" || !isConflict(error) || !(await target.look(to, signal))) {
                 throw error;
             }
-            // Something came under this name meanwhile. The copy waits for the user's answer.
+            // A file with this name was created in the meantime. The copy waits for the user's answer.
             if (ifThere === "skip") {
                 await target.remove(growing);
             }
@@ -91,7 +91,7 @@ async function copyLarge(
     return "done";
 }
 
-/** Copies one file: on the service where it can, through this computer where it can't. */
+/** Copies one file: on the service if possible, otherwise through this computer. */
 export async function runCopyItem(
     item: CopiedItem,
     run: ItemRun<CopyFacts>,
@@ -112,7 +112,7 @@ export async function runCopyItem(
         return throughHere(item, source);
     }
     if (run.facts && run.facts.etag !== source.etag) {
-        // The source has changed since, so what has been copied of it is of no use.
+        // The source has changed since, so the part that has been copied is useless.
         await discardGrowing(target, to, run.facts.job);
         run.keep(undefined);
     }
@@ -135,7 +135,7 @@ export async function runCopyItem(
             if (!there) {
                 throw error;
             }
-            // Nothing was there when it began. What is there now may be the copy, whose answer got lost.
+            // Nothing was there when the copy began. This file may be the copy, if the answer was lost.
             const isOurs = there.sum && source.sum ? () => there.sum === source.sum : () => isCopy(source);
             if (!broken || there.size !== source.size || !(await isOurs())) {
                 run.keep(undefined);

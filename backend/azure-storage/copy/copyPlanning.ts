@@ -21,7 +21,9 @@ function isFit(kind: StorageHolder["kind"], path: string): boolean {
     }
 }
 
-/** All files below a folder, or the one file. With `since`, only those that haven't changed since that time. */
+/**
+ * Returns the paths of all files in a folder, or of the one file. With `since`, only includes files that haven't changed since that time.
+ */
 export async function pathsAt(
     provider: Pick<StorageProvider, "look" | "walk">,
     holder: string,
@@ -37,7 +39,7 @@ export async function pathsAt(
     return there;
 }
 
-/** Finds out what a copy will be, before anything is written. */
+/** Checks what a copy would do, before anything is written. */
 export async function planCopy(
     wanted: { from: StorageHolder; paths: readonly string[]; to: StorageHolder; folder: string },
     providerOf: (holder: StorageHolder) => Promise<StorageProvider>,
@@ -63,9 +65,9 @@ export async function planCopy(
 
     const given = new Set<string>();
     async function targetOf(path: string): Promise<string> {
-        // All of a container goes into a folder of its name.
+        // The content of a complete container goes into a folder with its name.
         const wanted = folder + (path === "" ? from.name : nameOf(path)) + (isFolder(path) ? "/" : "");
-        // Beside its original, or beside another one of its name that comes along, it needs a name of its own.
+        // An item needs a new name if its original or another copied item already has this one.
         const isTaken = async (name: string): Promise<boolean> =>
             given.has(name) || (isWithin && name === path) || (name !== wanted && (await target.look(to.name, name, signal)) !== undefined);
         let free = wanted;

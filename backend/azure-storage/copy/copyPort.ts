@@ -1,27 +1,27 @@
 import type { BlobType, FileProperties } from "../upload-options/blobTypesPort.ts";
 
-/** A file that is copied, with all that goes along. */
+/** A file to copy, with everything that is copied along with it. */
 export interface CopySource extends FileProperties {
     size: number;
     etag: string;
-    /** What the service has computed of the content; not every file has one. */
+    /** The checksum that the service has computed. Not every file has one. */
     sum?: string;
     tags?: Record<string, string>;
-    /** Until it has another tier nobody can read it. */
+    /** Archived files can't be read until they are moved to another tier. */
     isArchived: boolean;
 }
 
-/** What stands at a path where a copy goes. */
+/** What exists at the target path of a copy. */
 export interface CopyDestination {
     type: BlobType;
     size: number;
-    /** As the source's. */
+    /** The same kind of checksum as in the source. */
     sum?: string;
-    /** The last copy that went there. */
+    /** The last copy to this path. */
     copy?: {
         id: string;
         state: "pending" | "success" | "aborted" | "failed";
-        /** The path that it came from, where that lies in the same container. */
+        /** The path of the source, if it is in the same container. */
         from?: string;
         /** In bytes. */
         done: number;
@@ -32,20 +32,20 @@ export interface CopyDestination {
 /** Where files are copied from. */
 export interface CopySourcePort {
     look(path: string, signal: AbortSignal): Promise<CopySource | undefined>;
-    /** Where services read the file by themselves. It is as good as a password. Missing where they can't. */
+    /** Returns the address from which services read the file by themselves. It is as good as a password. Missing if they can't. */
     addressOf?: (path: string) => Promise<string>;
 }
 
-/** Where the service copies files to without any help. */
+/** Copies files by itself, without sending them through this computer. */
 export interface CopyTargetPort {
     look(path: string, signal: AbortSignal): Promise<CopyDestination | undefined>;
-    /** All or nothing, for block blobs of up to 256 MB. */
+    /** Copies everything or nothing. Only for block blobs of up to 256 MB. */
     copyAtOnce(address: string, source: CopySource, to: string, mayReplace: boolean, signal: AbortSignal): Promise<void>;
-    /** Begins a copy that goes on without us. What is there meanwhile isn't whole. */
+    /** Starts a copy that continues without us. The target is incomplete until it ends. */
     begin(address: string, source: Partial<CopySource>, to: string, mayReplace: boolean, signal: AbortSignal): Promise<void>;
-    /** Where this port's own files are read for a copy within the account. */
+    /** Returns the address of one of this port's own files, for a copy within the account. */
     addressOf(path: string): string;
-    /** Ends a copy that goes on. */
+    /** Stops a running copy. */
     stop(path: string, copy: string): Promise<void>;
     remove(path: string): Promise<void>;
 }

@@ -6,7 +6,7 @@ export interface ReadDestination {
     own?: CopyDestination;
 }
 
-/** What the service has of a copy, whoever began it and whenever. */
+/** Returns what the service knows about a copy, even if another start of the program began it. */
 export async function readDestination(
     target: Pick<CopyTargetPort, "look">,
     path: string,
@@ -18,12 +18,12 @@ export async function readDestination(
 }
 
 /**
- * "begin" anew, "follow" the one that goes on, "name" what is whole, "settle" until it has its name, "clear" what is left of it, or
- * nothing but "done".
+ * The next step: "begin" again, "follow" the running copy, "name" the complete file, "settle" until it has its final name, "clear" the
+ * temporary file, or nothing if "done".
  */
 export type CopyPhase = "begin" | "follow" | "name" | "settle" | "clear" | "done";
 
-/** Where a copy goes on, by what the service has of it. */
+/** Returns the step with which a copy continues, according to what the service reports. */
 export function copyPhase({ growing, own }: ReadDestination, path: string, job: string): CopyPhase {
     if (own?.copy?.from === growingName(path, job)) {
         if (own.copy.state === "pending") {

@@ -4,10 +4,10 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import type { CopyTargetPort } from "./copyPort.ts";
 import { copyPhase, readDestination } from "./copyStartPhase.ts";
 
-/** Between two questions how far a copy is (ms): the first pause, and the longest. */
+/** Between two polls of a copy's progress, in milliseconds: the first pause, and the longest. */
 const pauses = { first: 200, longest: 5000 };
 
-/** Waits until the service has copied all of it. The copy itself goes on when nobody waits. */
+/** Waits until the service has copied everything. The copy continues even if nobody waits. */
 export async function followCopy(
     target: Pick<CopyTargetPort, "look">,
     path: string,
@@ -32,7 +32,10 @@ export async function followCopy(
     }
 }
 
-/** Removes what has grown beside its name. If the service is just giving it the name, that comes to its end: half of it would stay. */
+/**
+ * Removes the temporary file of a copy. If the service is already copying it to its final name, waits for the end first: otherwise a part
+ * would stay.
+ */
 export async function discardGrowing(target: CopyTargetPort, path: string, job: string): Promise<void> {
     const { signal } = new AbortController();
     const destination = await readDestination(target, path, job, signal);

@@ -8,7 +8,7 @@ import type { CopyRequests, StorageClip } from "./requests.ts";
 
 export { COPY_CHANNELS } from "./requests.ts";
 
-/** What was copied last, in whichever window. It holds names only, so what is pasted is as it is then. */
+/** What was copied last, in any window. Only contains names, so pasting uses the current content. */
 export const appStorageClipboard: { clip?: StorageClip } = {};
 
 export const createApCopyHandlers = (tools: Pick<StorageTools, "clients">): Handlers<CopyRequests> => ({

@@ -2,32 +2,32 @@ import type { Channels, Lasting } from "../../../desktop/requests.ts";
 import type { StorageHolder } from "../storageItems.ts";
 import type { CopiedItem, TablePlace } from "../transfers/transferManagerTypes.ts";
 
-/** What was copied last, and waits to be pasted. */
+/** What was copied last and can be pasted. */
 export type StorageClip = { kind: "items"; from: StorageHolder; paths: string[] } | ({ kind: "table" } & TablePlace);
 
-/** What a copy will be. */
+/** What a copy would do. */
 export interface CopyPlan {
     from: StorageHolder;
-    /** Nothing that is there already has one of these names, where a file goes beside its original. */
+    /** Files that are copied next to their originals have new names, which aren't in use yet. */
     items: CopiedItem[];
     files: number;
     bytes: number;
-    /** Files whose names are taken there, and the first ones of them. */
+    /** The number of files whose names already exist there, and the first of them. */
     there: number;
     firstThere: string[];
-    /** They can't be read. */
+    /** The number of files that are archived and can't be read. */
     archived: number;
-    /** Names that the target can't have. */
+    /** The number of files whose names aren't allowed in the target. */
     unfit: number;
     firstUnfit: string[];
-    /** Whether all bytes go through this computer, since the service can't copy by itself. */
+    /** Whether all files go through this computer, since the service can't copy them by itself. */
     isThroughHere: boolean;
 }
 
 export interface CopyRequests {
     copy: (clip: StorageClip) => void;
     copied: () => StorageClip | undefined;
-    /** Looks at what was copied and where it shall go, and tells how many files it has found. */
+    /** Checks what would be copied to this place, and sends the number of files found so far. */
     plan: (to: StorageHolder, folder: string) => Lasting<number, CopyPlan | undefined>;
     isTableThere: (place: TablePlace) => boolean;
 }

@@ -7,7 +7,7 @@ import { checkPath, type StorageHolder } from "../storageItems.ts";
 import type { BlobType } from "../upload-options/blobTypesPort.ts";
 import type { CopySourcePort, CopyTargetPort } from "./copyPort.ts";
 
-/** How long the service may read by an address (ms): the longest that it allows for one made by a sign-in. */
+/** How long the service may read from an address, in milliseconds: the longest time allowed for an address created by a sign-in. */
 const signedFor = 7 * 24 * 3600_000;
 const signedAgain = 24 * 3600_000;
 
@@ -28,7 +28,7 @@ async function unlessMissing<Found>(work: Promise<Found>): Promise<Found | undef
     }
 }
 
-/** The address of everything in a container, as the service may read it: the part before a blob's path, and the signature. */
+/** Returns a function that signs the addresses of files, so that the service can read them. */
 async function signingOf(clients: StorageClients, { account, kind, name }: StorageHolder): Promise<(url: string) => string> {
     const { access } = (await clients.access(account)).account;
     if (access === "address") {
@@ -100,7 +100,7 @@ export async function createSdkCopySource(clients: StorageClients, holder: Stora
 
 const conditionsOf = (mayReplace: boolean): { ifNoneMatch?: string } => (mayReplace ? {} : { ifNoneMatch: "*" });
 
-/** A container whose service copies by itself. */
+/** A container whose service copies files by itself. */
 export function createSdkCopyTarget(client: BlobServiceClient, name: string): CopyTargetPort {
     const container = client.getContainerClient(name);
     return {

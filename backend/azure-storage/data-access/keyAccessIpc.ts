@@ -7,7 +7,7 @@ import type { StorageTools } from "../storageAreas.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import type { KeyAccessRequests } from "./requests.ts";
 
-/** Whether an account can be reached by its key, by what the subscriptions tell of it. Answers the refusal, if any. */
+/** Checks in the data of the subscriptions whether an account can be accessed with its key. Returns the refusal, if any. */
 export function keyAccessApplicability(
     { name, access }: Pick<StorageAccount, "name" | "access">,
     found: Pick<OfferedAccount, "allowsKeys"> | undefined,
@@ -43,7 +43,7 @@ export function createKeyAccessHandlers({ clients, httpClient, saveAccount }: St
                     throw new StorageRefusal(problem);
                 }
                 const key = await readKey(management!, found!.resource, signal);
-                // Reading the key takes a while, and the account may have been changed meanwhile.
+                // Reading the key takes a while. The account may have been changed in the meantime.
                 const { account: present } = await clients.access(id);
                 if (present.account !== account.account || present.access !== "signIn") {
                     throw new Error(`${present.name} has been changed meanwhile. Try again.`);

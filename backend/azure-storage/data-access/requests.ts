@@ -1,9 +1,9 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
 
 export interface KeyAccessRequests {
-    /** Why an account that somebody has signed in to can't be reached by its key; nothing where it can. */
+    /** Returns why an account with a sign-in can't be accessed with its key, or nothing if it can. */
     problem: (account: string) => Lasting<never, string | undefined>;
-    /** Reads the account's key and goes in by it from now on. */
+    /** Reads the account's key and uses it from now on. */
     use: (account: string) => Lasting<never, void>;
 }
 

@@ -2,11 +2,11 @@ import type { StorageClients } from "../storageClients.ts";
 import type { FileSharePort } from "./fileSharePort.ts";
 import { createSdkFileSharePort } from "./sdkFileSharePort.ts";
 
-/** The operations on the shares of a saved account. */
+/** Returns the operations on the shares of a saved account. */
 export const resolveFileOps = async (clients: Pick<StorageClients, "share">, account: string): Promise<FileSharePort> =>
     createSdkFileSharePort(await clients.share(account));
 
-/** Answers a request whose first value is the account, by the operations on its shares. */
+/** Handles a request whose first argument is the account, with the operations on its shares. */
 export const fileChannelHandler =
     <Given extends unknown[], Answer>(
         clients: Pick<StorageClients, "share">,

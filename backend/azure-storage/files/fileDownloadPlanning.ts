@@ -9,7 +9,7 @@ import type { DownloadOrder } from "../transfers/transferManagerTypes.ts";
 
 const mostNamed = 5;
 
-/** Finds out what a download will be, before anything is written to this computer. */
+/** Checks what a download would do, before anything is written to this computer. */
 export async function planFileDownload(
     order: Pick<DownloadOrder, "from" | "items" | "to">,
     provider: Pick<StorageProvider, "walk" | "look">,

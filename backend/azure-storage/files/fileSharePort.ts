@@ -1,10 +1,10 @@
 import type { FolderPort } from "../hns/folderPort.ts";
 
-/** What is worth knowing of a share. */
+/** The properties of a share that the window shows. */
 export interface ShareFacts {
-    /** The most that it may hold, in GiB. */
+    /** The maximum size in GiB. */
     quota: number;
-    /** In bytes, as the service has last counted. */
+    /** In bytes, as last counted by the service. */
     used: number;
     tier?: string;
     /** In milliseconds since 1970. */
@@ -12,10 +12,10 @@ export interface ShareFacts {
     metadata: Record<string, string>;
 }
 
-/** The operations on file shares that we need. There is no list of all below a folder. */
+/** The operations on file shares that we need. The service can't list everything in a folder at once. */
 export interface FileSharePort extends Omit<FolderPort, "all"> {
     createShare(share: string): Promise<void>;
-    /** With all that is in it, and its snapshots. */
+    /** Removes the share with all its files and snapshots. */
     removeShare(share: string): Promise<void>;
     shareFacts(share: string): Promise<ShareFacts>;
     setQuota(share: string, quota: number): Promise<void>;

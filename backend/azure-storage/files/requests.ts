@@ -3,7 +3,7 @@ import type { ShareFacts } from "./fileSharePort.ts";
 
 export interface FileShareRequests {
     create: (account: string, share: string) => void;
-    /** With all that is in it, and its snapshots. */
+    /** Removes the share with all its files and snapshots. */
     remove: (account: string, share: string) => void;
     facts: (account: string, share: string) => ShareFacts;
     /** In GiB. */

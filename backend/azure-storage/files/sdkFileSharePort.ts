@@ -10,7 +10,7 @@ const maxPageSize = 1000;
 // eslint-disable-next-line no-control-regex
 const impossible = /["\\:|<>*?\u0000-\u001f]/;
 
-/** The client would take a "?" for the end of the name, and the service knows none of these. */
+/** The client would treat a "?" as the end of the name. The service allows none of these characters. */
 export function checkName(path: string): void {
     checkPath(path);
     const [sign] = impossible.exec(path) ?? [];
@@ -127,7 +127,7 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
                 await folderAt(share, path).delete();
                 return;
             }
-            // The service has no condition for it. What is gone it tells by itself.
+            // The service has no condition for this. It reports missing files by itself.
             const there = etag === undefined ? undefined : await port.look(share, path, new AbortController().signal);
             if (there && there.etag !== etag) {
                 throw changedSince();

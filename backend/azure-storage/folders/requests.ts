@@ -1,27 +1,27 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
 import type { StorageHolder, StorageItem } from "../storageItems.ts";
 
-/** How much there is below some folders. */
+/** How much some folders contain. */
 export interface StorageAmount {
     files: number;
     bytes: number;
-    /** Files that are leased, whoever holds it, and how many of these leases are Pelquin's own. */
+    /** The number of files with a lease, and how many of these leases are Pelquin's own. */
     leased: number;
     held: number;
 }
 
 export interface StorageFolderRequests {
-    /** What lies directly in a folder, a page at a time. */
+    /** Sends the direct content of a folder, a page at a time. */
     list: (holder: StorageHolder, folder: string, withDeleted: boolean) => Lasting<StorageItem[]>;
     look: (holder: StorageHolder, path: string) => Lasting<never, StorageItem | undefined>;
-    /** Counts the files of some paths, folders with all that is below them, and tells how far it is. */
+    /** Counts files, including everything in folders, and sends the progress. */
     count: (holder: StorageHolder, paths: string[]) => Lasting<StorageAmount, StorageAmount>;
     makeFolder: (holder: StorageHolder, path: string) => void;
-    /** Whether a rename happens at once. Otherwise it copies, checks and deletes. */
+    /** Whether a rename is a single step. Otherwise it copies, checks and deletes. */
     isRenameAtomic: (holder: StorageHolder) => boolean;
-    /** Tells how many files are done. */
+    /** Sends the number of files that are done. */
     rename: (holder: StorageHolder, from: string, to: string) => Lasting<number>;
-    /** The first bytes of a file. */
+    /** Returns the first bytes of a file. */
     readStart: (holder: StorageHolder, file: StorageItem, most: number) => Lasting<never, Uint8Array>;
     createContainer: (account: string, name: string) => void;
     removeContainer: (account: string, name: string) => void;

@@ -13,8 +13,8 @@ async function contentsOf(port: HistoryPort, holder: StorageHolder, path: string
 }
 
 /**
- * Brings back a deleted file with what it held last. An account without versions has it among its deleted ones; in others it
- * became a version, which has to be made the present content again.
+ * Restores a deleted file with its last content. If the account keeps no versions, the file is among the deleted ones. Otherwise its
+ * content became a version, which has to become the current content again.
  */
 export async function bringBack(
     port: HistoryPort,

@@ -24,7 +24,7 @@ const call = <Part>(send: (part: Part) => void = () => {}): Call<Part> => ({
 
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** An account that keeps versions, or one that keeps only what was deleted. */
+/** Opens an account that keeps versions, or one that keeps only deleted files. */
 async function openAccount(account: "shopfiles" | "shopbackup", hasVersions: boolean, isDataLake = false) {
     const history = await startStorageHistory(emulator, { account, hasVersions, isDataLake });
     const clients = emulatorClients(history);
@@ -150,7 +150,7 @@ test("a Data Lake, which has no versions, shows the file and its snapshots", asy
 });
 
 test("a file in a share is read in parts, and only what it holds now", async () => {
-    // Any provider will do: this one has files that are there already.
+    // Any provider works here: this one already has files.
     const client = await emulatorClients(emulator).blob("shopfiles");
     const port = createShareHistoryPort(createBlobProvider(createSdkBlobPort(client)));
     const container = client.getContainerClient("history");

@@ -1,7 +1,7 @@
 import type { LeaseState } from "../leases/leasePort.ts";
 import type { StorageHolder } from "../storageItems.ts";
 
-/** One content of a file. What is read without either name is the present one. Both are times as the service writes them. */
+/** Identifies one content of a file: the current one if both are missing. Both are times as the service writes them. */
 export interface ContentName {
     version?: string;
     snapshot?: string;
@@ -9,40 +9,40 @@ export interface ContentName {
 
 export interface FileContent extends ContentName {
     isCurrent: boolean;
-    /** In milliseconds since 1970; of a snapshot, when it was made. */
+    /** In milliseconds since 1970. For a snapshot, the time when it was created. */
     written: number;
     /** In bytes. */
     size: number;
     etag: string;
     contentType?: string;
     tier?: string;
-    /** The tier that it is on its way to, out of the archive. */
+    /** The tier that it is being moved to from the archive. */
     comingTier?: string;
-    /** Missing for what isn't deleted. */
+    /** Missing if it isn't deleted. */
     deleted?: { daysLeft?: number };
-    /** How the lease on the file stands, whose ever it is. Only the present content has one. */
+    /** The state of the lease on the file, no matter who has it. Only the current content has one. */
     lease?: LeaseState;
 }
 
-/** What is asked of a content before it replaces another, or is replaced. */
+/** What we check before a content replaces another or is replaced. */
 export interface ContentFacts {
     etag: string;
     size: number;
     tier?: string;
-    /** Whether the service keeps the content as a version when the file gets another one. */
+    /** Whether the service keeps this content as a version when the file gets a new one. */
     isVersion: boolean;
 }
 
 export interface HistoryPort {
-    /** The file itself, its versions and its snapshots, deleted ones too, in the service's order. */
+    /** Sends the file itself, its versions and its snapshots, including deleted ones, in the order of the service. */
     list(holder: StorageHolder, path: string, signal: AbortSignal): AsyncGenerator<FileContent[]>;
-    /** Nothing where there is no such content. */
+    /** Returns nothing if this content doesn't exist. */
     look(holder: StorageHolder, path: string, content: ContentName, signal?: AbortSignal): Promise<ContentFacts | undefined>;
-    /** Keeps the present content as a snapshot and gives its name. */
+    /** Saves the current content as a snapshot and returns its name. */
     makeSnapshot(holder: StorageHolder, path: string): Promise<string>;
     /**
-     * Gives the file one of its older contents, as long as the present one has the etag; without any there may be none. Tells
-     * the share that is done.
+     * Replaces the file's content with an older one, if the current content still has the given etag. Without an etag, the file must not
+     * exist. Reports the share that is done.
      */
     promote(
         holder: StorageHolder,
@@ -51,11 +51,11 @@ export interface HistoryPort {
         present: Pick<ContentFacts, "etag" | "tier"> | undefined,
         onProgress: (share: number) => void,
     ): Promise<void>;
-    /** Brings back all that is deleted of the file. */
+    /** Restores everything that was deleted of the file. */
     undelete(holder: StorageHolder, path: string): Promise<void>;
-    /** A version or a snapshot. */
+    /** Removes a version or a snapshot. */
     remove(holder: StorageHolder, path: string, content: ContentName): Promise<void>;
-    /** From its beginning, `count` bytes at most, or all. */
+    /** Reads from the beginning, at most `count` bytes if given. */
     read(
         holder: StorageHolder,
         path: string,

@@ -6,20 +6,20 @@ import type { SoftDeletePolicy } from "./policy/softDeletePolicy.ts";
 import type { PromoteRequest } from "./promote/promoteValidation.ts";
 
 export interface HistoryRequests {
-    /** All contents that the service has of a file, as they come. None means that there is no such file. */
+    /** Sends all contents that the service has of a file, as they are found. If there are none, the file doesn't exist. */
     list: (holder: StorageHolder, path: string) => Lasting<FileContent[]>;
-    /** Tells the share that is done. What the file holds until then stays as a version or a snapshot. */
+    /** Sends the share that is done. The current content is preserved as a version or a snapshot. */
     promote: (request: PromoteRequest) => Lasting<number>;
-    /** Brings back all versions and snapshots that are deleted of the file. */
+    /** Restores all deleted versions and snapshots of the file. */
     undelete: (holder: StorageHolder, path: string) => void;
-    /** Brings back a file that is deleted, with what it held last. */
+    /** Restores a deleted file with its last content. */
     bringBack: (holder: StorageHolder, path: string) => Lasting<number>;
     makeSnapshot: (holder: StorageHolder, path: string) => void;
-    /** A version or a snapshot. */
+    /** Removes a version or a snapshot. */
     remove: (holder: StorageHolder, path: string, content: ContentName) => void;
-    /** From the beginning, as many bytes as are asked for. */
+    /** Returns the first bytes of a content, at most the given number. */
     read: (holder: StorageHolder, path: string, content: ContentName, most: number) => Lasting<never, Uint8Array>;
-    /** Writes a content into a file of the user's, whole or not at all, and tells how many bytes are written. */
+    /** Saves a content to a local file, completely or not at all, and sends the number of bytes written. */
     save: (holder: StorageHolder, path: string, content: ContentName, file: string) => Lasting<number>;
     policy: (account: string) => SoftDeletePolicy;
     setPolicy: (account: string, known: SoftDeletePolicy, policy: SoftDeletePolicy) => PolicyOutcome;

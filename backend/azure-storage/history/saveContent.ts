@@ -1,12 +1,12 @@
 import { replaceFile } from "../../../desktop/safeFiles.ts";
 import { explained } from "../../files/problems.ts";
 
-/** How often the user is told (ms). */
+/** How often progress is sent, in milliseconds. */
 const tellEvery = 200;
-/** Others may read it as the user's settings say, like any file that a program saves for them. */
+/** The user's umask decides who may read the file, as for any file that a program saves. */
 const usualMode = 0o666;
 
-/** Writes what comes into a file, whole or not at all. */
+/** Writes the content into a file, completely or not at all. */
 export const saveContent = (file: string, content: AsyncIterable<Uint8Array>, send: (written: number) => Promise<void>): Promise<void> =>
     explained(file, () =>
         replaceFile(

@@ -14,9 +14,9 @@ import { checkPath, type StorageHolder } from "../storageItems.ts";
 import type { ContentName, FileContent, HistoryPort } from "./historyPort.ts";
 
 const pageSize = 1000;
-/** Between two questions how far a copy is (ms). */
+/** Between two polls of a copy's progress, in milliseconds. */
 const intervalInMs = 500;
-/** A download goes on this often where it was interrupted. */
+/** How often an interrupted download is continued. */
 const maxRetryRequests = 5;
 
 function contentOf({ snapshot, versionId, isCurrentVersion, deleted, properties }: BlobItem): FileContent {
@@ -39,7 +39,7 @@ function contentOf({ snapshot, versionId, isCurrentVersion, deleted, properties 
 
 type Page = Pick<ContainerListBlobFlatSegmentResponse, "segment">;
 
-/** A Data Lake has no versions, and a signed address may not reach to them: then there is less to tell. */
+/** A Data Lake has no versions, and a signed address may not give access to them. In these cases, fewer details are listed. */
 const scopes: ContainerListBlobsOptions[] = [
     { includeVersions: true, includeSnapshots: true, includeDeleted: true },
     { includeSnapshots: true },
@@ -79,7 +79,7 @@ export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
             for await (const { segment } of pagesOf(container, { prefix: path, abortSignal })) {
                 const own = segment.blobItems.filter((item) => item.name === path);
                 yield own.map(contentOf);
-                // Longer names with the same beginning come behind.
+                // Longer names with the same beginning follow.
                 if (own.length < segment.blobItems.length) {
                     return;
                 }
@@ -112,7 +112,7 @@ export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
                 await blobOf(holder, path)
             ).beginCopyFromURL(source.url, {
                 conditions: present ? { ifMatch: present.etag } : { ifNoneMatch: "*" },
-                // They don't come along by themselves.
+                // The service doesn't copy tags by itself.
                 tags: await tagsOf(source),
                 tier: present?.tier === "Archive" ? undefined : present?.tier,
                 intervalInMs,

@@ -2,7 +2,7 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import type { StorageItem, StorageProvider } from "../storageItems.ts";
 import type { HistoryPort } from "./historyPort.ts";
 
-/** Read at once (bytes). */
+/** Bytes read at once. */
 const partSize = 4 << 20;
 
 const refuse = (): Promise<never> =>
@@ -21,7 +21,7 @@ async function* partsOf(
     }
 }
 
-/** Of a file in a share there is only what it holds now. */
+/** The service keeps only the current content of a file in a share. */
 export const createShareHistoryPort = (provider: StorageProvider): HistoryPort => ({
     async *list({ name }, path, signal) {
         const file = await provider.look(name, path, signal);

@@ -1,13 +1,13 @@
-/** Who an entry is for. Only users and groups can be named; without a name they are the owner and the owning group. */
+/** The kind of subject of an entry. Only users and groups can have a name. Without one, the entry is for the owner or the owning group. */
 export type AclSubject = "user" | "group" | "mask" | "other";
 
 export interface AclEntry {
-    /** What new items in a folder begin with. */
+    /** Whether it is an entry that new items in a folder inherit. */
     isDefault: boolean;
     subject: AclSubject;
-    /** Its object id at Microsoft Entra, or "". */
+    /** The object id in Microsoft Entra, or "". */
     id: string;
-    /** "rwx", with a hyphen for each that is missing. */
+    /** "rwx", with a hyphen for each missing right. */
     rights: string;
 }
 
@@ -18,13 +18,13 @@ export interface ItemAccess {
     entries: AclEntry[];
 }
 
-/** The service keeps no more for an item, and as many again for what is new in a folder. */
+/** The most entries that the service stores for an item. A folder can have the same number for new items. */
 export const mostEntries = 32;
 
-/** Equal for entries that can't stand in one list. */
+/** Entries with the same key can't be in one list. */
 export const entryKey = ({ isDefault, subject, id }: Omit<AclEntry, "rights">): string => `${isDefault} ${subject} ${id}`;
 
-/** What is wrong with single entries, or with their being in one list. */
+/** Returns what is wrong with single entries, or with their combination. */
 export function entriesProblem(entries: readonly AclEntry[]): string | undefined {
     const keys = new Set<string>();
     for (const entry of entries) {
@@ -32,7 +32,7 @@ export function entriesProblem(entries: readonly AclEntry[]): string | undefined
             return entry.id === "" ? "An entry is there twice." : `${entry.id} is in the list twice. Remove one of them.`;
         }
         keys.add(entryKey(entry));
-        // They part entries and their fields where the list is written.
+        // These characters separate entries and their fields in the written list.
         if (/[,:\s]/.test(entry.id)) {
             return `"${entry.id}" isn't an object id: it contains a comma, a colon or a space.`;
         }
@@ -40,7 +40,7 @@ export function entriesProblem(entries: readonly AclEntry[]): string | undefined
     return undefined;
 }
 
-/** Why a list can't be written. */
+/** Returns why a list can't be written. */
 export function accessListProblem(entries: readonly AclEntry[]): string | undefined {
     const keys = new Set(entries.map(entryKey));
     for (const isDefault of [false, true]) {

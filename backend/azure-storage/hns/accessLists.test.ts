@@ -26,7 +26,7 @@ async function change(steps: AclStep[]): Promise<AclOutcome & { told: AclProgres
     return { ...(await handlers.changeBelow.lasting(call, given)), told };
 }
 
-/** Tries again what failed, as a work that goes on by itself. */
+/** Tries the failed items again, like a run in the background. */
 async function retry(steps: AclStep[], failed: string[]): Promise<AclRun> {
     const id = await handlers.startBelow({ holder, folder: "in/", steps }, failed);
     const looking = new AbortController();
@@ -80,7 +80,7 @@ test("all below a folder is changed; what fails is named, and tried again", asyn
     expect((await access("in/b/d.txt")).entries).not.toContainEqual(entry("user", "rwx", ada));
 
     lake.locked.clear();
-    // The folder's own retry reaches the file in it.
+    // Retrying the folder includes the file in it.
     expect(await retry([update], ["in/b/", "in/b/d.txt"])).toMatchObject({ state: "done", changed: 3, failed: 0 });
     expect((await access("in/b/d.txt")).entries).toContainEqual(entry("user", "rwx", ada));
     expect((await access("top.txt")).entries).toHaveLength(3);

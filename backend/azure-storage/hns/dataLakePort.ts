@@ -1,7 +1,7 @@
 import type { AclEntry, ItemAccess } from "./accessList.ts";
 import type { FolderPort } from "./folderPort.ts";
 
-/** A change of many lists: the first is done before the second, and `set` replaces whole lists. */
+/** A step of a change to many lists. The steps run one after another. `set` replaces complete lists. */
 export type AclStep = { mode: "set" | "update" | "remove"; entries: AclEntry[] };
 
 export interface AclFailure {
@@ -9,7 +9,7 @@ export interface AclFailure {
     message: string;
 }
 
-/** What a step has done since it was last told. */
+/** The progress of a step since the last report. */
 export interface AclStepProgress {
     changed: number;
     failures: AclFailure[];
@@ -17,14 +17,14 @@ export interface AclStepProgress {
 
 /** The operations on a Data Lake that we need. */
 export interface DataLakePort extends FolderPort {
-    /** Gives a file the name of another one, which goes, if that is still the one of this etag. */
+    /** Moves a file over another one, which is replaced if it still has this etag. */
     replace(fileSystem: string, from: string, to: string, etag: string, signal: AbortSignal): Promise<void>;
-    /** What was deleted last under this path, a folder with all that was in it. */
+    /** Restores what was last deleted at this path. A folder is restored with its content. */
     bringBack(fileSystem: string, path: string): Promise<void>;
     readAccess(fileSystem: string, path: string): Promise<ItemAccess>;
-    /** Owners that aren't given stay: few may change them. */
+    /** An owner that isn't given stays, since few users may change it. */
     writeAccess(fileSystem: string, path: string, access: Pick<ItemAccess, "entries"> & Partial<ItemAccess>): Promise<void>;
-    /** Changes the lists of an item and of all below it. What fails doesn't stop it. */
+    /** Changes the access lists of an item and of everything in it. Continues if single items fail. */
     changeAccessBelow(
         fileSystem: string,
         path: string,

@@ -8,23 +8,25 @@ import { createSdkDataLakePort } from "./sdkDataLakePort.ts";
 export const dataLakeOf = async (clients: StorageClients, account: string): Promise<DataLakePort> =>
     createSdkDataLakePort(await clients.dataLake(account), await clients.blob(account));
 
-/** What containers' accounts have turned out to be, for each way in: some don't show it. An account never changes. */
+/**
+ * Whether each container is in a Data Lake, by container and sign-in, since some sign-ins can't see it. This never changes for an account.
+ */
 const known = new Map<string, boolean>();
 
-/** The service refuses this sign-in, or this computer. That says nothing of the account. */
+/** Whether the service refused this sign-in or this computer, which says nothing about the account. */
 function isClosed(error: unknown): boolean {
     const { statusCode, code, details } = error as { statusCode?: number; code?: string; details?: { errorCode?: string } };
     return statusCode === 401 || /^Authorization(?:Failure|PermissionMismatch)$/.test(code ?? details?.errorCode ?? "");
 }
 
-/** The question itself got no answer: the service is busy, or the container isn't there. */
+/** Whether the request itself failed: the service is busy, or the container doesn't exist. */
 function isNoAnswer(error: unknown): boolean {
     const { statusCode = 0, code, details } = error as { statusCode?: number; code?: string; details?: { errorCode?: string } };
     const isHolderMissing = /^(?:Container|Filesystem)(?:NotFound|BeingDeleted)$/i.test(code ?? details?.errorCode ?? "");
     return statusCode < 400 || statusCode >= 500 || statusCode === 408 || statusCode === 429 || isHolderMissing;
 }
 
-/** Whether the account's folders are items of their own, with access lists. Undefined when nobody lets us see it just now. */
+/** Whether the account has real folders with access lists. Returns undefined if this can't be determined now. */
 export async function seeDataLake(clients: StorageClients, { account, name }: Omit<StorageHolder, "kind">): Promise<boolean | undefined> {
     const saved = (await clients.access(account)).account;
     const key = JSON.stringify([endpointOf(saved, "blob"), name, saved.access, saved.signIn]);
@@ -33,7 +35,7 @@ export async function seeDataLake(clients: StorageClients, { account, name }: Om
         return false;
     }
     if (answer === undefined) {
-        // Not every sign-in may see what kind of account it is. Only a Data Lake has an access list to read.
+        // Not every sign-in may see the kind of account. Only in a Data Lake can an access list be read.
         try {
             await (await dataLakeOf(clients, account)).readAccess(name, "");
             answer = true;

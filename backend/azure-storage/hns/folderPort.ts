@@ -1,20 +1,20 @@
 import type { ReadBytes, StorageItem } from "../storageItems.ts";
 
-/** What services do whose folders are items of their own. Their paths end with a slash. */
+/** The operations of services with real folders. The paths of folders end with a slash. */
 export interface FolderPort {
-    /** What lies directly in a folder. A folder may come twice. */
+    /** Returns the direct content of a folder. A folder may be listed twice. */
     level(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
-    /** Deleted items that lay directly in a folder and can come back, where the service tells them. */
+    /** Returns deleted items from a folder that can be restored, if the service lists them. */
     deletedIn?(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
-    /** All below a folder, in any order. */
+    /** Returns everything in a folder, including its subfolders, in any order. */
     all(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
-    /** What has this name, whether a folder or a file was asked for. */
+    /** Returns the folder or file with this name, no matter which of them the path asks for. */
     look(holder: string, path: string, signal: AbortSignal): Promise<StorageItem | undefined>;
-    /** With those that it lies in. */
+    /** Also creates missing parent folders. */
     makeFolder(holder: string, path: string): Promise<void>;
-    /** At once, with all that is below. Refuses where something is there already. */
+    /** Moves the item and all its content in one step. Refuses if the target already exists. */
     move(holder: string, from: string, to: string, signal: AbortSignal): Promise<void>;
     read: ReadBytes;
-    /** A file, or a folder without anything in it. Refuses where it has another etag. */
+    /** Removes a file or an empty folder. Refuses if it has another etag. */
     remove(holder: string, path: string, etag?: string): Promise<void>;
 }

@@ -2,7 +2,7 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { accessListProblem, entryKey, type AclEntry, type ItemAccess } from "./accessList.ts";
 import type { DataLakePort } from "./dataLakePort.ts";
 
-/** Whether two lists mean the same: their order doesn't count. */
+/** Whether two lists mean the same. Their order doesn't matter. */
 export function sameAcl(one: readonly AclEntry[], other: readonly AclEntry[]): boolean {
     const rights = new Map(one.map((entry) => [entryKey(entry), entry.rights]));
     return one.length === other.length && other.every((entry) => rights.get(entryKey(entry)) === entry.rights);
@@ -13,7 +13,7 @@ export const sameAccess = (one: ItemAccess, other: ItemAccess): boolean =>
 
 export interface HnsAclOps {
     read(fileSystem: string, path: string): Promise<ItemAccess>;
-    /** Writes nothing where all is so already. Refuses where somebody has changed it since it was read. */
+    /** Writes nothing if nothing would change. Refuses if someone has changed the list since it was read. */
     save(fileSystem: string, path: string, read: ItemAccess, wanted: ItemAccess): Promise<void>;
 }
 

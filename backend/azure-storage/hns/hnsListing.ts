@@ -1,7 +1,7 @@
 import type { StorageItem, StorageProvider } from "../storageItems.ts";
 import type { FolderPort } from "./folderPort.ts";
 
-/** Folders, then files, each in the order that they came in. */
+/** Returns the folders first, then the files. Otherwise the order stays the same. */
 export const foldersFirst = (items: readonly StorageItem[]): StorageItem[] =>
     (["folder", "file"] as const).flatMap((kind) => items.filter((item) => item.kind === kind));
 
@@ -15,7 +15,7 @@ export const createHnsListing = (
         }
         if (withDeleted && port.deletedIn) {
             for await (const page of port.deletedIn(fileSystem, folder, signal)) {
-                // Of several deletions under one name the last one counts, and none where something is there again.
+                // If a name was deleted several times, only the last deletion counts. If it exists again, none does.
                 yield page.filter(({ path }) => !seen.has(path) && !seen.has(`${path}/`) && seen.add(path));
             }
         }
@@ -27,7 +27,7 @@ export const createHnsListing = (
             folders.push(...page.filter(({ kind, path }) => kind === "folder" && path !== folder));
             yield page.filter(({ kind }) => kind === "file");
         }
-        // A folder's path begins those of all that is in it, so backwards it comes behind them.
+        // A folder's path is the beginning of the paths in it, so in reverse order it comes after its content.
         yield folders.toSorted((one, other) => (one.path < other.path ? 1 : -1));
     },
 

@@ -2,7 +2,7 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath, folderOf, isFolder, type StorageProvider } from "../storageItems.ts";
 import type { FolderPort } from "./folderPort.ts";
 
-/** Renames and moves at once, for services whose folders are items of their own. */
+/** Renames and moves in one step, for services with real folders. */
 export const createHnsMoveOps = ({
     look,
     makeFolder,
@@ -10,7 +10,7 @@ export const createHnsMoveOps = ({
 }: Pick<FolderPort, "look" | "makeFolder" | "move">): Pick<StorageProvider, "rename" | "makeFolder"> => {
     async function checkFree(holder: string, path: string, signal: AbortSignal): Promise<void> {
         checkPath(path);
-        // A folder and a file can't share a name, so whatever is found is in the way.
+        // A folder and a file can't have the same name, so both are in the way.
         if (await look(holder, path, signal)) {
             throw new StorageRefusal(storageError("conflict", `${path} is there already. Choose another name.`));
         }

@@ -3,7 +3,7 @@ import type { StorageHolder } from "../storageItems.ts";
 import type { ItemAccess } from "./accessList.ts";
 import type { AclFailure, AclStep } from "./dataLakePort.ts";
 
-/** A change of the access lists of a folder and of all below it. */
+/** A change of the access lists of a folder and of everything in it. */
 export interface AclChange {
     holder: StorageHolder;
     folder: string;
@@ -11,21 +11,21 @@ export interface AclChange {
 }
 
 export interface AclProgress {
-    /** Lists that are as they should be. */
+    /** The number of lists that are done. */
     changed: number;
     failed: number;
 }
 
 export interface AclOutcome extends AclProgress {
-    /** The first of them. */
+    /** The first failures. */
     failures: AclFailure[];
 }
 
-/** A change that the back end makes by itself, whatever becomes of the window. */
+/** A change that continues in the back end when the window is closed. */
 export interface AclRun extends AclOutcome {
     id: string;
     change: AclChange;
-    /** What it tries again, by the paths. */
+    /** The paths that this run retries. */
     failedBefore?: string[];
     state: "running" | "done" | "cancelled" | "failed";
     why?: string;
@@ -35,15 +35,15 @@ export interface LakeRequests {
     /** Whether folders and files have access lists there. */
     isDataLake: (holder: StorageHolder) => boolean;
     readAccess: (holder: StorageHolder, path: string) => ItemAccess;
-    /** Refuses where the list has changed since it was read. */
+    /** Refuses if the list has changed since it was read. */
     saveAccess: (holder: StorageHolder, path: string, read: ItemAccess, wanted: ItemAccess) => void;
-    /** It ends with whoever asks for it. */
+    /** Ends when the caller's window is closed. */
     changeBelow: (change: AclChange) => Lasting<AclProgress, AclOutcome>;
-    /** Begins one that goes on by itself, or tries again those that failed, by their paths. Answers its id. */
+    /** Starts a change that continues by itself, or retries the given paths that failed. Returns its id. */
     startBelow: (change: AclChange, failed?: string[]) => string;
     watchBelow: () => Lasting<AclRun[]>;
     cancelBelow: (id: string) => void;
-    /** Nobody has to be told of it any more. */
+    /** Removes a finished change from the list. */
     forgetBelow: (id: string) => void;
 }
 

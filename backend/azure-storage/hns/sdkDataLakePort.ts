@@ -14,7 +14,7 @@ import type { AclEntry } from "./accessList.ts";
 import type { DataLakePort } from "./dataLakePort.ts";
 
 const maxPageSize = 1000;
-/** Lists that the service changes between two reports, and between two chances to stop. */
+/** The number of lists that the service changes between two reports. A change can only be stopped between them. */
 const batchSize = 500;
 
 const entryOf = ({ defaultScope, accessControlType, entityId, permissions }: PathAccessControlItem): AclEntry => ({
@@ -38,7 +38,7 @@ const controlOf = (entry: AclEntry): PathAccessControlItem => ({
 
 const withoutSlash = (path: string): string => path.replace(/\/$/, "");
 
-/** Folders show as blobs with a mark. */
+/** Folders are blobs with a mark. */
 function itemOf({
     name,
     properties,
@@ -50,15 +50,15 @@ function itemOf({
         : { kind: "file", path: name, ...known };
 }
 
-/** The client takes a new name as a part of an address. */
+/** The client treats the new name as a part of an address, so it has to be encoded. */
 function addressOf(path: string): string {
     checkPath(path);
     return withoutSlash(path).split("/").map(encodeURIComponent).join("/");
 }
 
-/** What it shares with blobs goes the way of blobs, which alone tells tiers and leases. */
+/** Operations that also exist for blobs use the client for blobs, since only that one returns tiers and leases. */
 export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: BlobServiceClient): DataLakePort {
-    /** Good for files, too: to the service both are paths. */
+    /** Works for files, too: the service treats both as paths. */
     function at(fileSystem: string, path: string): DataLakeDirectoryClient {
         checkPath(path);
         return client.getFileSystemClient(fileSystem).getDirectoryClient(withoutSlash(path));
@@ -78,7 +78,7 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
                 yield (
                     pathItems
                         .filter(({ name }) => !name.slice(prefix.length).replace(/\/$/, "").includes("/"))
-                        // The list doesn't tell folders from files.
+                        // The list doesn't distinguish folders from files.
                         .map(({ name, deletedOn }) => ({
                             kind: "file",
                             path: withoutSlash(name),
@@ -125,7 +125,7 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
             let last = { id: "", at: 0 };
             for await (const { name, deletionId = "", deletedOn } of files.listDeletedPaths({ prefix: path })) {
                 const at = deletedOn?.getTime() ?? 0;
-                // Times are told in whole seconds.
+                // Times are in whole seconds.
                 if (withoutSlash(name) === path && at >= last.at) {
                     last = { id: deletionId, at };
                 }
@@ -164,7 +164,7 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
                     remove: () => item.removeAccessControlRecursive(entries.map(subjectOf), options),
                 }[mode]();
             } catch (error) {
-                // The client wraps what it has heard from the service.
+                // The client wraps the error from the service.
                 throw (error as { innerError?: unknown }).innerError ?? error;
             }
         },

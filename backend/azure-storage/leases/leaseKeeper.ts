@@ -11,27 +11,30 @@ export interface LeaseKeeper {
     release(item: LeasableItem): Promise<void>;
 }
 
-/** Between two renewals of a lease (ms). One with an end lasts a minute; of an endless one this only finds out whether it was broken. */
+/**
+ * The time between two renewals of a lease, in milliseconds. A lease with an end lasts a minute. Renewing an endless one only shows whether
+ * it was broken.
+ */
 const paces = { ending: 20_000, endless: 600_000 };
-/** For the service's answer to a renewal (ms). */
+/** How long to wait for the answer to a renewal, in milliseconds. */
 const patience = 15_000;
 
 class LeadsElsewhere extends StorageRefusal {}
 
-/** Whether the service said that the lease is no longer ours, and not that something else went wrong. */
+/** Whether the service reported that the lease is no longer ours. Other errors don't count. */
 const isRefusal = (error: unknown): boolean => [404, 409, 412].includes((error as { statusCode?: number }).statusCode ?? 0);
 
-/** Renews what Pelquin holds as long as the process lives, beginning with what it held before. */
+/** Renews Pelquin's leases as long as the process runs, including those from earlier starts. */
 export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     const turns = createTurns();
     const triedAt = new Map<string, number>();
-    /** Those that wait for their turn or for the service. With a question to the user open, that may take hours. */
+    /** Renewals that wait for their turn or for the service. If the user is being asked for a key, that may take hours. */
     const renewals = new Map<string, Promise<void>>();
 
     const leaseOn = async (item: LeasableItem): Promise<HeldLease | undefined> =>
         (await store.list()).find((lease) => isSameItem(lease, item));
 
-    /** An account that was edited may lead to files of the same names, which have other leases or none. */
+    /** An edited account may lead to files with the same names, which have other leases or none. */
     async function refuseElsewhere(lease: HeldLease): Promise<void> {
         if (lease.places !== undefined && (await port.placesOf(lease)) !== lease.places) {
             throw new LeadsElsewhere(
@@ -46,7 +49,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
         return renewal;
     }
 
-    /** A release may have come first, so the lease is looked up again in its turn. */
+    /** The lease may have been released while this waited, so it is read again. */
     const renewInTurn = (id: string): Promise<void> =>
         turns.take(id, async () => {
             const lease = (await store.list()).find((one) => one.id === id);
@@ -64,7 +67,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
             } catch (error) {
                 const isLost = isRefusal(error);
                 const { category, statusCode } = error as { category?: StorageError["category"]; statusCode?: number };
-                // The account or the item has been removed, or the program ended before the service had agreed.
+                // The account or the item has been removed, or the program ended before the service had granted the lease.
                 if (category === "missing" || statusCode === 404 || (isLost && lease.since === undefined)) {
                     await store.remove(id);
                     return;
@@ -84,7 +87,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
         await Promise.all(due.map(({ id }) => renewOne(id)));
     }
 
-    // A file of leases that can't be read is told to whoever looks at them.
+    // If the file of leases can't be read, the error is reported to the next caller who lists them.
     const renewQuietly = (): void => void renewDue().catch(() => {});
     renewQuietly();
     setInterval(renewQuietly, paces.ending / 4).unref();
@@ -102,7 +105,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
                 await port.acquire(lease, lease.id, isEndless);
             } catch (error) {
                 if (!isRefusal(error)) {
-                    // It may be ours all the same.
+                    // The service may have granted the lease anyway.
                     await port.release(lease, lease.id).catch(() => {});
                 }
                 await store.remove(lease.id);
@@ -117,7 +120,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     }
 
     return {
-        // A second request for the same lease would be told that somebody else holds it.
+        // A second request for the same lease would fail because it is already taken.
         acquire: (item, isEndless) => turns.take(JSON.stringify(item), () => acquire(item, isEndless)),
         async renew(item) {
             const lease = await leaseOn(item);
@@ -136,7 +139,8 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
                         await refuseElsewhere(lease);
                         await port.release(lease, lease.id);
                     } catch (error) {
-                        // What is no longer ours needs no release, nor does what ends by itself where it can't be reached any more.
+                        // A lease that is no longer ours needs no release. If it can't be reached any more, it ends by itself unless it is
+                        // endless.
                         if (!isRefusal(error) && !(error instanceof LeadsElsewhere && !lease.isEndless)) {
                             throw error;
                         }

@@ -2,15 +2,15 @@ import type { PipelineLike } from "@azure/storage-blob";
 import type { StorageHolder } from "../storageItems.ts";
 import type { LeaseStore } from "./leaseStore.ts";
 
-/** What the clients need of the leases that Pelquin holds. Only the process that renews them writes them. */
+/** The part of the lease store that clients need. Only the process that renews the leases writes them. */
 export type NamedLeases = Pick<LeaseStore, "leaseIdOf">;
 
-/** Questions that no lease stands against. */
+/** Requests that work without naming the lease. */
 const free = /[?&](?:comp=(?:lease|undelete|list|batch)|snapshot=|versionid=)/i;
 
 /**
- * Names the lease that Pelquin holds in every request that changes a leased file or container, so that nobody who writes has
- * to think of it. `endpoint` is what stands before the names of containers and shares.
+ * Adds the id of Pelquin's lease to every request that changes a leased file or container, so that callers don't have to. `endpoint` is the
+ * part of the address before the names of containers and shares.
  */
 export function nameLeases(
     { factories }: PipelineLike,
@@ -33,7 +33,7 @@ export function nameLeases(
                 const id = await leaseAt(url);
                 const ofShare = headers.get("x-ms-file-rename-source");
                 if (id !== undefined) {
-                    // Shares tell the two files of a rename apart by names of their own.
+                    // For a rename, shares have separate headers for the leases of the two files.
                     headers.set(ofShare === undefined ? "x-ms-lease-id" : "x-ms-destination-lease-id", id);
                 }
                 const source = headers.get("x-ms-rename-source") ?? ofShare;

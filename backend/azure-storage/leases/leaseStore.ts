@@ -6,21 +6,21 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { isSameHolder, type StorageHolder } from "../storageItems.ts";
 import type { HeldLease, LeasableItem } from "./leasePort.ts";
 
-/** Each is renewed three times a minute, so this many cost an account five requests a second. */
+/** Each lease is renewed three times a minute, so this many cause five requests a second in an account. */
 export const LEASE_STORE_MAX_PER_ACCOUNT = 100;
 
-/** The leases that Pelquin holds. They lie on the disk before they are asked for, so that none stays behind unknown. */
+/** Pelquin's leases. They are saved before they are requested, so that none is forgotten after a crash. */
 export interface LeaseStore {
     list(): Promise<HeldLease[]>;
-    /** Refuses one more than an account may have. */
+    /** Refuses if the account already has the maximum number of leases. */
     save(lease: HeldLease): Promise<void>;
     remove(id: string): Promise<void>;
     /**
-     * Whoever writes to a file, or deletes a container, names this id to the service; there is none where Pelquin holds no lease. With
-     * `places`, only one that was taken while the account led there counts.
+     * Returns the id that requests need to write to a file or delete a container, or nothing if Pelquin has no lease on it. With `places`,
+     * only returns a lease that was acquired while the account led there.
      */
     leaseIdOf(holder: StorageHolder, path: string, places?: string): Promise<string | undefined>;
-    /** Calls back after each change, until the returned function is called. */
+    /** Calls the listener after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
 }
 
@@ -34,7 +34,7 @@ export function createLeaseStore(folder: string): LeaseStore {
     const listeners = new Set<() => void>();
     const tell = (): void => listeners.forEach((listener) => listener());
 
-    /** Every request that changes something asks, and another process may have written them. */
+    /** Cached, because every request that changes something needs the leases. Another process may have written them. */
     let lastRead: { stamp: string; leases: Promise<HeldLease[]> } | undefined;
     function current(): Promise<HeldLease[]> {
         const { ino, mtimeMs, size } = statSync(path, { throwIfNoEntry: false }) ?? {};

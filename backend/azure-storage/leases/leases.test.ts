@@ -21,7 +21,7 @@ const store = createLeaseStore(folder);
 const clients = emulatorClients(emulator, store);
 const port = createSdkLeasePort(clients);
 const keeper = keepLeases(store, port);
-/** Somebody who knows of no lease. */
+/** A client that doesn't know about any lease. */
 const others = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient("leases");
 const own = (await clients.blob("shopfiles")).getContainerClient("leases");
 const holder = { account: "shopfiles", kind: "container", name: "leases" } as const;
@@ -77,7 +77,7 @@ test("a container with a lease is deleted by its holder only", async () => {
     await expect(others.delete()).rejects.toMatchObject({ code: "LeaseIdMissing" });
     await own.getBlockBlobClient("inside.txt").upload("one", 3);
     await own.delete();
-    // It went with the container, and nobody has lost it.
+    // The lease was removed with the container, so it doesn't count as lost.
     await keeper.renew({ holder, path: "" });
     expect(await store.list()).toEqual([]);
 });

@@ -1,20 +1,20 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
 import type { HeldLease, LeasableItem, LeaseState } from "./leasePort.ts";
 
-/** Without its id, which is for the service only. */
+/** Without the id, which only the service needs. */
 export type ShownLease = Omit<HeldLease, "id">;
 
 export interface LeaseRequests {
-    /** The leases that Pelquin holds or has lost, now and after each change. */
+    /** Sends the leases that Pelquin has or has lost, now and after each change. */
     watch: () => Lasting<ShownLease[]>;
-    /** How the lease on an item stands, whose ever it is. */
+    /** Returns the state of the lease on an item, no matter who has it. */
     look: (item: LeasableItem) => LeaseState | undefined;
     acquire: (item: LeasableItem, isEndless: boolean) => void;
-    /** Tries at once what else happens by itself. */
+    /** Renews the lease now instead of at the next regular time. */
     renew: (item: LeasableItem) => void;
-    /** Forgets a lost one. */
+    /** Also removes a lost lease from the list. */
     release: (item: LeasableItem) => void;
-    /** Ends anybody's, after so many seconds in which its holder can finish. */
+    /** Ends anyone's lease. Its holder has the given number of seconds to finish. */
     break: (item: LeasableItem, seconds: number) => void;
 }
 

@@ -3,10 +3,10 @@ import type { StorageClients } from "../storageClients.ts";
 import { checkPath, folderOf, nameOf } from "../storageItems.ts";
 import type { LeasableItem, LeasePort, LeaseState } from "./leasePort.ts";
 
-/** In seconds: the longest that a lease with an end can have, and the sign for none. */
+/** In seconds: the longest time for a lease with an end, and the value for an endless one. */
 const [longest, endless] = [60, -1];
 
-/** What both of the vendor's clients for leases can do. */
+/** The common part of the vendor's two lease clients. */
 interface LeaseClient {
     acquireLease(seconds: number): Promise<unknown>;
     renewLease(options: { abortSignal: AbortSignal }): Promise<unknown>;
@@ -18,7 +18,7 @@ interface LeasedClient {
     getProperties(): Promise<{ leaseState?: string; leaseDuration?: string }>;
 }
 
-/** What the service tells of a lease, whose ever it is. */
+/** Returns the state of a lease from an item's properties, no matter who has it. */
 export const leaseIn = ({ leaseState, leaseDuration }: Awaited<ReturnType<LeasedClient["getProperties"]>>): LeaseState | undefined =>
     leaseState === "leased" || leaseState === "breaking" ? { state: leaseState, isEndless: leaseDuration === "infinite" } : undefined;
 
@@ -37,7 +37,7 @@ export function createSdkLeasePort(clients: StorageClients): LeasePort {
             getProperties: () => client.getProperties(),
             lease(id) {
                 const lease = client.getShareLeaseClient(id);
-                // Files in shares have endless leases only, which end at once when they are broken.
+                // Files in shares only have endless leases, which end immediately when they are broken.
                 return {
                     acquireLease: (seconds) => lease.acquireLease(seconds),
                     renewLease: (options) => lease.renewLease(options),

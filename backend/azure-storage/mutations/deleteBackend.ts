@@ -7,14 +7,14 @@ import type { DeleteOrder } from "../transfers/transferManagerTypes.ts";
 import type { MutationPortOf } from "./mutationPort.ts";
 
 interface DeleteItem extends TransferItem {
-    /** As the user has seen it, or as it was found in its folder when that was to go. */
+    /** The etag that the user saw, or that the file had when its folder was listed for deletion. */
     etag?: string;
-    /** Whether the file came or changed after the user was asked. */
+    /** Whether the file was created or changed after the user was asked. */
     isLater?: boolean;
 }
 
 interface DeleteFacts {
-    /** The user knows that it has changed, and that trying again deletes it all the same. */
+    /** The user has been told that the file has changed. Trying again deletes it anyway. */
     hasChanged: true;
 }
 
@@ -23,7 +23,7 @@ const changedSince = (): StorageRefusal =>
         storageError("conflict", "It has changed since it was to be deleted, so it is still there. Try again to delete it all the same."),
     );
 
-/** Somebody else, or an earlier start, was quicker. */
+/** Ignores that an item is already gone: someone else or an earlier start may have deleted it. */
 async function unlessGone(work: Promise<void>): Promise<void> {
     try {
         await work;
@@ -34,7 +34,7 @@ async function unlessGone(work: Promise<void>): Promise<void> {
     }
 }
 
-/** Deletes files several at once, and the folders that they were in when all are gone. */
+/** Deletes several files at once, and then their empty folders. */
 export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<DeleteOrder, DeleteItem, DeleteFacts> => ({
     atOnce: 8,
     async *plan({ from, items, looked }, signal) {
@@ -60,7 +60,7 @@ export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<Del
             if ((serviceError(error) as StorageError).code !== "ConditionNotMet") {
                 throw error;
             }
-            // Where the answer got lost, the service says the same of a file that is gone.
+            // If an answer was lost, the service returns the same error for a file that is already deleted.
             if (!(await port.look(from.name, path, signal))) {
                 return "done";
             }
@@ -73,13 +73,13 @@ export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<Del
     async finish({ from, items }, signal) {
         const port = await portOf(from);
         for (const { path: folder } of items.filter(({ path }) => isFolder(path))) {
-            // Inner folders come before those that they are in.
+            // The walk returns inner folders before the folders that contain them.
             for await (const found of port.walk(from.name, folder, signal)) {
                 for (const { path } of found.filter(({ path }) => isFolder(path))) {
                     await unlessGone(port.remove(from.name, path));
                 }
             }
-            // The top itself stays.
+            // The container itself stays.
             if (folder !== "") {
                 await unlessGone(port.remove(from.name, folder));
             }

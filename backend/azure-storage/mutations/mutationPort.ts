@@ -1,6 +1,6 @@
 import type { StorageHolder, StorageProvider } from "../storageItems.ts";
 
-/** What deleting many items needs of a container or a share. */
+/** The operations on a container or share that are needed to delete many items. */
 export type MutationPort = Pick<StorageProvider, "walk" | "look" | "remove">;
 
 export type MutationPortOf = (holder: StorageHolder) => Promise<MutationPort>;

@@ -4,7 +4,7 @@ import type { ReadAcl, ResourceAcl, ResourceAclPort } from "./resourceAclPort.ts
 
 const listOf = ({ publicAccess, policies }: ResourceAcl): ResourceAcl => ({ publicAccess, policies });
 
-/** Writes an access list unless somebody has changed it since it was read. One that is as it was isn't written at all. */
+/** Writes an access list, unless someone has changed it since it was read. If nothing would change, nothing is written. */
 export async function saveAcl(port: ResourceAclPort, read: ReadAcl, wanted: ResourceAcl): Promise<ReadAcl> {
     const present = await port.read();
     if (!isDeepStrictEqual(listOf(present), listOf(read))) {

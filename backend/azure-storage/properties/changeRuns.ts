@@ -11,7 +11,7 @@ import { createTierOps } from "./tierOps.ts";
 
 const changedAtOnce = 16;
 const shownFailures = 200;
-/** After so many refusals of one kind in a row the rest isn't tried: the account or the way to it is at fault. */
+/** After this many refusals of the same kind in a row, the remaining files aren't tried: the problem is the account or the connection. */
 const hopeless = 50;
 /** In milliseconds. */
 const betweenReports = 100;
@@ -30,7 +30,7 @@ interface Running {
     failedPaths: string[];
 }
 
-/** Changes of many files. They go on when no window looks, and end with the program. */
+/** Changes many files. A run continues without a window, and ends with the program. */
 export function createChangeRuns(portOf: (account: string, container: string) => Promise<PropertiesPort>): ChangeRuns {
     const runs = new BackgroundRuns<Running>();
     const changed = new Listeners();
@@ -64,7 +64,7 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
                 return;
             }
             try {
-                // In the archive nothing but tags could be changed, so the tier comes last.
+                // Archived files only allow changes of tags, so the tier is changed last.
                 const hasOthers = change.properties ? await properties.change(file, change.properties) : false;
                 const hasOtherTier = change.tier ? await tiers.change(file, change.tier) : false;
                 shown[hasOthers || hasOtherTier ? "changed" : "same"]++;

@@ -1,13 +1,13 @@
 import { folderOf, isFolder } from "../storageItems.ts";
 import type { FileProperties, PropertiesPort } from "./propertiesPort.ts";
 
-/** Up to this many files of a folder are asked for one by one, more by reading the folder's whole list. */
+/** If more files than this are chosen in a folder, its complete list is read instead of each file. */
 const fewFiles = 20;
 const lookedAtOnce = 8;
 
 export interface FoundFiles {
     files: FileProperties[];
-    /** Those that are no longer there. */
+    /** The paths that no longer exist. */
     gone: string[];
 }
 
@@ -30,7 +30,7 @@ async function* filesIn(port: PropertiesPort, folder: string, paths: string[], s
     yield { files: [], gone: [...wanted] };
 }
 
-/** The chosen files, and all that lies in the chosen folders. None comes twice. */
+/** Returns the chosen files and everything in the chosen folders, without duplicates. */
 export async function* chosenFiles(port: PropertiesPort, paths: readonly string[], signal: AbortSignal): AsyncGenerator<FoundFiles> {
     const folders = paths.filter(isFolder).filter((folder, _, all) => !all.some((other) => other !== folder && folder.startsWith(other)));
     for (const folder of folders) {

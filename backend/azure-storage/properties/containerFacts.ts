@@ -1,27 +1,27 @@
 import type { BlobServiceClient } from "@azure/storage-blob";
 import type { PublicAccess } from "./resourceAclPort.ts";
 
-/** What is worth knowing of a container, and of the account around it. */
+/** The properties of a container and its account that the window shows. */
 export interface ContainerFacts {
     /** In milliseconds since 1970. */
     changed: number;
     publicAccess: PublicAccess;
     isLeased: boolean;
-    /** Nothing in it can be deleted before its time. */
+    /** Whether a policy or a legal hold prevents deletions. */
     isKept: boolean;
     metadata: Record<string, string>;
     account?: AccountFacts;
 }
 
-/** Missing where a signed address doesn't show them. */
+/** Missing if a signed address doesn't give access to them. */
 export interface AccountFacts {
-    /** As the service calls them: "StorageV2", "Standard_RAGRS". */
+    /** The names that the service uses: "StorageV2", "Standard_RAGRS". */
     kind?: string;
     replication?: string;
     isDataLake: boolean;
 }
 
-/** Asked for at a container, where a signed address of the container alone is enough. */
+/** Reads them through a container, since this also works with a signed address for the container only. */
 export async function accountFacts(client: BlobServiceClient, container: string): Promise<AccountFacts | undefined> {
     try {
         const { accountKind, skuName, isHierarchicalNamespaceEnabled } = await client.getContainerClient(container).getAccountInfo();

@@ -98,7 +98,7 @@ test("folders and files are counted once, with what they share and where they di
     const files = Array.from({ length: 25 }, (_, at) => `in/${at + 10}`);
     for (const { paths, expected } of [
         { paths: ["in/", "in/deep/", "in/12"], expected: { files: 30, gone: 0, tiers: { Hot: 20, Cool: 10 } } },
-        // So many of one folder are found in its list.
+        // This many files of one folder are read from its list.
         { paths: [...files, "in/deep/3"], expected: { files: 21, gone: 5, tiers: { Hot: 14, Cool: 7 } } },
     ]) {
         const summary = await summaryOf(container, paths);
@@ -169,7 +169,7 @@ test("whoever may not see the tags sees all else", async () => {
     const container = await newContainer("properties-tagless");
     await container.getBlockBlobClient("x").upload("1", 1, { metadata: { a: "1" }, tags: { b: "2" } });
     const list = container.listBlobsFlat.bind(container);
-    // The emulator shows them to everybody.
+    // The emulator shows tags to everyone.
     const refused = { next: () => Promise.reject(Object.assign(new Error("Not authorized."), { statusCode: 403 })) };
     container.listBlobsFlat = (options) => (options?.includeTags ? { ...list(options), byPage: () => refused as never } : list(options));
     const { only } = await summaryOf(container, ["x"]);

@@ -4,11 +4,13 @@ import type { FileProperties, PropertiesPort } from "./propertiesPort.ts";
 import { mostTags, type PropertyChanges } from "./propertyRules.ts";
 
 export interface PropertiesOps {
-    /** Answers whether anything had to be changed. */
+    /** Returns whether anything had to be changed. */
     change(file: FileProperties, changes: PropertyChanges): Promise<boolean>;
 }
 
-/** Nothing when all is so already. Names of metadata differ by more than their letter case. */
+/**
+ * Returns nothing if no change is needed. With `ignoresCase`, as for metadata, names that differ only in their letter case are the same.
+ */
 function changed(
     before: Record<string, string>,
     changes: Record<string, string | null> = {},

@@ -1,6 +1,6 @@
 import type { FileHeader } from "./propertiesPort.ts";
 
-/** By their names: a text for what is to have that value, null for what is to go. All others stay as they are. */
+/** Changes by name: a text sets the value, and null removes it. All others stay as they are. */
 export interface PropertyChanges {
     headers?: Partial<Record<FileHeader, string | null>>;
     metadata?: Record<string, string | null>;
@@ -37,7 +37,7 @@ function tagProblem(name: string, value: string): string | undefined {
 
 export const mostTags = 10;
 
-/** Why the service would refuse these for any file. */
+/** Returns why the service would refuse these changes for any file. */
 export function changesProblem({ headers = {}, metadata = {}, tags = {} }: PropertyChanges): string | undefined {
     const problems = [
         ...Object.values(headers).map((value) => headerProblem(value ?? "")),

@@ -5,7 +5,7 @@ import type { ReadAcl, ResourceAcl } from "./resourceAclPort.ts";
 import type { Summary } from "./summary.ts";
 import type { TierChange } from "./tierOps.ts";
 
-/** Files and folders of a container; a folder stands for all that lies in it. */
+/** Files and folders of a container. A folder includes everything in it. */
 export interface ChosenItems {
     /** The id of the saved account. */
     account: string;
@@ -29,35 +29,32 @@ export interface ChangeRun {
     items: ChosenItems;
     change: WantedChange;
     state: "running" | "done" | "cancelled" | "failed";
-    /** How many files were counted before, if they were. */
+    /** The number of files, if they were counted before. */
     expected?: number;
     changed: number;
-    /** They were so already. */
+    /** The number of files that needed no change. */
     same: number;
-    /** The first of them. */
+    /** The first failures. */
     failures: ChangeFailure[];
     failed: number;
-    /** Why it ended before its time. */
+    /** Why it ended early. */
     why?: string;
 }
 
 export interface PropertyRequests {
-    /** What the files have in common, while they are counted and at the end. */
+    /** Sends what the files have in common while they are being counted, and at the end. */
     summarize: (items: ChosenItems) => Lasting<Summary, Summary>;
-    /**
-     * Begins to change them and answers the run's id. A file that was read before with another etag than its present one isn't
-     * changed.
-     */
+    /** Starts to change the files and returns the run's id. A file isn't changed if its etag differs from the one in `seen`. */
     change: (items: ChosenItems, change: WantedChange, expected?: number, seen?: Record<string, string>) => string;
     cancel: (run: string) => void;
-    /** Tries those that failed once more. */
+    /** Tries the failed files again. */
     retry: (run: string) => void;
     forget: (run: string) => void;
-    /** All runs, now and as they go on. */
+    /** Sends all runs, now and as they continue. */
     watch: () => Lasting<ChangeRun[]>;
     container: (account: string, container: string) => ContainerFacts;
     readAcl: (account: string, container: string) => ReadAcl;
-    /** Writes it unless the list has changed since it was read. Answers the list as it is then. */
+    /** Writes the list unless it has changed since it was read. Returns the new list. */
     writeAcl: (account: string, container: string, read: ReadAcl, wanted: ResourceAcl) => ReadAcl;
 }
 

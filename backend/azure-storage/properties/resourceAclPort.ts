@@ -1,14 +1,14 @@
-/** What signed addresses can refer to, so that they can be changed or taken back later. */
+/** A stored policy that signed addresses can refer to, so that they can be changed or revoked later. */
 export interface AccessPolicy {
     id: string;
-    /** Exactly as the service has them, so that writing them back changes nothing. Nothing where there is no such limit. */
+    /** Exactly as the service stores it, so that writing it back changes nothing. Missing if there is no such limit. */
     startsOn?: string;
     expiresOn?: string;
-    /** A letter for each, in the service's order. */
+    /** A letter for each permission, in the order of the service. */
     permissions?: string;
 }
 
-/** Who may read without signing in: nobody, whoever knows a file's address, or everybody, with the list of all files. */
+/** Who may read without signing in: nobody, anyone who knows a file's address, or everyone, including the list of all files. */
 export type PublicAccess = "none" | "blob" | "container";
 
 export interface ResourceAcl {
@@ -18,13 +18,13 @@ export interface ResourceAcl {
 
 /** An access list as it was read. */
 export interface ReadAcl extends ResourceAcl {
-    /** In milliseconds since 1970, whole seconds. */
+    /** In milliseconds since 1970, in whole seconds. */
     changed: number;
 }
 
-/** Access to one container as a whole. */
+/** The access settings of a complete container. */
 export interface ResourceAclPort {
     read(signal?: AbortSignal): Promise<ReadAcl>;
-    /** Refuses where something has changed since the given moment. */
+    /** Refuses if something has changed since the given time. */
     write(acl: ResourceAcl, unchangedSince: number): Promise<void>;
 }

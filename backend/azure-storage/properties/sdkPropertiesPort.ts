@@ -11,7 +11,7 @@ const comingTiers: Record<string, Tier> = {
     "rehydrate-pending-to-cold": "Cold",
 };
 
-/** Lists give etags without quotes, conditions want them. */
+/** Lists return etags without quotes, but conditions need them. */
 export const quoted = (etag: string): string => (etag.startsWith('"') ? etag : `"${etag}"`);
 
 const withoutGaps = <Value>(given: Record<string, Value | undefined>): Record<string, Value> =>
@@ -39,21 +39,20 @@ function propertiesOf({ name, properties, metadata = {}, tags }: BlobItem, hasTa
     };
 }
 
-/** Data Lakes, and programs that play one, keep a folder as an empty file with this mark. */
+/** Data Lakes, and programs that imitate them, store a folder as an empty file with this mark. */
 export const isFolderMark = ({ metadata = {} }: Pick<BlobItem, "metadata">): boolean =>
     Object.entries(metadata).some(([name, value]) => name.toLowerCase() === "hdi_isfolder" && value.toLowerCase() === "true");
 
 type Page = Pick<ContainerListBlobFlatSegmentResponse, "segment">;
 
 /**
- * Everything is read from lists: only they keep the letter case of metadata's names, which would otherwise be lost with the
- * first change.
+ * Reads everything from lists: only they preserve the letter case of metadata names, which would otherwise be lost with the first change.
  */
 export function createSdkPropertiesPort(container: ContainerClient): PropertiesPort {
     let hasTags = true;
 
     async function* pages(list: (includeTags: boolean) => AsyncIterableIterator<Page>): AsyncGenerator<FileProperties[]> {
-        // Several lists are read at once, and another one may find out meanwhile.
+        // Several lists are read at once, and another one may change `hasTags` in the meantime.
         let withTags = hasTags;
         const filesIn = ({ segment }: Page): FileProperties[] =>
             segment.blobItems.filter((item) => !isFolderMark(item)).map((item) => propertiesOf(item, withTags));
@@ -62,7 +61,7 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
         try {
             first = await iterator.next();
         } catch (error) {
-            // Data Lakes have no tags, and many a sign-in may see all but them.
+            // Data Lakes have no tags, and some sign-ins may see everything except tags.
             if (!withTags || ![400, 403, 409].includes((error as RestError).statusCode ?? 0)) {
                 throw error;
             }
@@ -94,7 +93,7 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
             ),
         async look(path, abortSignal) {
             const { value } = await pages((includeTags) =>
-                // A name comes before all longer ones that begin with it.
+                // A name is listed before all longer ones that begin with it.
                 container.listBlobsFlat({ prefix: path, includeMetadata: true, includeTags, abortSignal }).byPage({ maxPageSize: 1 }),
             ).next();
             const [file] = (value ?? []) as FileProperties[];
@@ -109,7 +108,7 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
                     blobContentLanguage: contentLanguage,
                     blobContentDisposition: contentDisposition,
                     blobCacheControl: cacheControl,
-                    // What isn't given is taken away.
+                    // The service removes any header that isn't given.
                     blobContentMD5: contentHash,
                 },
                 { conditions: { ifMatch: etag } },
@@ -132,8 +131,8 @@ interface ExactPolicy {
 }
 
 /**
- * What the vendor's client stands on. The client itself makes dates of the texts, which loses what is below a millisecond and
- * writes another text back.
+ * The internal part of the vendor's client. The client itself converts the texts to dates, which loses digits below a millisecond and
+ * writes back a different text.
  */
 interface ExactContainer {
     containerContext: {
@@ -148,7 +147,7 @@ interface ExactContainer {
     };
 }
 
-/** The stored access policies of a container, and whether it is public. */
+/** Reads and writes the stored access policies of a container and its public access. */
 export function accessPolicies(container: ContainerClient): ResourceAclPort {
     const { containerContext } = container as unknown as ExactContainer;
     return {
@@ -163,7 +162,7 @@ export function accessPolicies(container: ContainerClient): ResourceAclPort {
         async write({ publicAccess, policies }, unchangedSince) {
             await containerContext.setAccessPolicy({
                 access: publicAccess === "none" ? undefined : publicAccess,
-                // An empty text is no limit. A policy without any element would be refused.
+                // An empty text means no limit. The service refuses a policy without any elements.
                 containerAcl: policies.map(({ id, startsOn = "", expiresOn = "", permissions }) => ({
                     id,
                     accessPolicy: { startsOn, expiresOn, permissions },

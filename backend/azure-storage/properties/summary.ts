@@ -1,10 +1,10 @@
 import type { FileHeader, FileProperties } from "./propertiesPort.ts";
 
-/** What several files have under one name. */
+/** The values that several files have for one name. */
 export interface Shared {
-    /** Missing where it differs. */
+    /** Missing if the values differ. */
     value?: string;
-    /** How many have one at all. */
+    /** The number of files that have a value. */
     files: number;
 }
 
@@ -14,25 +14,25 @@ export interface Summary {
     /** In bytes. */
     size: number;
     gone: number;
-    /** How many files are in each tier, by its name. */
+    /** The number of files in each tier, by its name. */
     tiers: Record<string, number>;
-    /** How many are on their way out of the archive, by the tier that they go to. */
+    /** The number of files being restored from the archive, by their new tier. */
     comingTiers: Record<string, number>;
-    /** How many of them can have no tier of their own. */
+    /** The number of files that can't have their own tier. */
     withoutTier: number;
     headers: Partial<Record<FileHeader, Shared>>;
     metadata: Record<string, Shared>;
-    /** Missing as long as none of them shows any. */
+    /** Missing until a file has some. */
     tags?: Record<string, Shared>;
-    /** There are more names of metadata or tags than these. */
+    /** Whether there are more names of metadata or tags than these. */
     hasMoreNames: boolean;
-    /** The only file that was found, whole. */
+    /** The complete properties if only one file was found. */
     only?: FileProperties;
-    /** What each file had when it was read, by its path; missing when there are many. */
+    /** The etag of each file when it was read, by its path. Missing if there are many files. */
     etags?: Record<string, string>;
 }
 
-/** Nobody reads longer lists, and files may have names for each day. */
+/** Longer lists would be useless, and files may have a different name for each day. */
 const mostNames = 200;
 const mostEtags = 200;
 
@@ -49,7 +49,7 @@ export const emptySummary = (): Summary => ({
     etags: {},
 });
 
-/** Answers whether there was room for all. */
+/** Returns whether there was room for all names. */
 function share(known: Record<string, Shared>, given: Record<string, string>): boolean {
     let hasRoom = true;
     for (const [name, value] of Object.entries(given)) {

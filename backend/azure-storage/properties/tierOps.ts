@@ -3,12 +3,12 @@ import type { ArchivePriority, FileProperties, PropertiesPort, Tier } from "./pr
 
 export interface TierChange {
     tier: Tier;
-    /** For what lies in the archive. */
+    /** Only for archived files. */
     priority?: ArchivePriority;
 }
 
 export interface TierOps {
-    /** Answers whether anything had to be changed. */
+    /** Returns whether anything had to be changed. */
     change(file: FileProperties, wanted: TierChange): Promise<boolean>;
 }
 
@@ -16,7 +16,7 @@ const refuse = (message: string): never => {
     throw new StorageRefusal(storageError("conflict", message));
 };
 
-/** A file that comes out of the archive counts as one of its new tier already: asking again only makes it quicker. */
+/** A file that is being restored from the archive already counts as being in its new tier. Another request can only speed it up. */
 export const createTierOps = (port: PropertiesPort): TierOps => ({
     async change({ path, kind, tier: present, comingTier, priority: given }, { tier, priority }) {
         if (kind !== "block") {

@@ -6,7 +6,7 @@ import { createSdkQueuePort } from "./sdkQueuePort.ts";
 
 export { S5_CHANNELS } from "./requests.ts";
 
-/** How long others don't see a message that is looked at before it is deleted (s). */
+/** How long a message is hidden from others while its id is checked before it is deleted. In seconds. */
 const holdSeconds = 30;
 
 export function createS5Handlers(

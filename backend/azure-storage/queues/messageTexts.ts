@@ -1,4 +1,4 @@
-// How messages are written in the service's XML.
+// Writes and reads the texts of messages in the service's XML.
 import { randomUUID } from "node:crypto";
 
 const marks: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
@@ -6,7 +6,7 @@ const marks: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', a
 const readMark = (whole: string, name: string): string =>
     marks[name] ?? (name.startsWith("#") ? String.fromCodePoint(Number(name.slice(1).replace(/^x/i, "0x"))) : whole);
 
-/** The texts of all messages in an answer, in their order. */
+/** Returns the texts of all messages in an answer, in their order. */
 export const textsOf = (xml: string): string[] =>
     [...xml.matchAll(/<MessageText>([^<]*)<\/MessageText>|<MessageText\s*\/>/g)].map(([, text = ""]) =>
         text.replaceAll(/&(#?\w+);/g, readMark),
@@ -15,12 +15,12 @@ export const textsOf = (xml: string): string[] =>
 const waiting = new Map<string, string>();
 
 /**
- * The vendor's client drops line feeds from what it writes. So it gets something to stand in the text's place, which `withTexts` takes out again
- * when the request leaves.
+ * The vendor's client drops line feeds from the text. So it is given a placeholder, which `withTexts` replaces with the text when the
+ * request is sent.
  */
 export async function inPlaceOf<Answer>(text: string, send: (place: string) => Promise<Answer>): Promise<Answer> {
     const place = randomUUID();
-    // Line ends survive only as numbers.
+    // Line ends are only preserved as numeric references.
     waiting.set(
         place,
         text.replaceAll(/[&<>\r\n\t]/g, (letter) => `&#${letter.charCodeAt(0)};`),

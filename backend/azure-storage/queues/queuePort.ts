@@ -1,16 +1,16 @@
 export interface QueueMessage {
     id: string;
-    /** Exactly as it travels; many programs put base64 there. */
+    /** Exactly as it is sent. Many programs write base64. */
     text: string;
-    /** How often it was taken and came back. */
+    /** How often the message was taken and not deleted. */
     taken: number;
     /** In milliseconds since 1970. */
     addedAt: number;
-    /** Missing for one that never goes by itself. */
+    /** Missing if the message never expires. */
     expiresAt?: number;
 }
 
-/** A message that nobody else sees for a while. Whoever has the receipt can take it out or give it back. */
+/** A message that is hidden from others for a while. The receipt is needed to delete it or to put it back. */
 export interface TakenMessage extends QueueMessage {
     receipt: string;
 }
@@ -19,12 +19,12 @@ export interface TakenMessage extends QueueMessage {
 export interface QueuePort {
     create(queue: string): Promise<void>;
     remove(queue: string): Promise<void>;
-    /** About; the service doesn't know it exactly. */
+    /** Approximate: the service doesn't know the exact number. */
     count(queue: string, signal: AbortSignal): Promise<number>;
-    /** The first ones, without taking any: the service shows 32 at most. */
+    /** Returns the first messages without taking them, at most 32. */
     peek(queue: string, signal: AbortSignal): Promise<QueueMessage[]>;
     add(queue: string, text: string, hiddenSeconds: number, livesSeconds: number | undefined): Promise<void>;
-    /** Nothing when none can be seen just now. */
+    /** Returns nothing if no message is visible now. */
     take(queue: string, hiddenSeconds: number): Promise<TakenMessage | undefined>;
     giveBack(queue: string, message: TakenMessage): Promise<void>;
     delete(queue: string, message: TakenMessage): Promise<void>;

@@ -2,20 +2,20 @@ import type { Channels, Lasting } from "../../../desktop/requests.ts";
 import type { QueueMessage } from "./queuePort.ts";
 
 export interface QueueState {
-    /** The first ones, 32 at most. */
+    /** The first messages, at most 32. */
     messages: QueueMessage[];
-    /** About how many there are. */
+    /** The approximate number of messages. */
     count: number;
 }
 
 export interface QueueRequests {
     create: (account: string, queue: string) => void;
     remove: (account: string, queue: string) => void;
-    /** Takes nothing out. */
+    /** Reads the queue without taking any messages. */
     look: (account: string, queue: string) => Lasting<never, QueueState>;
-    /** Nobody sees the message before `hiddenSeconds` have passed. Without `livesSeconds` it stays until it is taken. */
+    /** The message is hidden until `hiddenSeconds` have passed. Without `livesSeconds` it never expires. */
     add: (account: string, queue: string, text: string, hiddenSeconds: number, livesSeconds?: number) => void;
-    /** Takes the first message out if it is still the one with this id. Answers false for another, which stays. */
+    /** Deletes the first message if it still has this id. Otherwise the message stays, and the result is false. */
     takeFirst: (account: string, queue: string, id: string) => boolean;
     clear: (account: string, queue: string) => void;
 }

@@ -10,7 +10,7 @@ const { signal } = new AbortController();
 
 test("a message whose answer gets lost isn't put in again", async () => {
     const emulator = (await databaseServer("storage"))!;
-    // The faults are in front of the service for blobs, whose place that for queues takes here.
+    // The faults are simulated for the blob service, so the queue service takes its place here.
     const faults = await startStorageFaults({ ...emulator, blob: emulator.queue }, 1);
     Object.assign(faults, { kinds: ["lost"], share: 1 });
     const faulty = createSdkQueuePort(() => emulatorClients({ ...faults, queue: faults.blob }).queue("shopfiles"));

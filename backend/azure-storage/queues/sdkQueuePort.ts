@@ -3,11 +3,11 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { inPlaceOf, textsOf } from "./messageTexts.ts";
 import type { QueueMessage, QueuePort, TakenMessage } from "./queuePort.ts";
 
-/** What the service shows at once. */
+/** The most messages that the service returns at once. */
 const mostPeeked = 32;
 const forever = -1;
 
-/** No XML can have them, and the service writes its answers in it: nobody could read the queue any more. */
+/** These characters are invalid in XML, which the service uses for its answers: the queue would become unreadable. */
 const impossible = /[^\t\n\r\u{20}-\u{d7ff}\u{e000}-\u{fffd}\u{10000}-\u{10ffff}]/u;
 
 interface Item {
@@ -17,7 +17,7 @@ interface Item {
     expiresOn: Date;
 }
 
-/** The service's way to say "never". */
+/** The year that the service uses for "never". */
 const isNever = (expires: Date): boolean => expires.getUTCFullYear() === 9999;
 
 const messageOf = ({ messageId, dequeueCount, insertedOn, expiresOn }: Item, text: string): QueueMessage => ({
@@ -28,10 +28,10 @@ const messageOf = ({ messageId, dequeueCount, insertedOn, expiresOn }: Item, tex
     ...(!isNever(expiresOn) && { expiresAt: expiresOn.getTime() }),
 });
 
-/** From the answer itself: the vendor's client changes their line ends. */
+/** Reads the texts from the raw answer, since the vendor's client changes their line ends. */
 const ownTexts = (answer: { _response: { bodyAsText: string } }): string[] => textsOf(answer["_response"].bodyAsText);
 
-/** `service` answers the client of the account whose queues these are. */
+/** `service` returns the client of the account that has these queues. */
 export function createSdkQueuePort(service: () => Promise<QueueServiceClient>): QueuePort {
     const queueOf = async (name: string): Promise<QueueClient> => (await service()).getQueueClient(name);
 
@@ -62,7 +62,7 @@ export function createSdkQueuePort(service: () => Promise<QueueServiceClient>): 
             const [item] = answer.receivedMessageItems;
             return item && { ...messageOf(item, ownTexts(answer)[0]!), receipt: item.popReceipt };
         },
-        // Without a text it keeps its own.
+        // Without a new text, the message keeps its text.
         giveBack: async (queue, { id, receipt }: TakenMessage) =>
             void (await (await queueOf(queue)).updateMessage(id, receipt, undefined, 0)),
         delete: async (queue, { id, receipt }) => void (await (await queueOf(queue)).deleteMessage(id, receipt)),

@@ -16,7 +16,7 @@ export function createSasHandlers({ clients }: StorageTools): Handlers<SasReques
         try {
             return (await accessPolicies((await clients.blob(account)).getContainerClient(holder.name)).read()).policies;
         } catch {
-            // An address can be signed without them.
+            // Addresses can be signed without policies.
             return [];
         }
     }

@@ -2,20 +2,20 @@ import type { Channels } from "../../../desktop/requests.ts";
 import type { AccessPolicy } from "../properties/resourceAclPort.ts";
 import type { SasTarget, SasTerms } from "./sasPort.ts";
 
-/** What has to be known before an address is signed. */
+/** The options for signing an address. */
 export interface SasChoices {
     signedBy: "key" | "signIn";
-    /** Of the container; empty where they can't be used or seen. */
+    /** The container's policies. Empty if they can't be used or read. */
     policies: AccessPolicy[];
-    /** Why no address can be made for it at all. */
+    /** Why no address can be signed for the target at all. */
     problem?: string;
-    /** What one could be made for then. */
+    /** Another target for which this is possible. */
     instead?: SasTarget;
 }
 
 export interface SasRequests {
     choices: (target: SasTarget) => SasChoices;
-    /** The signed address. Whoever has it gets in, so it goes to the clipboard and nowhere else. */
+    /** Returns the signed address. Anyone who has it gets access, so it goes to the clipboard and nowhere else. */
     sign: (target: SasTarget, terms: SasTerms) => string;
 }
 

@@ -22,14 +22,14 @@ const account = "shopfiles";
 const port = createSdkSasPort(clients);
 const soon = (): number => Date.now() + 3600_000;
 
-/** What somebody gets who has nothing but the address. */
+/** Requests a signed address without any other credentials. */
 async function answerOf(target: Omit<SasTarget, "account">, terms: SasTerms, more = "", options?: RequestInit): Promise<string | number> {
     const address = await port.sign({ account, ...target }, terms);
     const answer = await fetch(address + more, options);
     return answer.ok ? answer.text() : answer.status;
 }
 
-/** Addresses may differ in what they escape. */
+/** Addresses may differ in which characters they escape. */
 const unescapedAddress = (address: string): { place: string; terms: object } => {
     const { origin, pathname, searchParams } = new URL(address);
     return { place: origin + decodeURIComponent(pathname), terms: Object.fromEntries(searchParams) };
@@ -73,7 +73,7 @@ test("who has signed in signs without the account's key", async () => {
     const tokens = await startEmulatorForTokens(files);
     try {
         const endpoint = `https://127.0.0.1:${tokens.blob}/${account}`;
-        // The clients pass it on to their requests, though their types leave it out.
+        // The clients pass this option on to their requests, although their types don't include it.
         const options: object = { tlsOptions: { ca: readFileSync(files.certificate, "utf8") } };
         const token = { token: madeUpToken("https://storage.azure.com", "anna@shop.example"), expiresOnTimestamp: soon() };
         const client = new BlobServiceClient(endpoint, { getToken: async () => token }, options);

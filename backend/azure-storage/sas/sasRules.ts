@@ -24,7 +24,7 @@ const create = { letters: "c", label: "Add new files" };
 const write = { letters: "w", label: "Write" };
 const remove = { letters: "d", label: "Delete" };
 
-/** What an address can allow, the most harmless first. */
+/** The permissions that an address can have, the most harmless first. */
 export const sasPermissions: Record<SasTargetKind, readonly SasPermission[]> = {
     file: [read, write, remove],
     folder: [read, list, create, write, remove],
@@ -40,14 +40,14 @@ export const sasPermissions: Record<SasTargetKind, readonly SasPermission[]> = {
     ],
 };
 
-/** A sign-in can't sign for longer. */
+/** The longest time for an address that is signed by a sign-in. In milliseconds. */
 export const longestBySignIn = 7 * 24 * 3600 * 1000;
 
-/** Why no address can be made of these, in a sentence. */
+/** Returns why no address can be signed with these terms, as a sentence. */
 export function termsProblem(
     { permissions, expiresOn }: SasTerms,
     signedBy: "key" | "signIn",
-    /** What the stored policy says already. */
+    /** The terms that the stored policy already contains. */
     policy: { permissions?: string; expiresOn?: string } = {},
     now = Date.now(),
 ): string | undefined {

@@ -6,16 +6,16 @@ import { checkPath } from "../storageItems.ts";
 import type { SasPort, SasTarget, SasTerms } from "./sasPort.ts";
 import { targetKind, type SasTargetKind } from "./sasRules.ts";
 
-/** The services don't take what the clients write for later ones yet. */
+/** The services don't accept the newer version that the clients would use. */
 const version = "2025-11-05";
 
-/** What signs: the account's key, or what a sign-in was given to sign with and the account's name. */
+/** The account's key, or a key that the service has issued for a sign-in, with the account's name. */
 type Signer = [StorageSharedKeyCredential] | [UserDelegationKey, string];
 
-/** Each service has such a function, typed for each signer by itself. */
+/** The signing functions of the clients. Each of them has separate types for the two signers. */
 type Sign<Values> = (values: Values, ...signer: Signer) => { toString(): string };
 
-/** What all signatures have in common. */
+/** The common values of all signatures. */
 interface Common {
     version: string;
     protocol?: SASProtocol;
@@ -24,10 +24,10 @@ interface Common {
 }
 
 interface Signing {
-    /** Of the container or the share. */
+    /** The name of the container or the share. */
     name: string;
     path: string;
-    /** Empty where a stored policy has them. */
+    /** Empty if a stored policy contains them. */
     permissions: string;
     common: Common;
     signer: Signer;
@@ -61,7 +61,7 @@ async function signFolder({ name, path, permissions, common, signer }: Signing):
 async function signAccount({ permissions, common, signer: [key] }: Signing): Promise<string> {
     const { AccountSASPermissions, generateAccountSASQueryParameters } = await import("@azure/storage-blob");
     const allowed = AccountSASPermissions.parse(permissions);
-    // All services, and all that is in them.
+    // Includes all services and everything in them.
     const terms = { ...common, expiresOn: common.expiresOn!, permissions: allowed, services: "bfqt", resourceTypes: "sco" };
     return generateAccountSASQueryParameters(terms, key as StorageSharedKeyCredential).toString();
 }
@@ -85,12 +85,12 @@ async function signerOf(clients: StorageClients, { account: id }: SasTarget, { e
         const { StorageSharedKeyCredential } = await import("@azure/storage-blob");
         return [new StorageSharedKeyCredential(account.account, secrets.key ?? "")];
     }
-    // Clocks differ: a key that begins now may not have begun for the service.
+    // Clocks differ: a key that is valid from now might not be valid yet on the service's clock.
     const startsOn = new Date(Date.now() - 5 * 60_000);
     return [await (await clients.blob(id)).getUserDelegationKey(startsOn, new Date(expiresOn!)), account.account];
 }
 
-/** Signs by the account's key, or by the sign-in where there is none. Only the latter asks the service for something. */
+/** Signs with the account's key, or with the sign-in if there is no key. Only the sign-in needs a request to the service. */
 export const createSdkSasPort = (clients: StorageClients): SasPort => ({
     async sign(target, terms) {
         const { holder, path = "" } = target;

@@ -7,19 +7,22 @@ import type { StorageSearch, StorageSearchRequests } from "./requests.ts";
 /** A search between two pages. */
 interface Standing {
     walk: AsyncGenerator<StorageItem[]>;
-    /** A page that was under way when the search was stopped. */
+    /** A page that was being read when the search was stopped. */
     next?: Promise<IteratorResult<StorageItem[], void>>;
     found: StorageItem[];
     looked: number;
 }
 
-/** Stopped searches that can go on. */
+/** The number of stopped searches that can be continued. */
 const mostKept = 5;
 
-// Some systems write an accent as a sign of its own.
+// Some systems write an accent as a separate character.
 const plain = (text: string): string => text.normalize().toLowerCase();
 
-/** Settles with the work or the abort, whichever comes first. A race with one promise for the abort would keep each page until the end. */
+/**
+ * Resolves when the work ends or is aborted, whichever comes first. `Promise.race` with one long-lived abort promise would keep every page
+ * in memory until the end.
+ */
 const untilAborted = (work: Promise<unknown>, signal: AbortSignal): Promise<void> =>
     new Promise((resolve) => {
         const end = (): void => {
@@ -30,22 +33,22 @@ const untilAborted = (work: Promise<unknown>, signal: AbortSignal): Promise<void
         work.then(end, end);
     });
 
-/** The same for searches that find the same. */
+/** Searches with the same fingerprint have the same results. */
 export const searchFingerprint = ({ holder: { account, kind, name }, folder, part }: StorageSearch): string =>
     JSON.stringify([account, kind, name, folder, plain(part)]);
 
 export function createSearchHandlers(tools: Pick<StorageTools, "clients">): Handlers<StorageSearchRequests> {
-    /** By their fingerprints, the one stopped last at the end. */
+    /** By fingerprint. The search that was stopped last is at the end. */
     const stopped = new Map<string, Standing>();
 
     async function begin({ holder, folder }: StorageSearch): Promise<Standing> {
         const provider = await providerOf(tools, holder);
-        // It may outlive the request that began it.
+        // The walk may outlive the request that started it, so it has its own signal.
         return { walk: provider.walk(holder.name, folder, new AbortController().signal), found: [], looked: 0 };
     }
 
     function keep(key: string, standing: Standing): void {
-        // It may fail while nobody waits for it; who goes on hears of it.
+        // The page may fail while nobody waits for it. The error is reported when the search continues.
         standing.next?.catch(() => {});
         stopped.set(key, standing);
         if (stopped.size > mostKept) {

@@ -3,20 +3,20 @@ import type { StorageHolder, StorageItem } from "../storageItems.ts";
 
 export interface StorageSearch {
     holder: StorageHolder;
-    /** Everything below it is looked at. */
+    /** Includes its subfolders. */
     folder: string;
-    /** Any part of a file's or folder's own name; letter case doesn't count. */
+    /** Any part of the name of a file or folder, without its path. Letter case doesn't matter. */
     part: string;
 }
 
 export interface SearchStep {
     found: StorageItem[];
-    /** Files and folders looked at since the search began. */
+    /** The number of files and folders searched so far. */
     looked: number;
 }
 
 export interface StorageSearchRequests {
-    /** Ends when all has been looked at. One that was cancelled goes on where it stood, unless it is wanted anew. */
+    /** Ends when everything has been searched. A cancelled search continues where it stopped, unless `isAnew` is set. */
     search: (search: StorageSearch, isAnew: boolean) => Lasting<SearchStep>;
 }
 

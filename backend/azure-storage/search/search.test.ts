@@ -9,7 +9,7 @@ import type { SearchStep, StorageSearch } from "./requests.ts";
 const emulator = emulatorClients((await databaseServer("storage"))!);
 const real = await emulator.blob("shopfiles");
 
-/** The container's lists come two at a time. */
+/** Returns the container's lists in pages of two. */
 function inSmallPages(container: string): Pick<ContainerClient, "listBlobsFlat" | "getAccountInfo"> {
     const client = real.getContainerClient(container);
     return {

@@ -1,10 +1,10 @@
-// The types of a table's values, each with the one text in which its values are kept. The window shares it.
+// The types of values in tables. Each value is stored as a text in one standard form. The window uses this, too.
 
 export type EntityType = "String" | "Int32" | "Int64" | "Double" | "DateTime" | "Guid" | "Binary" | "Boolean";
 
 export interface EntityValue {
     type: EntityType;
-    /** Times in UTC with all their digits, bytes in hexadecimal, and doubles so that they don't look like whole numbers. */
+    /** Times are in UTC with all their digits, bytes in hexadecimal, and doubles always have a decimal point or an exponent. */
     text: string;
 }
 
@@ -22,18 +22,18 @@ export function doubleText(value: number): string {
 
 const time = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d)(?::(\d\d)(?:\.(\d{1,7}))?)?)? ?(Z|[+-]\d\d:\d\d)?$/i;
 
-/** A time without a zone is meant in UTC. */
+/** A time without a zone is in UTC. */
 function timeText(typed: string): string | undefined {
     const [, day, clock = "00:00", seconds = "00", digits = "", zone = "Z"] = time.exec(typed) ?? [];
     const moment = new Date(`${day}T${clock}:${seconds}${zone.toUpperCase()}`);
-    // 30 February would become a day in March, and the service knows no time before 1601.
+    // 30 February would become a day in March, and the service supports no time before 1601.
     const isThere = !Number.isNaN(moment.getTime()) && new Date(`${day}T00:00:00Z`).toISOString().startsWith(day!);
     const whole = isThere ? moment.toISOString().slice(0, 19) : "";
     const fraction = digits.replace(/0+$/, "");
     return whole >= "1601" && whole.length === 19 && !/^[+-]/.test(whole) ? `${whole}${fraction && `.${fraction}`}Z` : undefined;
 }
 
-/** What is kept of a typed text; nothing where it is no value of the type. */
+/** Returns a typed text in its standard form, or nothing if it isn't a value of the type. */
 const forms: Record<EntityType, (typed: string) => string | undefined> = {
     String: (typed) => typed,
     Int32: within(-(2n ** 31n), 2n ** 31n - 1n),
@@ -41,7 +41,7 @@ const forms: Record<EntityType, (typed: string) => string | undefined> = {
     Double(typed) {
         const isNumber = /^(?:[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|NaN|-?Infinity)$/i.test(typed);
         const value = Number(typed.replace(/^nan$/i, "NaN").replace(/infinity$/i, "Infinity"));
-        // A number that is too large isn't endless.
+        // A number that is too large isn't infinite.
         return isNumber && (Number.isFinite(value) || !/\d/.test(typed)) ? doubleText(value) : undefined;
     },
     DateTime: timeText,
@@ -57,27 +57,27 @@ export function readValue(type: EntityType, typed: string): EntityValue | undefi
     return text === undefined ? undefined : { type, text };
 }
 
-/** Whether the service takes a text as a PartitionKey or RowKey. */
+/** Whether the service accepts a text as a PartitionKey or RowKey. */
 export const isKey = (text: string): boolean => !/[/\\#?\p{Cc}]/u.test(text);
 
 export const isColumnName = (name: string): boolean => /^[\p{L}_][\p{L}\p{N}_]{0,254}$/u.test(name);
 
 const names = entityTypes.join("|");
-/** Only a blank that nobody types by chance marks a type behind a text. */
+/** In text columns, only a no-break space separates the type, since nobody types one by accident. */
 const behindText = new RegExp(`\u00a0(${names})$`);
 const behindOther = new RegExp(`[ \u00a0](${names})$`);
 
-/** Where a cell's own type begins, which stands behind a value that hasn't its column's. */
+/** Returns the position of the type in a cell. The type follows values that don't have the type of their column. */
 export function ownTypeAt(cell: string): number | undefined {
     const at = cell.lastIndexOf("\u00a0");
     return at >= 0 && behindText.test(cell) ? at : undefined;
 }
 
-/** A value as it stands in a column. */
+/** Returns the cell for a value in a column. */
 export const cellOf = ({ type, text }: EntityValue, column: EntityType): string =>
     type === column && !behindText.test(text) ? text : `${text}\u00a0${type}`;
 
-/** What a cell says, typed or read; nothing where it is no value. */
+/** Returns the value of a cell, or nothing if it isn't valid. */
 export function valueIn(cell: string, column: EntityType): EntityValue | undefined {
     const [marked, type] = (column === "String" ? behindText : behindOther).exec(cell) ?? [];
     return marked === undefined ? readValue(column, cell) : readValue(type as EntityType, cell.slice(0, -marked.length));

@@ -1,17 +1,17 @@
 import type { TableServiceClientOptions } from "@azure/data-tables";
 
 /**
- * The vendor's client gives some properties of an entity names of its own, and would take the user's own ones of these names
- * for them. So they bear this half of a letter while they are in its hands.
+ * The vendor's client renames some properties of an entity, and would confuse them with the user's properties of the same names. So the
+ * user's ones have this prefix, half of a surrogate pair, while the client processes them.
  */
 export const ownNameMark = "\ud800";
 
 const markedName = /"\\ud800((?:partitionKey|rowKey|etag|timestamp)(?:@odata\.type)?"\s*:)/g;
-/** A text, and a number behind it if it's a name. */
+/** Matches a text, and the number after it if the text is a name. */
 const named = /"((?:[^"\\]|\\.)*)"(\s*:\s*(-?\d+(?:\.\d*)?(?:[eE][+-]?\d+)?)?)?/g;
 const vendorNames = /^(?:partitionKey|rowKey|etag|timestamp)(?:@odata\.type)?$/;
 
-/** Says of each number that is written as a double that it is one: the client would take 3.0 for an Int32. */
+/** Adds the type to each number that is written as a double: the client would read 3.0 as an Int32. */
 function withTypes(text: string): string {
     return text.replace(named, (all, name: string, behind?: string, number?: string) => {
         if (behind === undefined) {
@@ -28,12 +28,12 @@ type PolicyRequest = Parameters<Policy["policy"]["sendRequest"]>[0];
 function rewrite(request: PolicyRequest, change: (body: string) => string): void {
     if (typeof request.body === "string") {
         request.body = change(request.body);
-        // It has been counted already.
+        // The length was computed for the old body.
         request.headers.delete("Content-Length");
     }
 }
 
-/** Goes with every client for tables, so that entities come and go as they are. */
+/** Used with every client for tables, so that entities are sent and received unchanged. */
 export const exactEntities: Policy = {
     position: "perRetry",
     policy: {
@@ -48,7 +48,10 @@ export const exactEntities: Policy = {
 
 const anyDeletion = /^(DELETE .*\r?\n(?:.+\r?\n)*?If-Match: )\*/gm;
 
-/** The client's batches would delete whatever is there by now. With this they delete what the etags name, in their order. */
+/**
+ * The client's batches would delete entities whatever their current etags are. With this policy they only delete entities that still have
+ * the given etags, in the same order.
+ */
 export const conditionalDeletions = (etags: readonly string[]): Policy["policy"] => ({
     name: "conditionalDeletions",
     sendRequest(request, next) {

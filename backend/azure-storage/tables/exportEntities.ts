@@ -12,10 +12,10 @@ import { headingOf } from "./import/entityFile.ts";
 import type { Entity, TablePort } from "./tablePort.ts";
 
 const pageEntities = 1000;
-/** Others may read it as the user's settings say, like any file that a program saves for them. */
+/** The user's umask decides who may read the file, as for any file that a program saves. */
 const usualMode = 0o666;
 
-/** Gives each entity as a line. Columns stand in the order in which they come, so that earlier lines only lack the last ones. */
+/** Converts each entity to a line. Columns are in the order in which they first appear, so earlier lines are only missing the last ones. */
 function createLines(): { line: (entity: Entity) => string; heading: () => string } {
     const columns = new Map<string, EntityType>();
     return {
@@ -33,7 +33,7 @@ function createLines(): { line: (entity: Entity) => string; heading: () => strin
     };
 }
 
-/** Writes all entities that fit a filter into a CSV file, which appears when it is whole. Answers how many. */
+/** Exports all entities that match a filter to a CSV file, which is only created when it is complete. Returns their number. */
 export async function exportEntities(
     tables: TablePort,
     table: string,
@@ -42,7 +42,7 @@ export async function exportEntities(
     { signal, send }: Call<number>,
 ): Promise<number> {
     const file = wholePath(path);
-    // The first line needs the columns of all entities, which are known at the end.
+    // The first line needs the columns of all entities, which are only known at the end.
     const folder = await mkdtemp(join(tmpdir(), "pelquin-export-"));
     const lines = createLines();
     let count = 0;

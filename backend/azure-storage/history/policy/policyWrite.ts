@@ -3,10 +3,10 @@ import { longestKeeping, POLICY_CHANGED, type PolicyPort, type SoftDeletePolicy 
 
 export { POLICY_CHANGED } from "./softDeletePolicy.ts";
 
-/** How a write ended; with the marker nothing was written. */
+/** The result of a write. If the policy had changed, nothing was written. */
 export type PolicyOutcome = { is: "written" } | { is: typeof POLICY_CHANGED; now: SoftDeletePolicy };
 
-/** The service would write over anything, so what it has is compared with what the user knew. */
+/** The service would overwrite anything, so the current policy is first compared with the one that the user saw. */
 export async function writeSoftDeletePolicy(
     port: PolicyPort,
     account: string,

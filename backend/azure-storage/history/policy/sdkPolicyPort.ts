@@ -7,7 +7,7 @@ export const createSdkPolicyPort = (clients: StorageClients): PolicyPort => ({
         return deleteRetentionPolicy?.enabled ? { days: deleteRetentionPolicy.days } : {};
     },
     async write(account, { days }) {
-        // Settings that aren't named stay as they are.
+        // Settings that aren't included stay as they are.
         await (
             await clients.blob(account)
         ).setProperties({

@@ -1,11 +1,11 @@
-/** For how many days an account keeps deleted files, versions and snapshots: 1 to 365. Missing where it keeps none. */
+/** How many days an account keeps deleted files, versions and snapshots: 1 to 365. Missing if it doesn't keep them. */
 export interface SoftDeletePolicy {
     days?: number;
 }
 
 export const longestKeeping = 365;
 
-/** Tells, in place of an answer, that somebody else has changed the policy since it was read. */
+/** Returned if someone else has changed the policy since it was read. */
 export const POLICY_CHANGED = "policyChanged";
 
 export interface PolicyPort {

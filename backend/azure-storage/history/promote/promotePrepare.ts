@@ -3,13 +3,15 @@ import type { ContentFacts, HistoryPort } from "../historyPort.ts";
 import type { PromoteRequest } from "./promoteValidation.ts";
 
 export interface PreparedPromotion {
-    /** What the file holds until now. */
+    /** The current content of the file. */
     present?: ContentFacts;
-    /** The snapshot that keeps it, where the service makes no version of it. */
+    /** The snapshot that preserves it, if the service doesn't keep it as a version. */
     snapshot?: string;
 }
 
-/** Makes sure that the old content can be had, that the present one is what the user saw, and that it isn't lost. */
+/**
+ * Checks that the old content can be read and that the current one is what the user saw. Takes a snapshot if the current one would be lost.
+ */
 export async function preparePromote(
     port: HistoryPort,
     { holder, path, content, known }: PromoteRequest,

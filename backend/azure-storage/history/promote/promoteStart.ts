@@ -11,15 +11,15 @@ interface ContentRef {
     content: ContentName;
 }
 
-/** What a promotion copies, and over what. */
+/** The source and the target of a promotion. */
 export const promoteRefs = ({ holder, path, content }: PromoteRequest): { source: ContentRef; target: ContentRef } => ({
     source: { holder, path, content },
     target: { holder, path, content: {} },
 });
 
 /**
- * Gives a file one of its older contents. Once the copy has begun, it goes on at the service whatever happens here: one that
- * is broken off would leave the file empty.
+ * Replaces the content of a file with an older one. Once the copy has begun, it continues on the service whatever happens here: stopping it
+ * would leave the file empty.
  */
 export const createPromoteHandler =
     (port: HistoryPort) =>

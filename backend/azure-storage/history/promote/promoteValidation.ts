@@ -2,16 +2,16 @@ import { storageError, type StorageError } from "../../storageErrors.ts";
 import { isFolder, type StorageHolder } from "../../storageItems.ts";
 import type { ContentName } from "../historyPort.ts";
 
-/** Asks to give a file one of its older contents. */
+/** Requests that a file gets one of its older contents. */
 export interface PromoteRequest {
     holder: StorageHolder;
     path: string;
     content: ContentName;
-    /** The etag of what the file held when the user decided; missing where it held nothing. */
+    /** The etag of the content when the user decided. Missing if the file didn't exist. */
     known?: string;
 }
 
-/** Why the request can't be meant, before anybody asks the service. */
+/** Returns why a request is invalid, without asking the service. */
 export function promoteProblem({ holder, path, content: { version, snapshot } }: PromoteRequest): StorageError | undefined {
     if (holder.kind === "share") {
         return storageError("unsupported", "Files in shares have no versions and snapshots of their own.");

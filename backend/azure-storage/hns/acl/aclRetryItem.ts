@@ -4,8 +4,8 @@ import type { AclChange, AclOutcome, AclProgress } from "../requests.ts";
 import { runAclSteps } from "./aclRun.ts";
 
 /**
- * Where the change begins anew for an item that failed. The service may not have looked into a folder that it couldn't change,
- * so that is done with all below it, which may be other failed items.
+ * Returns where the change starts again for an item that failed. The service may have skipped the content of a folder that it couldn't
+ * change, so the retry includes everything in that folder, and possibly other failed items.
  */
 export const retryTargetFor = (path: string, failed: readonly string[]): string =>
     failed

@@ -1,10 +1,10 @@
 import type { AclFailure, AclStep, DataLakePort } from "../dataLakePort.ts";
 import type { AclOutcome, AclProgress } from "../requests.ts";
 
-/** More aren't kept: whoever has as many begins the whole folder anew. */
+/** The most failures that are kept. If there are more, the user has to start again with the complete folder. */
 const mostFailures = 1000;
 
-/** Goes through some items and all below them once for each step. Tells how far it is in the present one. */
+/** Goes through some items and everything in them, once for each step. Reports the progress of the current step. */
 export async function runAclSteps(
     port: Pick<DataLakePort, "changeAccessBelow">,
     fileSystem: string,

@@ -12,7 +12,7 @@ export interface AclRuns {
     forget(id: string): void;
 }
 
-/** Does the change, or tries again what has failed of it. */
+/** Makes the change, or retries the items that failed. */
 type ChangeLists = (
     change: AclChange,
     failed: string[] | undefined,
@@ -20,7 +20,7 @@ type ChangeLists = (
     onProgress: (progress: AclProgress) => void,
 ) => Promise<AclOutcome>;
 
-/** Changes of all lists below a folder. If they ended with the window, half of the lists would stay changed. */
+/** Changes all access lists in a folder. If a change ended with the window, only half of the lists would be changed. */
 export function createAclRuns(changeLists: ChangeLists): AclRuns {
     const runs = new BackgroundRuns<{ shown: AclRun }>();
     const changed = new Listeners();

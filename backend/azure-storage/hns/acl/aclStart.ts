@@ -6,7 +6,7 @@ import type { DataLakePort } from "../dataLakePort.ts";
 import type { AclChange, LakeRequests } from "../requests.ts";
 import { runAclSteps } from "./aclRun.ts";
 
-/** Why such a change can't be made. */
+/** Returns why the change can't be made. */
 export function aclRecursiveRequestProblem({ folder, steps }: Pick<AclChange, "folder" | "steps">): string | undefined {
     if (!isFolder(folder)) {
         return `${folder} is a file, so nothing is below it.`;
@@ -33,7 +33,7 @@ export function checkAclChange(change: AclChange): void {
     }
 }
 
-/** Goes on where single items fail, and answers which. */
+/** Continues if single items fail, and returns them. */
 export const createAclRecursiveHandler = (portOf: (account: string) => Promise<DataLakePort>): Handlers<LakeRequests>["changeBelow"] => ({
     async lasting({ signal, send }, change) {
         checkAclChange(change);

@@ -5,13 +5,13 @@ import type { TablePort } from "../tablePort.ts";
 export interface TableCopyFacts {
     /** Where the next page begins. */
     next?: string;
-    /** Entities that have been dealt with. */
+    /** The number of entities that have been processed. */
     done: number;
 }
 
 const pageSize = 1000;
 
-/** Whether there is a table of this name. */
+/** Whether a table with this name exists. */
 export async function isTableThere(tables: TablePort, table: string, signal: AbortSignal): Promise<boolean> {
     try {
         await tables.page(table, "", undefined, 1, signal);
@@ -24,7 +24,7 @@ export async function isTableThere(tables: TablePort, table: string, signal: Abo
     }
 }
 
-/** Copies a table's entities with their types, from where an earlier attempt ended. `note` tells after each page how far it is. */
+/** Copies a table's entities with their types, continuing where an earlier attempt ended. Calls `note` after each page. */
 export async function runCopyAttempt(
     { from, to, ifThere }: TableCopyOrder,
     tablesOf: (account: string) => TablePort,

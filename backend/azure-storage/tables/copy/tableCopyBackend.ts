@@ -3,13 +3,13 @@ import type { TableCopyOrder } from "../../transfers/transferManagerTypes.ts";
 import type { TablePort } from "../tablePort.ts";
 import { runCopyAttempt, type TableCopyFacts } from "./copyRun.ts";
 
-/** Copies a table, whose entities count as its bytes. */
+/** Copies a table. The progress counts entities instead of bytes. */
 export const createTableCopyBackend = (
     tablesOf: (account: string) => TablePort,
 ): TransferBackend<TableCopyOrder, TransferItem, TableCopyFacts> => ({
     atOnce: 1,
     async *plan({ from }) {
-        // Nobody knows how many entities there are before they have been read.
+        // The number of entities is unknown until they have been read.
         yield [{ path: from.table, size: 0 }];
     },
     async run(order, _, { signal, facts, keep, progress }) {
@@ -25,6 +25,6 @@ export const createTableCopyBackend = (
         });
         return "done";
     },
-    // What has arrived stays, as with files.
+    // Entities that have arrived stay, like files.
     cleanUp: async () => {},
 });

@@ -3,17 +3,17 @@ import type { Entity, EntityKey, EntityWrite, TablePort } from "../tablePort.ts"
 import { batchesOf } from "../tableWrites.ts";
 import { WriteRefusal } from "../writeRefusal.ts";
 
-/** Partitions are written beside each other. */
+/** The number of partitions that are written in parallel. */
 const partitionsAtOnce = 8;
 
 interface NewEntity extends EntityKey {
     values: Entity["values"];
-    /** Where it comes from, if that is a file. */
+    /** The line in the imported file, if there is one. */
     line?: number;
 }
 
 export interface EntityBatchWriter {
-    /** Writes entities, in their order within each partition. Answers how many were there already and have been left as they were. */
+    /** Writes entities, in order within each partition. Returns how many already existed and were left unchanged. */
     write(entities: readonly NewEntity[]): Promise<number>;
 }
 
