@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import type { Locator } from "playwright-core";
@@ -93,7 +93,7 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
 });
 
 test("a new row that was saved before the window was lost doesn't wait after the reload", async () => {
-    const { page } = window;
+    const { page, userData } = window;
     await openTable("orders");
     await page.addInitScript(() => {
         const listen = WebSocket.prototype.addEventListener;
@@ -123,6 +123,8 @@ test("a new row that was saved before the window was lost doesn't wait after the
         { id: 1, note: "next" },
         { id: 1001, note: "once" },
     ]);
+    // Once the window knows what became of a save, nothing of it is kept.
+    await expect.poll(() => readdirSync(join(userData, "saves"))).toEqual([]);
 });
 
 test("a long value stays whole when others' changes are taken, and nothing that is begun meanwhile stops a saving", async () => {

@@ -32,6 +32,8 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
     const column = model.columns.order[place]!;
     /** Changes when the cell or what stands in it does. */
     const shown = model.value(row, column);
+    /** Values of other rows may begin alike. */
+    const { edition } = model;
     const [read, setRead] = useState<{ row: number; column: number; value?: Value | null; problem?: string }>();
     const [wanted, setWanted] = useState<ValueForm>();
 
@@ -55,7 +57,7 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
             isOver = true;
             clearTimeout(timer);
         };
-    }, [model, row, column, shown]);
+    }, [model, edition, row, column, shown]);
 
     const { value, problem } = read ?? {};
     const { name, type, kind } = model.source.columns[read?.column ?? column]!;
