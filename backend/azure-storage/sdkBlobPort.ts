@@ -48,7 +48,7 @@ const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobIt
     ...plainProperties(properties),
     ...(copiedFrom !== undefined && { copiedFrom }),
     ...(snapshot !== undefined && { isSnapshot: true }),
-    // If the account keeps versions, a deleted blob has nothing else left.
+    // If the account keeps versions, only those are left of a deleted blob.
     ...((deleted || hasVersionsOnly) && { isDeleted: true }),
 });
 

@@ -4,7 +4,7 @@ export type EntityType = "String" | "Int32" | "Int64" | "Double" | "DateTime" | 
 
 export interface EntityValue {
     type: EntityType;
-    /** Times are in UTC with all their digits, bytes in hexadecimal, and doubles always have a decimal point or an exponent. */
+    /** Times are in UTC with all their digits, bytes in hexadecimal, and doubles never look like whole numbers. */
     text: string;
 }
 

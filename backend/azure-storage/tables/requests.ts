@@ -3,33 +3,33 @@ import type { ImportJobInputs } from "./import/job/importJobInputs.ts";
 import type { EntityPage, EntityWrite } from "./tablePort.ts";
 import type { WrittenEntities } from "./tableWrites.ts";
 
-/** An entity that is to be written, by the window's own name for it. */
+/** An entity to write. `name` identifies it in the window. */
 export type NamedWrite = EntityWrite & {
     name: string;
-    /** Values that a changed entity shall no longer have. */
+    /** The names of values to remove from a changed entity. */
     without?: string[];
 };
 
-/** A line that is no entity. */
+/** A line that isn't a valid entity. */
 export interface BrokenLine {
     line: number;
     why: string;
 }
 
-/** What a file has for an import. */
+/** What an import needs to know about a file. */
 export interface CheckedFile extends Pick<ImportJobInputs, "file" | "stamp" | "of"> {
-    /** Columns without a type of their own, whose values are texts. */
+    /** The columns without a type. Their values are texts. */
     untyped: string[];
-    /** Lines that are no entities, the first ones with the reason. */
+    /** The first lines that aren't valid entities, with the reason. */
     broken: BrokenLine[];
     brokenCount: number;
 }
 
 export interface TableImport extends ImportJobInputs {
     id: string;
-    /** One that is stopped can go on where it stood. */
+    /** A stopped import can be continued. */
     state: "running" | "stopped" | "done";
-    /** Why it stopped, where nobody has stopped it. */
+    /** Why it stopped, if the user didn't stop it. */
     why?: string;
 }
 
@@ -37,26 +37,26 @@ export interface TableAddress {
     /** The id of the saved account. */
     account: string;
     table: string;
-    /** The address of the tables that are meant. Requests are refused once the account leads to others. */
+    /** The address of the tables that the user opened. If the account leads to others later, requests are refused. */
     address?: string;
 }
 
 export interface TableRequests {
     create: (account: string, table: string) => void;
     remove: (account: string, table: string) => void;
-    /** In the order of their keys. The filter is in the service's own words, "" for all. */
+    /** Returns entities in the order of their keys. The filter uses the service's own syntax, and "" returns all. */
     page: (table: TableAddress, filter: string, from: string | undefined, count: number) => Lasting<never, EntityPage>;
-    /** Tells how many have been tried. */
+    /** Sends the number of entities that have been tried. */
     write: (table: TableAddress, writes: NamedWrite[]) => Lasting<number, WrittenEntities>;
-    /** Writes all entities that fit the filter into a CSV file, and tells how many have come. */
+    /** Exports all entities that match the filter to a CSV file, and sends the number of entities so far. */
     exportTo: (table: TableAddress, filter: string, file: string) => Lasting<number, number>;
-    /** Reads a whole CSV file, and tells which share (0 to 1) has been read. */
+    /** Reads a complete CSV file, and sends the share that has been read, from 0 to 1. */
     checkFile: (file: string) => Lasting<number, CheckedFile>;
     startImport: (inputs: ImportJobInputs) => void;
     stopImport: (id: string) => void;
     goOnWithImport: (id: string) => void;
     forgetImport: (id: string) => void;
-    /** All imports, now and after each change. */
+    /** Sends all imports now and after each change. */
     watchImports: () => Lasting<TableImport[]>;
 }
 

@@ -24,7 +24,7 @@ function entityOf(given: object): Entity {
     const { partitionKey, rowKey, etag, timestamp, ...others } = given as Record<string, unknown>;
     const values = Object.entries(others).flatMap(([name, value]): [string, EntityValue][] => {
         const typed = value as Edm<EntityValue["type"]> | null;
-        // What the service says of the entity itself is plain, and a null is no value.
+        // The service's own properties have no type, and null means that there is no value.
         return typed === null || typeof typed !== "object" || name.startsWith("odata.")
             ? []
             : [[name.replace(ownNameMark, ""), { type: typed.type, text: textOf(typed) }]];
@@ -45,7 +45,7 @@ function vendorValue({ type, text }: EntityValue): unknown {
         case "Boolean":
             return text === "true";
         case "Double":
-            // Only as a text the service takes what isn't finite, or a zero below zero.
+            // The service only accepts infinite numbers, NaN and negative zero as texts.
             return { type, value: Number.isFinite(Number(text)) && text !== "-0.0" ? Number(text) : text };
         case "Int32":
             return { type, value: Number(text) };
@@ -83,7 +83,7 @@ function actionOf(write: EntityWrite): TransactionAction {
     }
 }
 
-/** The next page alone; with `next` if there are others behind it. */
+/** Returns only the next page, with `next` if there are more. */
 async function pageOf<Item>(pages: AsyncIterableIterator<Item[]>): Promise<{ items: Item[]; next?: string }> {
     const { value } = (await pages.next()) as { value?: Item[] & { continuationToken?: string } };
     const next = value?.continuationToken;
@@ -91,8 +91,8 @@ async function pageOf<Item>(pages: AsyncIterableIterator<Item[]>): Promise<{ ite
 }
 
 /**
- * The tables of a saved account, by the vendor's client. They are those at `address`, or else those to which the account leads when it
- * is first asked: what is meant for them never goes elsewhere when the account is edited meanwhile.
+ * Accesses the tables of a saved account through the vendor's client. Uses the tables at `address`, or those to which the account leads at
+ * the first request. If the account is edited later, requests are refused instead of going to other tables.
  */
 export function createSdkTablePort(clients: StorageClients, account: string, address?: string): TablePort {
     let known = address;
@@ -119,7 +119,7 @@ export function createSdkTablePort(clients: StorageClients, account: string, add
         },
         async create(table) {
             let isThere = false;
-            // The client keeps to itself that there is one already.
+            // The client doesn't report that the table already exists.
             await (await clientOf(table)).createTable({ onResponse: ({ status }) => (isThere = status === 409) });
             if (isThere) {
                 throw new StorageRefusal(storageError("conflict", `There is a table named ${table} already.`));

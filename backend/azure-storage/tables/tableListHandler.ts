@@ -1,6 +1,6 @@
 import type { TablePort } from "./tablePort.ts";
 
-/** The names of an account's tables, page by page. */
+/** Returns the names of an account's tables, a page at a time. */
 export async function* handleTableList(tables: TablePort, signal: AbortSignal): AsyncGenerator<string[]> {
     let next: string | undefined;
     do {

@@ -7,41 +7,44 @@ export interface EntityKey {
 
 export interface Entity extends EntityKey {
     etag: string;
-    /** When it was written last, in UTC. */
+    /** The time of the last change, in UTC. */
     changed: string;
     values: Record<string, EntityValue>;
 }
 
 export interface EntityPage {
     entities: Entity[];
-    /** Where the next page begins; nothing behind the last one. A page may be empty and yet not the last. */
+    /** Where the next page begins. Missing on the last page. A page may be empty without being the last. */
     next?: string;
-    /** The address of the tables that it comes from. An account can be edited to lead to others. */
+    /** The address of the tables that the page comes from. An edited account may lead to others. */
     address: string;
 }
 
-/** Those with an etag happen only if the entity is still that one. */
+/** Writes with an etag fail if the entity no longer has it. */
 export type EntityWrite = EntityKey
     & (
         | { does: "add"; values: Entity["values"] }
-        /** Leaves the other values as they are. */
+        /** Leaves all other values unchanged. */
         | { does: "change"; etag: string; values: Entity["values"] }
-        /** Nothing but the given values remains. */
+        /** Removes all other values. */
         | { does: "replace"; etag: string; values: Entity["values"] }
-        /** Whether it's there or not. */
+        /** Creates or replaces the entity. */
         | { does: "put"; values: Entity["values"] }
         | { does: "delete"; etag: string }
     );
 
-/** What is asked of the table service, by the names of tables. */
+/** The operations on an account's tables that we need. */
 export interface TablePort {
-    /** Their names, from where the page before ended. */
+    /** Returns the names of tables, continuing after the previous page. */
     list(from: string | undefined, signal: AbortSignal): Promise<{ names: string[]; next?: string }>;
     create(table: string): Promise<void>;
     remove(table: string): Promise<void>;
-    /** In the order of their keys. The filter is in the service's own words. */
+    /** Returns entities in the order of their keys. The filter uses the service's own syntax. */
     page(table: string, filter: string, from: string | undefined, count: number, signal: AbortSignal): Promise<EntityPage>;
     look(table: string, key: EntityKey, signal: AbortSignal): Promise<Entity | undefined>;
-    /** At most a hundred of one partition, all or none. Answers their new etags, "" for what was deleted; refuses with a `WriteRefusal`. */
+    /**
+     * Writes at most a hundred entities of one partition, either all or none. Returns their new etags, with "" for deleted ones. Throws a
+     * `WriteRefusal` if the service refuses.
+     */
     write(table: string, writes: readonly EntityWrite[], signal: AbortSignal): Promise<string[]>;
 }

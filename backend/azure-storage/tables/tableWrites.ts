@@ -4,22 +4,22 @@ import type { NamedWrite } from "./requests.ts";
 import type { Entity, EntityWrite, TablePort } from "./tablePort.ts";
 import { WriteRefusal } from "./writeRefusal.ts";
 
-/** The service takes no more at once, and only of one partition. */
+/** The service accepts no more at once, and only from one partition. */
 const batchEntities = 100;
-/** In UTF-16 units: the service takes 4 MB, and a letter may need four bytes. */
+/** In UTF-16 units. The service accepts 4 MB, and a character may need four bytes. */
 const batchLength = 1_000_000;
-/** For names, types and whatever stands around the values. */
+/** An estimate for names, types and the syntax around the values. */
 const aroundEntity = 500;
 const aroundValue = 50;
 const readAtOnce = 10;
 
 export interface WrittenEntities {
-    /** With their new etags, "" for those that are gone. */
+    /** The entities that were written, with their new etags. Deleted ones have "". */
     saved: { name: string; etag: string }[];
-    /** Others have changed these meanwhile, or deleted them. */
+    /** The entities that others have changed or deleted in the meantime. */
     conflicts: { name: string; now: Entity | null }[];
     refused: { name: string; why: string }[];
-    /** Why the rest wasn't tried any more. */
+    /** Why the remaining entities weren't tried. */
     ended?: string;
 }
 
@@ -28,7 +28,9 @@ function lengthOf(write: EntityWrite): number {
     return values.reduce((sum, [name, { text }]) => sum + name.length + text.length + aroundValue, aroundEntity);
 }
 
-/** What goes to the service at once, in the order of what was given as far as partitions allow. No batch has an entity twice. */
+/**
+ * Divides writes into batches that the service accepts, in the given order as far as partitions allow. No batch contains an entity twice.
+ */
 export function batchesOf<Write extends EntityWrite>(writes: readonly Write[]): Write[][] {
     const latest = new Map<string, { batch: Write[]; length: number; rows: Set<string> }>();
     const batches: Write[][] = [];
@@ -48,12 +50,15 @@ export function batchesOf<Write extends EntityWrite>(writes: readonly Write[]): 
     return batches;
 }
 
-/** `gone` is the name of a deleted entity whose keys this one gets. */
+/** `gone` is the name of a deleted entity whose keys the new one uses. */
 type JoinedWrite = NamedWrite & { gone?: string };
 
 const keyOf = ({ partition, row }: EntityWrite): string => JSON.stringify([partition, row]);
 
-/** An entity that goes and another one that comes under the same keys are one write: both happen, or none. */
+/**
+ * Joins the deletion of an entity and the creation of another one with the same keys into a single write, so that both happen or neither
+ * does.
+ */
 function joined(writes: readonly NamedWrite[]): JoinedWrite[] {
     const deleted = new Map(writes.flatMap((write) => (write.does === "delete" ? [[keyOf(write), write]] : [])));
     const gone = new Set<NamedWrite>();
@@ -68,7 +73,7 @@ function joined(writes: readonly NamedWrite[]): JoinedWrite[] {
     return others.filter((write) => !gone.has(write));
 }
 
-/** Whether an entity is already what a write was to make of it. */
+/** Whether an entity already is in the state that a write should produce. */
 function isDone(write: NamedWrite, now: Entity | undefined): boolean {
     if (write.does === "delete" || !now) {
         return write.does === "delete" && !now;
@@ -79,7 +84,7 @@ function isDone(write: NamedWrite, now: Entity | undefined): boolean {
         : isDeepStrictEqual(now.values, write.values);
 }
 
-/** How the entities of a batch are now, in its order. */
+/** Reads the current entities of a batch, in its order. */
 async function lookAt(
     tables: TablePort,
     table: string,
@@ -93,18 +98,18 @@ async function lookAt(
     return now;
 }
 
-/** The service takes values away only from an entity that is written whole. */
+/** The service can only remove values by replacing the complete entity. */
 async function wholeWrite(tables: TablePort, table: string, write: NamedWrite, signal: AbortSignal): Promise<EntityWrite> {
     if (write.does !== "change" || !write.without?.length) {
         return write;
     }
     const now = await tables.look(table, write, signal);
     const kept = Object.entries(now?.values ?? {}).filter(([name]) => !write.without!.includes(name));
-    // If it's another one by now, the etag has it refused.
+    // If the entity has changed since it was read here, the service refuses because of the etag.
     return { ...write, does: "replace", values: { ...Object.fromEntries(kept), ...write.values } };
 }
 
-/** Writes entities in batches, each of which happens as a whole or not at all. What fails doesn't keep other batches back. */
+/** Writes entities in batches, each completely or not at all. A failed batch doesn't stop the others. */
 export async function executeTableWrites(
     tables: TablePort,
     table: string,
@@ -130,7 +135,7 @@ export async function executeTableWrites(
             }
             const now = error.category === "conflict" ? await lookAt(tables, table, batch, signal) : [];
             if (now.length > 0 && batch.every((write, at) => isDone(write, now[at]))) {
-                // It had been done, its answer got lost, and the client asked once more.
+                // The batch had been written, but the answer was lost, and the client sent it again.
                 save(
                     batch,
                     now.map((entity) => entity?.etag ?? ""),

@@ -40,7 +40,7 @@ const values: Record<string, EntityValue> = {
     yes: { type: "Boolean", text: "true" },
     empty: { type: "String", text: "" },
     text: { type: "String", text: `ü "x":3.0, \\ "timestamp":1 \n 😀` },
-    // The vendor's client has uses of its own for these names.
+    // The vendor's client uses these names itself.
     timestamp: { type: "Double", text: "7.0" },
     rowKey: { type: "String", text: "own" },
     etag: { type: "Int64", text: "5" },

@@ -1,8 +1,8 @@
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 
-/** Why a batch was refused, by the write that the service names. */
+/** Why the service refused a batch, with the write that caused it. */
 export class WriteRefusal extends StorageRefusal {
-    /** Counted from 0; missing where it's the whole batch. */
+    /** The index of the write, from 0. Missing if the complete batch was refused. */
     public readonly at: number | undefined;
 
     public constructor(error: StorageError, at?: number) {
@@ -31,7 +31,7 @@ interface BatchFailure {
     details?: { odataError?: { code?: string; message?: { value?: string } } };
 }
 
-/** What the service says of a batch begins with the number of the write that it refuses. */
+/** If the service refuses a batch, its message begins with the index of the write that caused it. */
 export function writeRefusal(error: unknown): unknown {
     const { code: own, message = "", statusCode, details } = error as BatchFailure;
     const code = own ?? details?.odataError?.code;

@@ -22,7 +22,7 @@ const other: StorageHolder = { account: "shopfiles", kind: "container", name: "f
 const share: StorageHolder = { account: "shopfiles", kind: "share", name: "faults" };
 const { signal } = new AbortController();
 
-/** Of all sizes that are dealt with differently. */
+/** One file of each size that is handled differently. */
 const files: Record<string, Buffer> = {
     empty: Buffer.alloc(0),
     small: randomBytes(1024),
@@ -33,10 +33,10 @@ for (let at = 0; at < 30; at++) {
     files[`few ${at}`] = Buffer.from(`file ${at}`);
 }
 const whole = join(folder, "whole");
-/** Page blobs have whole pages only. */
+/** Page blobs consist of complete pages. */
 const paged = Object.fromEntries(Object.entries(files).filter(([, bytes]) => bytes.length % 512 === 0));
 const pages = join(folder, "pages");
-/** Another one tries other faults. */
+/** Another seed causes other faults. */
 const seed = Number(process.env.SEED ?? 1);
 
 beforeAll(async () => {
@@ -89,7 +89,7 @@ const pauses = { first: 5, longest: 50 };
 test("a service that keeps the connection and never answers stops nothing", async () => {
     const faults = await startStorageFaults(emulator, seed);
     faults.kinds = ["silent"];
-    // On a busy machine others than those are given up, too, which does no harm here.
+    // On a busy machine, slow requests time out as well as silent ones. That does no harm here.
     const manager = await openTransfers(emulatorTools(emulatorClients(faults), join(folder, "silent")), { pauses, silence: 300 });
     const orders: TransferOrder[] = [
         upload(container, "silent"),
@@ -108,7 +108,7 @@ test("a service that keeps the connection and never answers stops nothing", asyn
 
 test("whatever the network and the service do, every file arrives, and nobody is asked about files of their own", async () => {
     const faults = await startStorageFaults(shares, seed);
-    // A request that is given up may still be done later, when nobody expects it any more.
+    // The service may still complete a request later, after the client has given up.
     faults.kinds = faults.kinds.filter((kind) => kind !== "silent");
     const manager = await openTransfers(emulatorTools(emulatorClients(faults), join(folder, "data")), { pauses });
 
@@ -118,7 +118,7 @@ test("whatever the network and the service do, every file arrives, and nobody is
         const isOver = (): boolean => now().every(({ state }) => !["counting", "running"].includes(state));
         const until = (isSo: () => boolean | undefined) =>
             expect.poll(() => isSo() || isOver(), { interval: 5, timeout: 120_000 }).toBe(true);
-        // In the middle there is no network for a long time: dozens of tries.
+        // The network fails in the middle for dozens of attempts.
         await until(() => now().some(({ bytes }) => bytes.done > 0));
         faults.isOut = true;
         const before = faults.struck.refused;

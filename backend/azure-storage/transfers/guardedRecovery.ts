@@ -2,7 +2,7 @@ import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { ManifestRecovery, TransferManifest } from "./transferManifestRecovery.ts";
 
-/** Says of a transfer that only its remains can be removed. */
+/** Marks a transfer that can't continue. Only its remains can be removed. */
 export const CLEANUP_AVAILABLE = "cleanup-available";
 
 export type Recovered = ManifestRecovery<typeof CLEANUP_AVAILABLE>;
@@ -10,13 +10,13 @@ export type Recovered = ManifestRecovery<typeof CLEANUP_AVAILABLE>;
 export const manifestOf = (folder: string, id: string): string => join(folder, id, "transfer.json");
 
 interface GuardedRecovery {
-    /** The transfers that the last start left behind, by their ids. One that can't be read costs itself only. */
+    /** Returns the transfers that the last start left, by their ids. One that can't be read doesn't affect the others. */
     recover(): Promise<Map<string, Recovered>>;
-    /** Forgets a transfer with all that was kept of it. */
+    /** Removes a transfer and everything that was saved for it. */
     forget(id: string): Promise<void>;
 }
 
-/** Takes up what lies in `folder`. */
+/** Recovers the transfers in `folder`. */
 export function createGuardedRecovery(folder: string): GuardedRecovery {
     async function recoverOne(id: string): Promise<Recovered> {
         try {
@@ -29,7 +29,7 @@ export function createGuardedRecovery(folder: string): GuardedRecovery {
     return {
         async recover() {
             const recovered = new Map<string, Recovered>();
-            // One after the other: each open file counts.
+            // Reads them one after another, to keep the number of open files small.
             for (const id of (await readdir(folder).catch(() => [])).toSorted()) {
                 recovered.set(id, await recoverOne(id));
             }

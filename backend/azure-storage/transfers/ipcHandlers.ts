@@ -34,29 +34,29 @@ import { createTransferManager, type TransferManager } from "./transferManager.t
 import type { Transfer, TransferOrder } from "./transferManagerTypes.ts";
 import { transfersFolder } from "./unfinished.ts";
 
-/** Between two reports to the window (ms). */
+/** Between two reports to the window, in milliseconds. */
 const pace = 250;
 
-/** What a transfer can't do without. */
+/** The tools that transfers need. */
 type TransferTools = Pick<StorageTools, "clients" | "credentials" | "folder" | "httpClient" | "leases" | "proxy">;
 
-/** The storage accounts that it reaches. */
+/** Returns the ids of the storage accounts that a transfer uses. */
 const accountsOf = (order: Exclude<TransferOrder, { signIn: string }>): string[] =>
     [...("account" in order.from ? [order.from] : []), ...("to" in order && typeof order.to !== "string" ? [order.to] : [])].map(
         ({ account }) => account,
     );
 
-/** A refusal that a transfer waits with, until somebody has done something about it. */
+/** Converts an error to a refusal for which a transfer waits until the user has solved the problem. */
 const waitFor = ({ message }: Error): StorageRefusal => new StorageRefusal(storageError("unreachable", message));
 
-/** For tests that can't wait as long as users do. */
+/** For tests, which can't wait as long as users do. */
 interface Waits {
     pauses?: Pauses;
-    /** How long a connection may be silent (ms). */
+    /** How long a connection may be silent, in milliseconds. */
     silence?: number;
 }
 
-/** The manager with all that it can transfer. */
+/** Creates the manager with the backends for all kinds of transfers. */
 export function openTransfers(given: TransferTools, { pauses, silence }: Waits = {}): Promise<TransferManager> {
     const { access } = given.clients;
     const tools = { ...given, clients: keepClients(access, given.leases, { changesOnce: true, silence }) };
@@ -79,7 +79,7 @@ export function openTransfers(given: TransferTools, { pauses, silence }: Waits =
     }
     const portOf = (holder: StorageHolder) => providerOf(tools, holder);
     const deps = { providerOf: portOf, writerOf };
-    /** Parts of all files share them, so that the memory stays flat. Those of downloads are twice as large. */
+    /** Shared by the parts of all files, which limits the memory. Parts of downloads are twice as large. */
     const [sending, fetching] = [createSlots(8), createSlots(4)];
     const sendFile = createSendFile(deps, sending);
     const copy = createCopyBackend({
@@ -112,7 +112,7 @@ export function openTransfers(given: TransferTools, { pauses, silence }: Waits =
                 const reached = "signIn" in order ? [] : await Promise.all(accountsOf(order).map(clients.access));
                 return reached.map(({ account }) => placesOf(account)).join("\n");
             } catch (error) {
-                // A key that is missing may still be given. An account that was removed doesn't come back.
+                // A missing key can still be entered. A removed account won't return.
                 throw (error as Partial<StorageError>).category === "missing" ? error : waitFor(error as Error);
             }
         },

@@ -6,45 +6,48 @@ export const ledgerIndexPaths = (folder: string): { items: string; index: string
     index: join(folder, "items.index"),
 });
 
-/** How an item stands. Those that run count as waiting: after a crash they are taken up again. */
+/** The states of an item. Running items are stored as waiting, so that they continue after a crash. */
 export const itemStates = ["waiting", "done", "failed", "skipped", "there"] as const;
 export type ItemState = (typeof itemStates)[number];
 
-/** How many items are in each state, and their bytes. */
+/** The number of items in each state, and their bytes. */
 export type ItemCounts = Record<ItemState, { items: number; bytes: number }>;
 
 export const noItems = (): ItemCounts =>
     Object.fromEntries(itemStates.map((state) => [state, { items: 0, bytes: 0 }])) as unknown as ItemCounts;
 
-/** An item's record: where its line begins (6 bytes), how long it is (3), its state (1), and its size (6), in bytes. */
+/**
+ * The length of an item's record in bytes. It contains the position of its line (6 bytes), the length of the line (3), the state (1) and
+ * the size (6).
+ */
 const recordLength = 16;
 const stateAt = 9;
-/** Records that are read at once when one is sought. */
+/** The number of records read at once in a search. */
 const window = 4096;
 
 export interface LedgerDiskIndex<Item> {
     readonly length: number;
     readonly counts: ItemCounts;
     append(items: readonly Item[]): void;
-    /** Settles all on the disk, so that it is there after the computer has lost its power. */
+    /** Flushes everything to the disk, so that it survives a power failure. */
     sync(): void;
     read(at: number): Item;
-    /** With the size where only the work has shown it. */
+    /** `size` is given if the real size was only known after the transfer. */
     setState(at: number, state: ItemState, size?: number): void;
-    /** The place of the next item in this state, from `from` on; -1 when there is none. */
+    /** Returns the index of the next item in this state, starting at `from`, or -1 if there is none. */
     next(state: ItemState, from: number): number;
-    /** Nothing can be done with it any more: its files' numbers may belong to others by then. */
+    /** Closes the files. After that, all operations fail, because the file descriptors may already belong to other files. */
     close(): void;
 }
 
-/** Writes all of it: a disk that is almost full takes a part without a word. */
+/** Writes all bytes. If the disk is almost full, a single call may write only a part without an error. */
 function write(file: number, bytes: Buffer, at: number): void {
     for (let from = 0; from < bytes.length;) {
         from += writeSync(file, bytes, from, bytes.length - from, at + from);
     }
 }
 
-/** Keeps any number of items on the disk, so that a transfer of a hundred thousand files needs no more memory than one of ten. */
+/** Stores any number of items on the disk, so that a transfer of a hundred thousand files needs no more memory than one of ten. */
 export function createLedgerDiskIndex<Item extends { size: number }>(folder: string): LedgerDiskIndex<Item> {
     const paths = ledgerIndexPaths(folder);
     const [items, index] = [paths.items, paths.index].map((path) => openSync(path, constants.O_RDWR | constants.O_CREAT, 0o600)) as [
@@ -62,7 +65,7 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
             throw new Error("The list of this transfer's items is closed.");
         }
     }
-    /** Reads some records into `records` and answers how many. */
+    /** Reads some records into `records` and returns their number. */
     function readRecords(from: number, count = window): number {
         checkOpen();
         return Math.floor(readSync(index, records, 0, Math.min(count, length - from) * recordLength, from * recordLength) / recordLength);
@@ -82,7 +85,7 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
         }
         end = records.readUIntBE((read - 1) * recordLength, 6) + records.readUIntBE((read - 1) * recordLength + 6, 3);
     }
-    // What a crash has torn off was never promised.
+    // Removes incomplete records that a crash may have left.
     ftruncateSync(index, length * recordLength);
     ftruncateSync(items, end);
 
@@ -104,7 +107,7 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
                 end += line.length;
                 count("waiting", 1, added[at]!.size);
             }
-            // The lines go first: a record never points to what isn't there.
+            // The lines are written first, so that a record never points to a missing line.
             write(items, Buffer.concat(lines), start);
             write(index, made, length * recordLength);
             length += added.length;

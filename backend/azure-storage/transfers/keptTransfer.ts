@@ -10,13 +10,13 @@ import type { TransferManifest } from "./transferManifestRecovery.ts";
 const mostFailures = 1000;
 const factsName = /^item-(\d+)\.json$/;
 
-/** A reader finds it whole, whenever this process ends. */
+/** Writes a file so that readers always find it complete, even if the process ends during the write. */
 function write(path: string, value: unknown, flush = true): void {
     writeFileSync(`${path}.new`, JSON.stringify(value), { mode: 0o600, flush });
     moveFileSync(`${path}.new`, path);
 }
 
-/** All that lies on the disk of one transfer. */
+/** Everything that is saved on the disk for one transfer. */
 export class KeptTransfer {
     public readonly folder: string;
     private readonly manifestPath: string;
@@ -33,7 +33,7 @@ export class KeptTransfer {
         write(this.manifestPath, manifest);
     }
 
-    /** Whoever opens the items closes them. */
+    /** The caller has to close the items. */
     public openItems(): LedgerDiskIndex<TransferItem> {
         return createLedgerDiskIndex<TransferItem>(this.folder);
     }
@@ -42,7 +42,7 @@ export class KeptTransfer {
         Object.values(ledgerIndexPaths(this.folder)).forEach((path) => rmSync(path, { force: true }));
     }
 
-    /** What an item goes on with, by its place among the items. */
+    /** Returns the facts with which an item continues, by its index. */
     public readFacts(at: number): unknown {
         try {
             return JSON.parse(readFileSync(this.factsPath(at), "utf8"));
@@ -51,7 +51,7 @@ export class KeptTransfer {
         }
     }
 
-    /** With `surely` they are there after the computer has lost its power, too. */
+    /** With `surely`, the facts survive a power failure. */
     public keepFacts(at: number, facts: unknown, surely = false): void {
         if (facts === undefined) {
             rmSync(this.factsPath(at), { force: true });
@@ -60,7 +60,7 @@ export class KeptTransfer {
         }
     }
 
-    /** The places of the items that have left something behind. */
+    /** Returns the indexes of items that may have left something unfinished. */
     public itemsWithFacts(): number[] {
         return readdirSync(this.folder).flatMap((name) => {
             const [, at] = factsName.exec(name) ?? [];
@@ -69,23 +69,23 @@ export class KeptTransfer {
     }
 
     public noteFailure(failure: FailedItem): void {
-        // In front: the line before may have been torn off.
+        // The line break comes first, since the previous line may be incomplete.
         appendFileSync(this.failuresPath, `\n${JSON.stringify(failure)}`, { mode: 0o600 });
     }
 
-    /** The first ones. */
+    /** Returns the first failures. */
     public failures(): FailedItem[] {
         let lines: string[] = [];
         try {
             lines = readFileSync(this.failuresPath, "utf8").trim().split("\n");
         } catch {
-            // None has failed.
+            // The file doesn't exist if nothing has failed.
         }
         return lines.slice(0, mostFailures).flatMap((line) => {
             try {
                 return JSON.parse(line) as FailedItem;
             } catch {
-                // The process ended while it wrote this one.
+                // The process ended while it was writing this line.
                 return [];
             }
         });

@@ -2,13 +2,13 @@ import { extname, join } from "node:path";
 import { platform } from "node:process";
 import { folderOf, isFolder } from "../storageItems.ts";
 
-/** Systems on which "a" and "A" are one file. */
+/** Whether "a" and "A" are the same file on this system. */
 const isCaseBlind = platform === "win32" || platform === "darwin";
 
-/** What this system's names can have, in bytes. */
+/** The longest name that this system allows, in bytes. */
 const longestName = 255;
 
-/** A name that ends as given, with as much of its start as fits. */
+/** Joins the start and the end of a name. If it is too long, the start is shortened. */
 export function joinName(start: string, end: string): string {
     let room = longestName - Buffer.byteLength(end);
     let kept = "";
@@ -24,11 +24,11 @@ export function joinName(start: string, end: string): string {
 
 interface LocalFolder {
     place: string;
-    /** What lies in it by now. */
+    /** The names that are already used in it. */
     taken: Set<string>;
 }
 
-/** The folder that all of them lie in. */
+/** Returns the innermost folder that contains all paths. */
 export function sharedFolder(paths: readonly string[]): string {
     let shared = folderOf(paths[0] ?? "");
     for (const path of paths) {
@@ -40,8 +40,9 @@ export function sharedFolder(paths: readonly string[]): string {
 }
 
 /**
- * Says where each file of a download goes on this computer: into the folders that it has at the service below `from`. There a
- * folder and a file may share a name, or two names become one here; then the later one gets a number.
+ * Returns a function with the local path of each file of a download. The folders are the same as on the service below `from`. If two names
+ * would be the same here, the later one gets a number: a folder and a file can have the same name on the service, and local names may
+ * differ.
  */
 export function createLocalPlaces(to: string, from: string, localName: (path: string) => string): (path: string) => string {
     const folders = new Map<string, LocalFolder>([[from, { place: to, taken: new Set() }]]);

@@ -4,7 +4,7 @@ import { ConnectError } from "../../network/connectError.ts";
 import { serviceError } from "../serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 
-/** While a service can't be reached (ms): the first pause, and the longest. */
+/** The first and the longest pause while a service can't be reached, in milliseconds. */
 export interface Pauses {
     first: number;
     longest: number;
@@ -13,33 +13,33 @@ export interface Pauses {
 export const usualPauses: Pauses = { first: 1000, longest: 30_000 };
 
 /**
- * So often a service's own fault is taken for one that passes, while other requests get through. After that it is told, or the transfer
- * would never end.
+ * How often an internal error of the service counts as temporary while other requests succeed. After that the error is reported, or the
+ * transfer would never end.
  */
 const mostFaults = 8;
 
 const isFault = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 500;
 
-/** Whether it is worth waiting: for the network, a service that is busy or doesn't answer, or somebody who has to sign in again. */
+/** Whether to wait: for the network, for a service that is busy or doesn't answer, or for the user to sign in again. */
 function passes(refused: unknown): boolean {
     const { category, code } = refused as Partial<StorageError>;
     return refused instanceof ConnectError || category === "unreachable" || code === SIGN_IN_NEEDED;
 }
 
-/** How all that a transfer does at once waits for its service. */
+/** Shared by everything that a transfer does at once, so that all of it waits for the service together. */
 export interface Patience {
-    /** Does the work again and again until the service lets it through. It gets the number of its try, from 0 on. */
+    /** Repeats the work until the service accepts it. `tries` is the number of previous attempts. */
     repeat<Result>(work: (tries: number) => Promise<Result>): Promise<Result>;
-    /** What is waited for just now. */
+    /** Returns what the transfer is waiting for. */
     why(): string | undefined;
 }
 
-/** `changed` is called when what is waited for has changed. */
+/** `changed` is called when the reason for waiting has changed. */
 export function createPatience(signal: AbortSignal, changed: () => void, { first, longest }: Pauses = usualPauses): Patience {
     let next = first;
     let pause: Promise<void> | undefined;
     let why: string | undefined;
-    /** How much has got through until now. */
+    /** The number of successful requests so far. */
     let successes = 0;
 
     function tell(reason: string | undefined): void {
@@ -49,7 +49,7 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
         }
     }
 
-    /** Whatever fails during a pause waits for the same end, so that many works at once don't make it longer. */
+    /** Requests that fail during a pause wait for its end, so that many failures at once don't make it longer. */
     async function rest(): Promise<void> {
         pause ??= wait(next, undefined, { signal }).finally(() => {
             next = Math.min(2 * next, longest);

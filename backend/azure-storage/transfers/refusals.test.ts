@@ -1,4 +1,4 @@
-// What the real service refuses, though the emulator lets it pass.
+// Requests that the real service refuses, although the emulator accepts them.
 import { randomBytes } from "node:crypto";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";

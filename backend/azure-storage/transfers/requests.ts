@@ -1,38 +1,38 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
 import type { DownloadOrder, FailedItem, IfThere, Transfer, TransferOrder } from "./transferManagerTypes.ts";
 
-/** What a download will be. */
+/** What a download would do. */
 export interface DownloadPlan {
     files: number;
     bytes: number;
-    /** They can't be read. */
+    /** The number of files that are archived and can't be read. */
     archived: number;
-    /** Names that this computer can't hold, the first ones: "a//b becomes a/_/b". */
+    /** The first names that aren't allowed on this computer: "a//b becomes a/_/b". */
     renamed: string[];
     renamedCount: number;
-    /** Files that are here already, and the first ones of them. */
+    /** The number of files that already exist here, and the first of them. */
     there: number;
     firstThere: string[];
 }
 
 export interface TransferRequests {
-    /** Looks through a download, and tells how many files it has found. */
+    /** Checks what a download would do, and sends the number of files found so far. */
     planDownload: (order: Pick<DownloadOrder, "from" | "items" | "to">) => Lasting<number, DownloadPlan>;
-    /** How all transfers stand, now and after each change. */
+    /** Sends all transfers now and after each change. */
     watch: () => Lasting<Transfer[]>;
-    /** Answers the transfer's id. `target` says where it leads to, for the window. */
+    /** Starts a transfer and returns its id. `target` is the text that the window shows as its target. */
     start: (order: TransferOrder, title: string, target: string) => string;
     pause: (id: string) => void;
     goOn: (id: string) => void;
-    /** What is whole stays; the rest is removed. */
+    /** Removes unfinished files. Finished ones stay. */
     cancel: (id: string) => void;
-    /** Tries again what has failed. */
+    /** Tries the failed items again. */
     retry: (id: string) => void;
-    /** What happens where a file of the name is already. */
+    /** Decides what happens to files that already exist. */
     answer: (id: string, ifThere: Exclude<IfThere, "ask">) => void;
     clear: () => void;
     failures: (id: string) => FailedItem[];
-    /** The first ones whose names are taken, by their paths. */
+    /** Returns the first paths that already exist. */
     taken: (id: string) => string[];
 }
 
@@ -50,9 +50,9 @@ export const TRANSFER_CHANNELS = {
     taken: "transfers:taken",
 } as const satisfies Channels<TransferRequests>;
 
-/** Answered by the back end itself, so that a start without transfers needs no process for them. */
+/** Answered by the back end itself, so that a start without transfers doesn't need the process for them. */
 export interface KeptTransferRequests {
-    /** Whether the last start has left transfers behind. */
+    /** Whether the last start left transfers in the list. */
     any: () => boolean;
 }
 

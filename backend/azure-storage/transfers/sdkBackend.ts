@@ -16,26 +16,28 @@ import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
 import type { DownloadOrder, UploadOrder } from "./transferManagerTypes.ts";
 
 interface UploadItem extends TransferItem {
-    /** The whole local path. */
+    /** The full local path. */
     from: string;
-    /** The whole path at the service. */
+    /** The full path on the service. */
     to: string;
-    /** Why it can't be sent. */
+    /** Why it can't be uploaded. */
     problem?: string;
 }
 
-/** Items that are found are passed on so many at a time. */
+/** The number of items in a page of the plan. */
 const found = 500;
-/** So many files are looked at together: one after the other would take minutes for a large folder. */
+/** The number of files that are checked at once. One after another, a large folder would take minutes. */
 const lookedAt = 64;
 const filesAtOnce = 16;
 
-/** What Windows can't have in names, and names that it keeps for devices. */
+/** Characters that Windows doesn't allow in names, and names that it reserves for devices. */
 const refusedLetters = /[<>:"\\|?*\p{Cc}]/gu;
 const refusedNames = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\..*)?$/i;
 const isWindows = platform === "win32";
 
-/** Gives a path of the service one that this system can hold: one name for each of its parts, none of which leads elsewhere. */
+/**
+ * Converts a path on the service to one that this system allows. Each part becomes one name, and none of them can lead to another folder.
+ */
 export function applyLocalRename(path: string): string {
     return path
         .replace(/\/$/, "")
@@ -45,7 +47,7 @@ export function applyLocalRename(path: string): string {
                 ? part.replaceAll(refusedLetters, "_").replace(/[. ]+$/, (end) => "_".repeat(end.length))
                 : part.replaceAll("\0", "_");
             if (name === "" || name === "." || name === ".." || (isWindows && refusedNames.test(name))) {
-                // None of these may lead elsewhere.
+                // These names could lead to another folder.
                 name = `_${name.replaceAll(".", "_")}`;
             }
             const ending = /\.[^.]{1,10}$/.exec(name)?.[0] ?? "";
@@ -56,12 +58,12 @@ export function applyLocalRename(path: string): string {
 
 type Found = Pick<UploadItem, "from" | "to" | "path">;
 
-/** A file with what must be known of it. What can't be sent says so, lest it be missed in silence. */
+/** Reads the size of a file. If it can't be uploaded, it gets a problem, so that it is reported instead of being skipped silently. */
 async function lookAt(found: Found, entry: Dirent): Promise<UploadItem> {
     const unsent = (problem: string): UploadItem => ({ ...found, size: 0, problem });
     try {
         const facts = await stat(found.from);
-        // It may lead into a folder that it lies in, which would never end.
+        // The link may lead to a folder that contains it, which would never end.
         if (facts.isDirectory()) {
             return unsent("This is a link to a folder, and such links aren't followed. Upload that folder itself.");
         }
@@ -120,7 +122,7 @@ async function* inPages<Item>(items: AsyncIterable<Item>): AsyncGenerator<Item[]
     yield page;
 }
 
-/** All files of a download, each with its place on this computer. */
+/** Returns all files of a download, each with its local path. */
 export async function* filesToDownload(
     { from, items, to }: Pick<DownloadOrder, "from" | "items" | "to">,
     provider: Pick<StorageProvider, "look" | "walk">,
@@ -142,7 +144,7 @@ export async function* filesToDownload(
     }
 }
 
-/** Uploads and downloads. Both go on where they stood, by what the service and the disk have of them. */
+/** Uploads and downloads files. Both continue after an interruption with what is already on the service or the disk. */
 export function createSdkBackend(
     { providerOf, writerOf }: TypedRunDeps,
     sendFile: SendFile,
@@ -164,7 +166,7 @@ export function createSdkBackend(
             },
         },
         async (order, item, properties, run) => {
-            // Somebody may have seen to it since.
+            // The user may have solved the problem since.
             if (item.problem !== undefined && !(await stat(item.from).catch(() => undefined))?.isFile()) {
                 throw new Error(item.problem);
             }

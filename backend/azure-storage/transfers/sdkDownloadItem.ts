@@ -12,56 +12,56 @@ import { tellPart } from "./tellPart.ts";
 import type { ItemOutcome, ItemRun, TransferItem } from "./transferItemSeams.ts";
 
 export interface DownloadItem extends TransferItem {
-    /** As it was when it was found. */
+    /** The etag when the file was found. */
     etag?: string;
-    /** The whole local path. */
+    /** The full local path. */
     to: string;
 }
 
 export interface DownloadFacts {
-    /** The whole path of the file that it grows in. No other download has the same one. */
+    /** The full path of the temporary file. No other download uses the same one. */
     growing: string;
-    /** What is read: another one is never mixed with it. */
+    /** The size and etag of the content that is read. Parts of different contents are never mixed. */
     size: number;
     etag: string | undefined;
-    /** The parts that are safely on the disk, by their numbers. */
+    /** The indexes of the parts that are safely on the disk. */
     parts: number[];
-    /** By which the system knows the file once all is in it, whatever its name. Only that is still to be given. */
+    /** Identifies the complete file, whatever its name. Only renaming it is left to do. */
     whole?: string;
 }
 
 const partSize = 8 * 1024 * 1024;
-/** More only wait for one another, and cost memory. */
+/** More parts would only wait for each other, and use more memory. */
 const partsAtOnce = 3;
-/** Between two notes of what has arrived (ms): so much is fetched again after a kill. */
+/** Between two notes of the progress, in milliseconds. After a crash, this much is downloaded again. */
 const pace = 250;
-/** So often a file may change on the service while it is read, before the user is told. */
+/** How often a file may change on the service while it is being read, before the download fails. */
 const mostChanges = 3;
 
 /** "report.pdf.1f6e02ab.unfinished" */
 const growingPath = (to: string): string => join(dirname(to), joinName(basename(to), `.${randomBytes(4).toString("hex")}.unfinished`));
 
-/** By which the system knows a file, whatever its name is. */
+/** Returns a text that identifies a file even if it is renamed. */
 const numberOf = async (path: string): Promise<string | undefined> =>
     stat(path, { bigint: true }).then(
         ({ dev, ino }) => `${dev} ${ino}`,
         () => undefined,
     );
 
-/** With `since`, whether it has been there since that time without a change. */
+/** Whether the file exists. With `since`, also whether it hasn't changed since that time. */
 export const isThere = async (path: string, since = Infinity): Promise<boolean> =>
     stat(path).then(
         ({ ctimeMs }) => ctimeMs <= since,
         () => false,
     );
 
-/** The service no longer has what was asked for, but something else. */
+/** Whether the file on the service has changed since it was found. */
 const hasChanged = (error: unknown): boolean => {
     const { code, statusCode = 0 } = error as { code?: string; statusCode?: number };
     return code === "ConditionNotMet" || statusCode === 412 || statusCode === 416;
 };
 
-/** Reads all that isn't here yet. */
+/** Reads all parts that are still missing. */
 async function fetchParts(
     provider: Pick<StorageProvider, "read">,
     holder: string,
@@ -80,7 +80,7 @@ async function fetchParts(
     let noting = Promise.resolve();
     let isNoting = false;
     let noted = performance.now();
-    /** Only what has come to the disk counts. It goes there all the time, so that little is left for the end. */
+    /** Notes the parts that have reached the disk. They are flushed continuously, so that little is left at the end. */
     async function note(): Promise<void> {
         isNoting = true;
         const parts = [...done];
@@ -107,11 +107,11 @@ async function fetchParts(
         done.add(part);
         if (!isNoting && performance.now() - noted > pace) {
             noting = note();
-            // It is waited for at the end.
+            // An error is reported when this is awaited at the end.
             noting.catch(() => {});
         }
     }
-    // A part that waits for the service keeps no place from others.
+    // A part that waits for the service doesn't occupy a slot.
     const fetch = (part: number): Promise<void> =>
         run.repeat(() => (size <= tinyFile ? fetchInto(part) : slots.within((room) => fetchInto(part, room))));
     try {
@@ -127,7 +127,7 @@ async function fetchParts(
     }
 }
 
-/** Gives a whole file its name. What has come there meanwhile stays, unless it may be replaced. */
+/** Renames a complete file to its final name. A file that has been created there in the meantime stays, unless it may be replaced. */
 async function giveName({ growing }: DownloadFacts, to: string, { ifThere, keep }: ItemRun<DownloadFacts>): Promise<ItemOutcome> {
     if (ifThere === "replace") {
         await moveFile(growing, to);
@@ -142,7 +142,7 @@ async function giveName({ growing }: DownloadFacts, to: string, { ifThere, keep 
     return "done";
 }
 
-/** Reads a file of the service in parts, and gives it its name when it is whole. */
+/** Downloads a file in parts to a temporary file, and renames it when it is complete. */
 export async function downloadSdkItem(
     provider: Pick<StorageProvider, "look" | "read">,
     holder: string,
@@ -152,7 +152,7 @@ export async function downloadSdkItem(
 ): Promise<ItemOutcome> {
     return explained(to, async () => {
         if (run.facts?.whole !== undefined && run.facts.whole === (await numberOf(to))) {
-            // It got its name, and the process ended before that was noted. It may still have the other one, too.
+            // The file was renamed, but the process ended before that was noted. The temporary name may still exist, too.
             await removeGrowing(run.facts);
             return "done";
         }
@@ -169,7 +169,7 @@ export async function downloadSdkItem(
         await mkdir(dirname(to), { recursive: true });
         let facts: DownloadFacts = before ?? { growing: growingPath(to), size, etag, parts: [] };
         for (let changes = 0; ; changes++) {
-            // Before there is a file, so that whoever cancels has it removed.
+            // Noted before the file is created, so that it is removed after a cancel.
             run.keep(facts);
             let told = 0;
             const progress: typeof run.progress = (bytes, hadArrived) => {

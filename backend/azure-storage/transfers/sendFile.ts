@@ -11,28 +11,31 @@ import { tinyFile, type Slots } from "./slots.ts";
 import { tellPart } from "./tellPart.ts";
 import type { ItemOutcome, ItemRun } from "./transferItemSeams.ts";
 
-/** A file that goes to the service, from this computer or from elsewhere. */
+/** A file to send to the service, from this computer or from another place. */
 export interface SentFile {
     size: number;
-    /** Tells this content from any later one. */
+    /** Identifies the content, to recognise later changes. */
     stamp: string;
-    /** Rejects when there is less. They come into `into`, if that is given. */
+    /** Rejects if the file is shorter. If `into` is given, the bytes are written there. */
     read(from: number, length: number, signal: AbortSignal, into?: Buffer): Promise<Uint8Array>;
-    /** Rejects when it is no longer the one of the stamp. */
+    /** Rejects if the content no longer matches the stamp. */
     check(): Promise<void>;
     close(): Promise<void>;
 }
 
-/** What goes on with a file that was broken off. */
+/** What an interrupted upload needs to continue. */
 export interface SendFacts {
-    /** Tells this one's parts from those of others. */
+    /** Distinguishes the parts of this upload from those of others. */
     job: string;
     stamp: string;
-    /** What was at the service when it began. Missing when that has to be looked up: it has changed meanwhile. */
+    /**
+     * The etag of the existing file at the beginning, or null if there was none. Missing if it has changed in the meantime and has to be
+     * read again.
+     */
     known?: Exclude<Known, undefined>;
-    /** The parts went where those go that replace a file. They are still there when that file is gone. */
+    /** The parts were sent to the place for files that replace others. They are still there even if the other file is deleted. */
     replaces?: boolean;
-    /** All parts have arrived, and they may have become the file. */
+    /** All parts have arrived, and may already have been combined to the file. */
     isEnding?: boolean;
 }
 
@@ -44,7 +47,7 @@ export type SendFile = (
     run: ItemRun<SendFacts>,
 ) => Promise<ItemOutcome>;
 
-/** Small files need no parts. */
+/** Smaller files are sent in one request. */
 const smallFile = 4 * 1024 * 1024;
 const partsOfFile = 4;
 
@@ -84,7 +87,7 @@ export async function openLocalFile(path: string): Promise<SentFile> {
 
 const isConflict = (error: unknown): boolean => (serviceError(error) as StorageError).category === "conflict";
 
-/** Writes files to the service. One that was broken off goes on by what the service has of it. */
+/** Sends files to the service. An interrupted upload continues with the parts that have already arrived. */
 export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Slots): SendFile {
     return async (file, to, path, properties, run) => {
         const { size, stamp } = file;
@@ -92,7 +95,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
         const provider = await providerOf(to);
         const look = (): Promise<StorageItem | undefined> => provider.look(to.name, path, signal);
 
-        /** Somebody else's file has the name. What has arrived of ours waits for the user's answer. */
+        /** Another file has this name. Our parts wait for the user's answer. */
         async function leave(writer: FileWriter | undefined, facts: SendFacts | undefined): Promise<ItemOutcome> {
             if (ifThere === "skip" && writer && facts) {
                 await writer.discard(path, facts.job);
@@ -105,13 +108,13 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
             const bytes = await file.read(0, size, signal, room?.(size));
             await file.check();
             const { job } = (facts ??= { job: randomUUID(), stamp });
-            /** What was broken off may have come to its end at the service. */
+            /** Whether an earlier attempt was completed on the service. */
             async function isThereAlready(): Promise<boolean> {
                 const there = run.isAgain ? await look() : undefined;
                 return there?.size === size && Buffer.compare(bytes, await provider.read(to.name, path, 0, size, there.etag, signal)) === 0;
             }
             if (writer.begin) {
-                // It leaves something behind when it is broken off.
+                // An interruption would leave an unfinished file.
                 run.keep(facts);
             }
             try {
@@ -119,7 +122,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
                     writer.write(path, job, bytes, properties, ifThere === "replace" ? undefined : null, signal, onProgress),
                 );
             } catch (error) {
-                // Most names are free, so nobody looks before.
+                // Most names are free, so this is only checked after a conflict.
                 if (ifThere === "replace" || !isConflict(error) || !(await look())) {
                     throw error;
                 }
@@ -159,7 +162,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
             }
             arrived.forEach((part) => run.progress(lengthOf(part), "before"));
             const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !arrived.has(part));
-            // A part that waits for the service keeps no place from others.
+            // A part that waits for the service doesn't occupy a slot.
             const send = (part: number): Promise<void> =>
                 run.repeat(() =>
                     slots.within(async (room) => {
@@ -177,7 +180,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
                 if (signal.aborted || !isConflict(error)) {
                     throw error;
                 }
-                // Something else has the name by now. The parts are still good: only what is there has to be looked at once more.
+                // Another file has this name now. Our parts are still valid, and only the existing file has to be read again.
                 run.keep({ job, stamp, replaces }, true);
                 if (ifThere === "replace" || !(await look())) {
                     throw error;
@@ -189,7 +192,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
 
         const before = run.facts?.stamp === stamp ? run.facts : undefined;
         if (run.facts && !before) {
-            // The file has changed since, so nothing that has arrived is of use.
+            // The local file has changed since, so the parts that have arrived are useless.
             await (await writerOf(to, properties.blobType, false)).discard(path, run.facts.job);
             run.keep(undefined);
         }

@@ -1,13 +1,13 @@
-/** A number of places that works share: who finds none waits for one, in the order of coming. */
+/** Limits how many operations run at once. If no slot is free, the others wait in order. */
 export interface Slots {
     /**
-     * The work may fill `room` until it settles. The next one gets the same bytes: new ones for each part would cost much of the
-     * time, and be left lying about.
+     * The work may write into the buffer from `room` until it settles. The next work gets the same buffer, since allocating one for each
+     * part would take much of the time and leave a lot of garbage.
      */
     within<Result>(work: (room: (length: number) => Buffer) => Promise<Result>): Promise<Result>;
 }
 
-/** In bytes. They need so little memory that none has to wait for a place. */
+/** In bytes. Smaller files need so little memory that they don't wait for a slot. */
 export const tinyFile = 256 * 1024;
 
 export function createSlots(count: number): Slots {
@@ -31,7 +31,7 @@ export function createSlots(count: number): Slots {
                     }
                     return room.subarray(0, length);
                 });
-                // After a failure somebody may still be at it.
+                // After a failure, something may still be writing into the buffer, so it isn't reused.
                 if (room) {
                     rooms.push(room);
                 }

@@ -1,8 +1,8 @@
-/** How long is looked back (ms), and in how many steps. */
+/** The period over which the speed is measured, and its steps. In milliseconds. */
 const span = 5000;
 const step = 250;
 
-/** Tells how much comes in a second, as it was lately. */
+/** Measures the recent speed per second. */
 export function createSpeed(): { add: (amount: number) => void; now: () => number; silence: () => number } {
     let began = Date.now();
     let last = began;
@@ -20,7 +20,7 @@ export function createSpeed(): { add: (amount: number) => void; now: () => numbe
                 steps.push({ at, amount });
             }
         },
-        /** How long nothing has come (ms). */
+        /** Returns the time since anything arrived, in milliseconds. */
         silence: () => Date.now() - last,
         now() {
             const now = Date.now();

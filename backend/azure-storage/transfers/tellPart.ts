@@ -1,6 +1,6 @@
 import type { ItemRun } from "./transferItemSeams.ts";
 
-/** Tells a part's bytes as they come. What fails comes again as a whole. */
+/** Reports the bytes of a part as they arrive. If the part fails, they are subtracted, since it is sent again in full. */
 export async function tellPart<Result>(
     { progress }: Pick<ItemRun<never>, "progress">,
     length: number,

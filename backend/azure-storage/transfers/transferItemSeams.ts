@@ -1,47 +1,50 @@
 import type { IfThere, TransferOrder } from "./transferManagerTypes.ts";
 
-/** One thing to do of a transfer. What else it holds is its backend's own. */
+/** One item of a transfer, usually a file. Each backend adds its own properties. */
 export interface TransferItem {
-    /** What the user knows it by. */
+    /** The path that the user sees. */
     path: string;
-    /** Bytes to go; 0 where they don't count. */
+    /** The number of bytes, or 0 if bytes don't matter. */
     size: number;
-    /** No file had its name when the user was asked about those that did. One that came later isn't replaced unasked. */
+    /** The target didn't exist when the user was asked about existing files. If it exists now, it isn't replaced without asking. */
     isFree?: boolean;
 }
 
 export interface ItemRun<Facts> {
-    /** Aborts when the transfer pauses or is cancelled, and when the program ends. */
+    /** Aborts when the transfer is paused or cancelled, and when the program ends. */
     signal: AbortSignal;
     ifThere: IfThere;
-    /** The transfer was broken off before: the item may have been done without anybody noting it. */
+    /** The transfer was interrupted before: the item may be done without having been noted. */
     isAgain: boolean;
-    /** What was kept when the item was broken off. */
+    /** What was saved when the item was interrupted. */
     facts: Facts | undefined;
-    /** The item goes on from there, also after the process has ended; with `surely` after the computer has, too. Nothing forgets them. */
+    /**
+     * Saves the facts with which the item continues after an interruption. With `surely`, they even survive a power failure. They stay
+     * until the item is done or skipped.
+     */
     keep(facts: Facts | undefined, surely?: boolean): void;
-    /** Tells bytes that have arrived since the last time; fewer than none where some have to come again. */
+    /** Reports the bytes that have arrived since the last call. A negative number means that some have to be sent again. */
     progress(bytes: number, hadArrived?: "before"): void;
-    /** Does a part of the item that may be done twice, until the service lets it through. */
+    /** Repeats a part of the item until the service accepts it. The part must be safe to repeat. */
     repeat<Result>(part: () => Promise<Result>): Promise<Result>;
 }
 
-/** "there" leaves a file of the name as it is, for the user to decide. */
+/** "there" means that the target already exists and the user has to decide. */
 export type ItemOutcome = "done" | "skipped" | "there";
 
-/** What does one kind of transfer. The manager cares for everything else: order, pauses, restarts, failures. */
+/** Does the work for one kind of transfer. The manager does the rest: order, pauses, restarts and failures. */
 export interface TransferBackend<Order extends TransferOrder = TransferOrder, Item extends TransferItem = TransferItem, Facts = unknown> {
-    /** Finds all there is to do, some at a time. Where it breaks off, it is asked again and begins from the start. */
+    /** Finds all items, some at a time. After an interruption it starts again from the beginning. */
     plan(order: Order, signal: AbortSignal): AsyncGenerator<Item[]>;
     /**
-     * What fails rejects, and goes on from what was kept when it is tried again. Nothing half done may have a good name. Where the
-     * service can't be reached, the run is repeated by itself.
+     * Rejects if the item fails. The next attempt continues with the saved facts. An unfinished file must never have the name of a finished
+     * one. If the service can't be reached, the manager repeats the call.
      */
     run(order: Order, item: Item, run: ItemRun<Facts>): Promise<ItemOutcome>;
-    /** Removes what a broken item has left behind, and nothing that is whole. Only those that have kept something are asked for. */
+    /** Removes what an interrupted item has left, but nothing that is complete. Only called for items that have saved facts. */
     cleanUp(order: Order, item: Item, facts: Facts): Promise<void>;
-    /** When all items are done, for what has to wait for them. */
+    /** Called when all items are done, for work that depends on them. */
     finish?(order: Order, signal: AbortSignal): Promise<void>;
-    /** How many items at once. */
+    /** The number of items that run at once. */
     atOnce: number;
 }

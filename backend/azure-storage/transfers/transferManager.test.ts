@@ -18,7 +18,7 @@ const order = (to: string): TransferOrder => ({
     to,
     ifThere: "ask",
 });
-/** Where the accounts lead. */
+/** The places to which the accounts lead. */
 let places = "here";
 const open = (name: string, backend: Partial<TransferBackend>): Promise<TransferManager> =>
     createTransferManager({
@@ -111,7 +111,7 @@ test("transfers that are done cost no open files, and the oldest of many leave t
     expect(manager.list()[0]).toMatchObject({ title: "20", files: { all: 1, done: 1 }, bytes: { done: 5 } });
     await manager.end();
 
-    // One that can't be read costs itself only.
+    // A transfer that can't be read doesn't affect the others.
     writeFileSync(join(folder, "many/00000100/transfer.json"), "{");
     const again = await open("many", {});
     expect(again.list().filter(({ state }) => state === "done")).toHaveLength(99);

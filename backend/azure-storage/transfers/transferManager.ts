@@ -11,34 +11,37 @@ import type { TransferManifest } from "./transferManifestRecovery.ts";
 import { reasonOf, TransferRun } from "./transferRun.ts";
 
 export interface TransferManager {
-    /** All of them, from the oldest to the newest. */
+    /** Returns all transfers, the oldest first. */
     list(): Transfer[];
-    /** Calls back after each change, until the returned function is called. */
+    /** Calls the listener after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
     start(order: TransferOrder, title: string, target: string): string;
     pause(id: string): void;
     goOn(id: string): void;
-    /** Stops it and removes whatever isn't whole. What is done stays. Settles when that is over, for everybody who asks. */
+    /**
+     * Stops a transfer and removes its unfinished files. Finished ones stay. If called several times, every call resolves when that is
+     * complete.
+     */
     cancel(id: string): Promise<void>;
-    /** Tries again what has failed. */
+    /** Tries the failed items again. */
     retry(id: string): void;
-    /** What happens to the files whose names are taken. */
+    /** Decides what happens to files that already exist. */
     answer(id: string, ifThere: Exclude<IfThere, "ask">): void;
-    /** Forgets those that are done. */
+    /** Removes finished transfers from the list. */
     clear(): Promise<void>;
-    /** The first ones that failed. */
+    /** Returns the first failures. */
     failures(id: string): FailedItem[];
-    /** The first ones whose names are taken, by their paths. */
+    /** Returns the first paths that already exist. */
     taken(id: string): string[];
-    /** Settles when nothing runs any more. */
+    /** Stops all transfers, and resolves when nothing is running any more. */
     end(): Promise<void>;
 }
 
 interface Surroundings {
-    /** Where the transfers are kept. */
+    /** The folder in which the transfers are saved. */
     folder: string;
     backends: { [Kind in TransferOrder["kind"]]: TransferBackend };
-    /** Settles when what an order reaches can be had, and tells where its accounts lead. */
+    /** Resolves when everything that an order needs is available, and returns where its accounts lead. */
     ready: (order: TransferOrder) => Promise<string>;
     pauses?: Pauses;
 }
@@ -48,28 +51,28 @@ interface Listed {
     id: string;
     kept: KeptTransfer;
     manifest: TransferManifest;
-    /** How it stands while nothing of it runs. */
+    /** The state while nothing is running. */
     rests: Exclude<TransferState, "counting" | "running" | "stopping">;
     why?: string;
-    /** The one that goes on with it, until it has come to its end. */
+    /** The current run, until it has ended. */
     run?: TransferRun;
-    /** Settles when no run of it does anything any more. */
+    /** Resolves when all runs have ended completely. */
     quiet: Promise<void>;
-    /** It was broken off, so some items may be done without being noted. */
+    /** It was interrupted, so some items may be done without having been noted. */
     isAgain: boolean;
-    /** Settles when it is out of the list, or has to stay. */
+    /** Resolves when the transfer has left the list, or has to stay in it. */
     cancelling?: Promise<void>;
-    /** The last run ended because an account leads elsewhere. The user knows that trying again continues there. */
+    /** The last run ended because an account leads elsewhere. The user has been told that trying again continues there. */
     isElsewhere?: boolean;
-    /** The user knows that something of it could not be removed. */
+    /** The user has been told that something couldn't be removed. */
     hasRemains?: boolean;
 }
 
 const mostTaken = 1000;
-/** Older ones that are done leave the list by themselves. */
+/** Older finished transfers are removed from the list automatically. */
 const mostDone = 100;
 
-/** Runs transfers and keeps them on the disk, so that they go on after whatever has happened. */
+/** Runs transfers and saves them on the disk, so that they can always continue. */
 export async function createTransferManager({ folder, backends, ready, pauses }: Surroundings): Promise<TransferManager> {
     mkdirSync(folder, { recursive: true });
     const { add: onChange, tell } = new Listeners();
@@ -86,12 +89,12 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         }
     }
 
-    /** For what holds as long as the program runs, also when the disk is full. */
+    /** For changes that also take effect if they can't be saved, for example because the disk is full. */
     function changeIfPossible(transfer: Listed, changed: Partial<TransferManifest>): void {
         try {
             change(transfer, changed);
         } catch {
-            // Each later change writes all of it.
+            // Each later change saves the complete manifest.
         }
     }
 
@@ -112,7 +115,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
 
     async function forget({ id }: Listed): Promise<void> {
         transfers.delete(id);
-        // What can't be removed just now is found, and forgotten, at the next start.
+        // If the files can't be removed now, the next start tries again.
         await recovery.forget(id).catch(() => {});
         tell();
     }
@@ -124,7 +127,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         }
     }
 
-    /** Does what waits, and again what was in the state `again`. While a run is under way it does nothing. */
+    /** Processes the waiting items, and also those in the state `again`. Does nothing if the transfer is already running. */
     function go(transfer: Listed, again?: ItemState): void {
         const { kept, manifest, quiet, isAgain } = transfer;
         if (transfer.cancelling || transfer.rests === "stuck" || (transfer.run && !transfer.run.isStopped)) {
@@ -153,7 +156,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         tell();
     }
 
-    /** Removes all that isn't whole. */
+    /** Removes all unfinished files. */
     async function cleanUp({ kept, manifest: { order } }: Listed): Promise<void> {
         const broken = kept.itemsWithFacts();
         if (broken.length === 0) {
@@ -163,7 +166,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         try {
             await each(broken, async (at) => {
                 const facts = kept.readFacts(at);
-                // The computer may have lost its power while they were written.
+                // A power failure may have interrupted writing the facts.
                 await (facts === undefined ? undefined : backends[order.kind].cleanUp(order, items.read(at), facts));
                 kept.keepFacts(at, undefined);
             });
@@ -175,7 +178,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
     async function stop(transfer: Listed): Promise<void> {
         transfer.run?.stop("Cancelled.");
         tell();
-        // Should the program end meanwhile, the next start goes on with this.
+        // If the program ends in the meantime, the next start continues from here.
         changeIfPossible(transfer, { isCancelled: true });
         try {
             await transfer.quiet;

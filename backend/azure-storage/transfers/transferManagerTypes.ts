@@ -2,7 +2,7 @@ import type { DiskCopyOrder, DiskDownloadOrder, DiskUploadOrder } from "../../az
 import type { UploadOptions } from "../upload-options/blobTypesPort.ts";
 import type { StorageHolder, StorageItem } from "../storageItems.ts";
 
-/** What is wanted: all that a transfer needs to go on after a restart. It holds no secret. */
+/** Everything that a transfer needs to continue after a restart. Contains no secrets. */
 export type TransferOrder =
     | UploadOrder
     | DownloadOrder
@@ -15,10 +15,10 @@ export type TransferOrder =
 
 export interface UploadOrder {
     kind: "upload";
-    /** Whole local paths of files and folders. */
+    /** The full local paths of files and folders. */
     from: string[];
     to: StorageHolder;
-    /** The folder that they go into. */
+    /** The target folder. */
     folder: string;
     options: UploadOptions;
 }
@@ -27,7 +27,7 @@ export interface DownloadOrder {
     kind: "download";
     from: StorageHolder;
     items: Pick<StorageItem, "kind" | "path">[];
-    /** The whole local path of the folder that they go into. */
+    /** The full local path of the target folder. */
     to: string;
     ifThere: IfThere;
     looked?: number;
@@ -37,7 +37,10 @@ export interface DeleteOrder {
     kind: "delete";
     from: StorageHolder;
     items: Pick<StorageItem, "kind" | "path" | "etag">[];
-    /** When it was looked how much there is, before the user was asked (in milliseconds since 1970). What came later stays at first. */
+    /**
+     * The time at which the files were counted, before the user was asked. In milliseconds since 1970. Files that were created later aren't
+     * deleted at first.
+     */
     looked?: number;
 }
 
@@ -47,11 +50,14 @@ export interface CopyOrder {
     to: StorageHolder;
     items: CopiedItem[];
     ifThere: IfThere;
-    /** When it was looked which names are taken, before the user was asked (in milliseconds since 1970). What came later isn't replaced unasked. */
+    /**
+     * The time at which existing files were looked for, before the user was asked. In milliseconds since 1970. Files that were created
+     * later aren't replaced without asking.
+     */
     looked?: number;
 }
 
-/** Whole paths. Those of folders end with a slash. */
+/** Full paths. The paths of folders end with a slash. */
 export interface CopiedItem {
     path: string;
     to: string;
@@ -61,7 +67,7 @@ export interface TableCopyOrder {
     kind: "copyTable";
     from: TablePlace;
     to: TablePlace;
-    /** What happens to entities whose keys are taken. */
+    /** What happens to existing entities with the same keys. */
     ifThere: Exclude<IfThere, "ask">;
 }
 
@@ -71,36 +77,36 @@ export interface TablePlace {
     table: string;
 }
 
-/** What happens where a file of the name is already. "ask" leaves it for the end, when the user is asked about all of them at once. */
+/** What happens if a file already exists. With "ask", the user is asked about all of them together at the end. */
 export type IfThere = "ask" | "replace" | "skip";
 
 /**
- * "counting" looks for what there is to do. "asks" has done all that could be done without the user. "stopping" removes what isn't
- * whole, and then leaves the list. "stuck" can't go on after a restart; it can only be taken out of the list.
+ * "counting" finds the items. "asks" has done everything that was possible without the user. "stopping" removes unfinished files, after
+ * which the transfer leaves the list. "stuck" can't continue after a restart and can only be removed from the list.
  */
 export type TransferState = "counting" | "running" | "paused" | "asks" | "done" | "failed" | "stopping" | "stuck";
 
-/** How a transfer stands, as the window shows it. */
+/** The state of a transfer for the window. */
 export interface Transfer {
     id: string;
     kind: TransferOrder["kind"];
     /** "scans", "price list.xlsx", "3 items". */
     title: string;
-    /** What it leads to: a folder here, or a container and its folder. */
+    /** The target: a local folder, or a container and a folder. */
     target: string;
     state: TransferState;
     files: Record<"all" | "done" | "failed" | "skipped" | "there", number>;
-    /** Of a table its entities. */
+    /** For a table, the number of entities. */
     bytes: Record<"all" | "done", number>;
-    /** Bytes in a second, or files where bytes don't count. */
+    /** In bytes per second, or files per second if bytes don't matter. */
     speed: number;
-    /** Why it stands still. */
+    /** Why it isn't making progress. */
     why?: string;
     /** In milliseconds since 1970. */
     began: number;
 }
 
-/** What went wrong with a single item. */
+/** The failure of a single item. */
 export interface FailedItem {
     path: string;
     why: string;

@@ -1,30 +1,30 @@
 import type { ItemCounts } from "./itemLedgerIndex.ts";
 import type { IfThere, TransferOrder } from "./transferManagerTypes.ts";
 
-/** What a transfer's folder says of it. It is written whole, whenever one of these changes. */
+/** The saved state of a transfer. The complete file is written after each change. */
 export interface TransferManifest {
     order: TransferOrder;
     title: string;
     target: string;
     /** In milliseconds since 1970. */
     began: number;
-    /** Whether all that there is to do has been found. Before that a restart begins anew. */
+    /** Whether all items have been found. Before that, a restart begins again from the start. */
     isPlanned: boolean;
     isPaused: boolean;
-    /** All is done, and only the window still shows it. */
+    /** Everything is done, and the transfer is only kept for the list. */
     isFinished: boolean;
-    /** The user has stopped it for good: what isn't whole is being removed. */
+    /** The user has cancelled the transfer, and its unfinished files are being removed. */
     isCancelled?: boolean;
-    /** What the user has decided for the files whose names were taken. It holds for what waits now, and for nothing later. */
+    /** The user's decision about files that already existed. It applies to the items that are waiting now, and not to later ones. */
     answer?: Exclude<IfThere, "ask">;
-    /** Where its accounts led when it began. What was meant for them doesn't go elsewhere unasked. */
+    /** Where its accounts led at the beginning. If one leads elsewhere later, nothing is sent there without asking. */
     places?: string;
-    /** How its items stood when it last came to rest. */
+    /** The number of items in each state when the last run ended. */
     counts?: ItemCounts;
 }
 
-/** How a transfer that the last start left behind can go on. */
+/** Whether a transfer from the last start can continue. */
 export type ManifestRecovery<Marker extends string> =
     | { manifest: TransferManifest; why?: undefined }
-    /** It can't, but what it left behind can be removed. */
+    /** The transfer can't continue, but its remains can be removed. */
     | { is: Marker; why: string };

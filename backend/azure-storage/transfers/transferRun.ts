@@ -13,27 +13,27 @@ interface Surroundings {
     kept: KeptTransfer;
     manifest: TransferManifest;
     backend: TransferBackend;
-    /** Tells where the accounts lead. Rejects when what the transfer reaches can't be had, such as an account without its key. */
+    /** Returns where the accounts lead. Rejects if something that the transfer needs isn't available, such as an account's key. */
     ready: (order: TransferOrder) => Promise<string>;
-    /** Called when anything that is shown has changed. */
+    /** Called when anything that the window shows has changed. */
     changed: () => void;
-    /** Parts of it were tried before, and may have been done without anybody noting it. */
+    /** Some items were tried before, and may be done without having been noted. */
     isAgain: boolean;
     pauses: Pauses | undefined;
 }
 
-/** After that the user is told that nothing moves (ms). */
+/** After this time without progress, the user is told. In milliseconds. */
 const longestSilence = 30_000;
-/** Speed and time left change also when nothing happens (ms). */
+/** How often the speed and the remaining time are updated if nothing happens, in milliseconds. */
 const pulse = 2000;
 
-/** How a run came to its end by itself. */
+/** The result of a run that wasn't stopped. */
 export interface RunEnd {
     state: Extract<TransferState, "done" | "failed" | "asks">;
     why?: string;
-    /** Something of our own went wrong, so that an item may be done without being noted. */
+    /** The transfer itself failed and not an item, so an item may be done without having been noted. */
     isBroken?: boolean;
-    /** An account leads elsewhere now, so the user has to say where it goes on. */
+    /** An account now leads elsewhere, so the user has to decide whether to continue there. */
     isElsewhere?: boolean;
 }
 
@@ -48,19 +48,19 @@ class LeadsElsewhere extends Error {
 export const ifThereOf = (order: TransferOrder): IfThere =>
     order.kind === "upload" ? order.options.ifThere : "ifThere" in order ? order.ifThere : "replace";
 
-/** Whatever went wrong, in words. `path` is what it was done with. */
+/** Returns an error's message for the user. `path` is the file or folder that was being processed. */
 export const reasonOf = (error: unknown, path: string): string =>
     (inWords((error as NodeJS.ErrnoException).path ?? path, serviceError(error)) as Error).message;
 
-/** One run of a transfer: from when it goes on to its end, or until it is stopped. It never goes on after that. */
+/** One run of a transfer, until it ends or is stopped. A stopped run never continues. */
 export class TransferRun {
     public readonly speed = createSpeed();
-    /** Bytes of items that are under way, by their places. */
+    /** The number of bytes transferred for each running item, by its index. */
     public readonly underWay = new Map<number, number>();
-    /** Missing before it has begun and when it is over. */
+    /** Missing before the run has started and after it has ended. */
     public items: LedgerDiskIndex<TransferItem> | undefined;
     private readonly stopping = new AbortController();
-    /** Rejects when it is stopped: a question to the user may stay open for hours. */
+    /** Rejects when the run is stopped, since a question to the user may stay open for hours. */
     private readonly stopped = new Promise<never>((_, reject) => {
         this.stopping.signal.addEventListener("abort", () => reject(this.stopping.signal.reason as Error));
     });
@@ -70,7 +70,7 @@ export class TransferRun {
     public constructor(surroundings: Surroundings) {
         this.surroundings = surroundings;
         this.stopped.catch(() => {});
-        // Every part that is on its way listens.
+        // Each running part adds a listener.
         setMaxListeners(0, this.stopping.signal);
         this.patience = createPatience(this.stopping.signal, surroundings.changed, surroundings.pauses);
     }
@@ -79,10 +79,10 @@ export class TransferRun {
         return this.stopping.signal.aborted;
     }
 
-    /** Why nothing comes just now. */
+    /** Why there is no progress now. */
     public get why(): string | undefined {
         const { kind } = this.surroundings.manifest.order;
-        // The service copies and deletes without telling how far it is.
+        // When the service copies or deletes files by itself, it doesn't report any progress.
         const isSilent = (kind === "upload" || kind === "download") && this.underWay.size > 0 && this.speed.silence() > longestSilence;
         return this.patience.why() ?? (isSilent ? "Nothing gets through to the service just now." : undefined);
     }
@@ -91,7 +91,7 @@ export class TransferRun {
         this.stopping.abort(new Error(reason));
     }
 
-    /** Does all that waits, and what was in the given state before. Answers nothing when it was stopped. */
+    /** Processes all waiting items, and those in the state `again`. Returns nothing if the run was stopped. */
     public async go(again?: ItemState): Promise<RunEnd | undefined> {
         const { kept, manifest, ready, changed } = this.surroundings;
         if (this.isStopped) {
@@ -122,7 +122,7 @@ export class TransferRun {
     private open(): LedgerDiskIndex<TransferItem> {
         const { kept, manifest } = this.surroundings;
         this.items = kept.openItems();
-        // From now on only the items say how they stand.
+        // From now on, only the items have the current numbers.
         delete manifest.counts;
         return this.items;
     }
@@ -137,7 +137,7 @@ export class TransferRun {
             changed();
         }
         this.stopping.signal.throwIfAborted();
-        // A plan whose items got lost would count as done.
+        // A plan whose items were lost would count as done.
         items.sync();
         manifest.isPlanned = true;
         kept.writeManifest(manifest);
@@ -151,7 +151,7 @@ export class TransferRun {
         }
     }
 
-    /** Several at once. One that fails doesn't keep the others back, but a fault of our own does. */
+    /** Processes several items at once. A failed item doesn't stop the others, but a fault of the transfer itself does. */
     private async doItems(): Promise<void> {
         const items = this.items!;
         let next = 0;
@@ -202,7 +202,7 @@ export class TransferRun {
         }
         const arrived = this.underWay.get(at)!;
         this.underWay.delete(at);
-        // A file may have another size by now than when it was counted.
+        // The size of a file may have changed since it was counted.
         const size = state === "done" && arrived > 0 ? arrived : item.size;
         if (state === "done" && size === 0) {
             this.speed.add(1);

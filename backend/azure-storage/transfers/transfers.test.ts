@@ -78,7 +78,7 @@ test("a folder goes up and comes back with every name and byte", async () => {
         expect(sumOf(readFileSync(join(own, "back", name))), name).toBe(sumOf(bytes));
     }
 
-    // Nothing is written over unasked.
+    // Nothing is overwritten without asking.
     writeFileSync(join(own, "a/empty"), "no longer");
     const again = manager.start({ kind: "upload", from: [join(own, "a")], to: holder, folder: "up/", options }, "a", "transfers");
     expect(await until(manager, again, "asks")).toMatchObject({ files: { there: 4, done: 0 } });
@@ -115,7 +115,7 @@ test("what comes later isn't taken for what the user has agreed to replace or to
     const { download } = createSdkBackend({ providerOf: portOf } as never, undefined as never, undefined as never);
     const whole = [{ path: "later/from/", to: "later/to/" }];
     const items = ["a", "b"].map((name) => ({ kind: "file", path: `later/from/${name}` }) as const);
-    // The file that is there now may have come after the user was asked.
+    // The existing file may have been created after the user was asked.
     for (const [looked, isFree] of [
         [Date.now() + 60_000, false],
         [Date.now() - 60_000, true],
@@ -181,7 +181,7 @@ test("a file that changes on the server while it is read is never mixed with the
 
 const shopfiles = async (): Promise<StorageAccess> => emulatorAccess(emulator);
 
-/** The process for transfers, as the program runs it. */
+/** Starts the process for transfers in the same way as the program. */
 async function openProcess(): Promise<{ transfers: Client<TransferRequests>; kill: () => Promise<void> }> {
     const processes = createProcesses(processProgram);
     const window = createConnection();
@@ -224,7 +224,7 @@ test.each(["upload", "download"] as const)(
         let seen: Transfer[] = [];
         const follow = (): void => {
             seen = [];
-            // It ends with the process.
+            // This wait ends with the process.
             process.transfers
                 .watch()
                 .onPart((transfers) => (seen = transfers))
@@ -232,7 +232,7 @@ test.each(["upload", "download"] as const)(
         };
         const isDone = (): boolean => seen[0]?.state === "done";
         follow();
-        // Before it has gone on, while it does, or when it is just done.
+        // The process is killed before the transfer continues, while it is running, or when it has just ended.
         const pauses = Array.from({ length: 5 }, () => Math.round(Math.random() * 500));
         for (let kills = 0; kills < pauses.length && !isDone(); kills++) {
             await wait(pauses[kills]);
@@ -293,7 +293,7 @@ test("a hundred thousand items need no memory of their own", () => {
     index.setState(0, "done");
     index.setState(77_777, "failed");
     index.close();
-    // A torn record at the end is as if it had never been.
+    // An incomplete record at the end is ignored.
     writeFileSync(join(own, "items.index"), Buffer.alloc(5), { flag: "a" });
     const again = createLedgerDiskIndex<{ path: string; size: number }>(own);
     expect(again.length).toBe(100_000);
@@ -312,7 +312,7 @@ test("files whose names would be one on this computer each get a place", async (
         await container.getBlockBlobClient(name).upload(name, name.length);
     }
     const manager = await open();
-    // As a search finds them: some lie in a folder that is chosen, too.
+    // As in the results of a search: some items are in a folder that is also selected.
     const found = ["twice/1/report.txt", "twice/2/", "twice/2/report.txt", "twice/3/", "twice/3", "twice/4/", long];
     const items = found.map((path) => ({ kind: path.endsWith("/") ? ("folder" as const) : ("file" as const), path }));
     const id = manager.start({ kind: "download", from: holder, items, to: join(own, "back"), ifThere: "ask" }, "found", "back");

@@ -1,4 +1,4 @@
-// The process that carries files from here to there. What it is doing lies on the disk, so it may end at any moment.
+// The process that transfers files. Its state is saved on the disk, so it may end at any time.
 import { storageTask } from "../storageTask.ts";
 import { createTransferHandlers } from "./ipcHandlers.ts";
 import { TRANSFER_CHANNELS, type TransferRequests } from "./requests.ts";

@@ -1,38 +1,40 @@
 import type { IfThere } from "../transfers/transferManagerTypes.ts";
 
-/** "block" is the usual one; "append" can only grow, "page" is what disks are made of. Only containers have a choice. */
+/** "block" is the usual type, "append" can only grow, and "page" is used for disks. Only containers support several types. */
 export type BlobType = "block" | "append" | "page";
 
-/** What the user has chosen for the files of an upload. */
+/** The user's choices for the files of an upload. */
 export interface UploadOptions {
     ifThere: IfThere;
     blobType: BlobType;
-    /** The account's own unless given. */
+    /** Missing means the account's default. */
     tier?: string;
-    /** From each file's name unless given. */
+    /** Missing means that it depends on each file's name. */
     contentType?: string;
     metadata: Record<string, string>;
 }
 
-/** What a new file gets. */
+/** The properties of a new file. */
 export interface FileProperties extends Omit<UploadOptions, "ifThere" | "contentType"> {
     contentType: string;
 }
 
-/** A file is only written over if it is still the one of this etag. Null means that none may be there, undefined that any may. */
+/** The etag of the file that may be overwritten. With null the file must not exist, and with undefined any file may be overwritten. */
 export type Known = string | null | undefined;
 
-/** Called while bytes go, with how many have gone by now. */
+/** Called while bytes are being sent, with the number so far. */
 export type OnSent = (sent: number) => void;
 
 /**
- * Writes files to a container or a share. A file whose parts are still coming isn't seen under its name. `job` tells the
- * parts of one upload from those of others.
+ * Writes files to a container or a share. A file only appears under its name when all parts have arrived. `job` distinguishes the parts of
+ * different uploads.
  */
 export interface FileWriter {
-    /** The bytes of each part of a file, but for the last one. A file that was broken off goes on with the same. */
+    /**
+     * Returns the size of a file's parts in bytes. Only the last one may be smaller. An interrupted upload continues with the same size.
+     */
     partSizeOf(size: number): number;
-    /** A small file at once. */
+    /** Writes a small file in one request. */
     write(
         path: string,
         job: string,
@@ -42,18 +44,18 @@ export interface FileWriter {
         signal: AbortSignal,
         onSent: OnSent,
     ): Promise<void>;
-    /** Whether each part has to wait for the one before. */
+    /** Whether the parts have to be sent in order. */
     isInOrder?: boolean;
-    /** Those parts of a file of this size that have arrived, by their numbers. */
+    /** Returns the indexes of the parts that have arrived, for a file of this size. */
     arrived(path: string, job: string, size: number, signal: AbortSignal): Promise<Set<number>>;
-    /** Goes before the first part of a new file. Refuses what could not become the file in the end. */
+    /** Called before the first part of a new file. Refuses a file that couldn't be completed. */
     begin?(path: string, job: string, size: number, signal: AbortSignal): Promise<void>;
-    /** May be done twice. */
+    /** Safe to repeat. */
     writePart(path: string, job: string, part: number, bytes: Uint8Array, signal: AbortSignal, onSent: OnSent): Promise<void>;
-    /** Makes the parts the file. */
+    /** Combines the parts to the file. */
     finish(path: string, job: string, size: number, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
-    /** After a `finish` without an answer: whether the file that is there came by it. */
+    /** Called if the answer to `finish` was lost: whether the existing file is the result. */
     isFinished(path: string, job: string, size: number, known: Known, signal: AbortSignal): Promise<boolean>;
-    /** Removes what isn't the file yet. */
+    /** Removes the parts of an unfinished file. */
     discard(path: string, job: string): Promise<void>;
 }

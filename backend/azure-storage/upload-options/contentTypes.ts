@@ -44,6 +44,6 @@ const types: Record<string, string> = {
 
 const byEnding = new Map(Object.entries(types).flatMap(([type, endings]) => endings.split(" ").map((ending) => [ending, type] as const)));
 
-/** What a file most likely is, by its name. */
+/** Guesses the content type of a file from its name. */
 export const contentTypeOf = (name: string): string =>
     byEnding.get(/\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? "") ?? "application/octet-stream";

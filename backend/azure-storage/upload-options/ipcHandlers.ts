@@ -5,13 +5,13 @@ import type { UploadRequests } from "./requests.ts";
 
 export { UPLOAD_CHANNELS } from "./requests.ts";
 
-/** Answers what an upload can choose from, when its dialog opens. */
+/** Returns the choices for an upload when its dialog opens. */
 export const createUploadsOpenHandlers = ({ clients }: Pick<StorageTools, "clients">): Handlers<UploadRequests> => ({
     async offer({ account, kind, name }) {
         if (kind === "share") {
             return { blobTypes: [], tiers: [] };
         }
-        // Not every signature may see what kind of account it is. Then everything is offered.
+        // Some signatures don't give access to the kind of account. In this case, everything is offered.
         const { kind: accountKind = "StorageV2", isDataLake = false } = (await accountFacts(await clients.blob(account), name)) ?? {};
         const onlyBlocks = accountKind === "BlockBlobStorage";
         return {

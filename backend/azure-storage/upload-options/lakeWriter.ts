@@ -3,13 +3,13 @@ import type { DataLakePort } from "../hns/dataLakePort.ts";
 import type { FileWriter } from "./blobTypesPort.ts";
 
 /**
- * Replaces large files of a Data Lake. The service takes no blocks for a file that another program has written in the way of Data
- * Lakes. So the new one grows beside it, and takes its place at once.
+ * Replaces large files in a Data Lake. The service accepts no blocks for a file that was written with the Data Lake operations. So the new
+ * file is written under a temporary name, and then replaces the old one in one step.
  */
 export function createLakeWriter(blocks: FileWriter, lake: DataLakePort, fileSystem: string): FileWriter {
     const never = new AbortController().signal;
 
-    /** The new file lets in those whom the old one did. Not everybody who may write may see to that. */
+    /** Copies the access list of the old file to the new one. Not everyone who may write a file may also change its access list. */
     async function keepAccess(from: string, to: string): Promise<void> {
         try {
             const { entries } = await lake.readAccess(fileSystem, from);
@@ -35,7 +35,7 @@ export function createLakeWriter(blocks: FileWriter, lake: DataLakePort, fileSys
                 await lake.move(fileSystem, growing, path, signal);
             }
         },
-        // The move is the last thing, and the growing one goes with it.
+        // Moving the file is the last step, and removes the temporary one.
         async isFinished(path, job, size, known, signal) {
             const [own, growing] = await Promise.all([path, growingName(path, job)].map((one) => lake.look(fileSystem, one, signal)));
             return own?.size === size && own.etag !== known && growing === undefined;

@@ -3,9 +3,9 @@ import type { Tier } from "../properties/propertiesPort.ts";
 import type { StorageHolder } from "../storageItems.ts";
 import type { BlobType } from "./blobTypesPort.ts";
 
-/** What can be chosen for new files of a container or a share. */
+/** The choices for new files in a container or a share. */
 export interface UploadOffer {
-    /** One or none is no choice. */
+    /** If there are fewer than two, the user has no choice. */
     blobTypes: BlobType[];
     tiers: Tier[];
 }

@@ -4,7 +4,7 @@ import { checkPath } from "../storageItems.ts";
 import type { FileProperties, FileWriter, Known } from "./blobTypesPort.ts";
 import { sentBytes } from "./sentBytes.ts";
 
-/** In bytes. Larger files have larger parts, since the service takes no more than so many of them. */
+/** In bytes. Larger files have larger parts, since the service limits their number. */
 const usualPart = 4 * 1024 * 1024;
 const mostParts = 50_000;
 
@@ -16,13 +16,13 @@ function partSizeOf(size: number): number {
     return partSize;
 }
 
-/** Of one length for all parts of a blob, and different for each upload. */
+/** Must have the same length for all parts of a blob, and be different for each upload. */
 const blockId = (job: string, part: number): string => Buffer.from(`${job}-${String(part).padStart(6, "0")}`).toString("base64");
 
 export const conditionsOf = (known: Known): { ifMatch?: string; ifNoneMatch?: string } =>
     known === null ? { ifNoneMatch: "*" } : { ifMatch: known };
 
-/** The service refuses what has been damaged on its way. */
+/** The service uses this checksum to refuse data that was damaged on the way. */
 export const sumOf = (bytes: Uint8Array): Uint8Array => createHash("md5").update(bytes).digest();
 
 export const settings = ({ contentType, metadata, tier }: FileProperties) => ({
@@ -31,14 +31,14 @@ export const settings = ({ contentType, metadata, tier }: FileProperties) => ({
     ...(tier !== undefined && { tier }),
 });
 
-/** Block blobs: their parts wait at the service, unseen, until they are made a blob, or for a week. */
+/** Writes block blobs. Their parts stay invisible on the service until they are combined to a blob, and expire after a week. */
 export function createBlockWriter(client: BlobServiceClient, container: string): FileWriter {
     function blobOf(path: string): BlockBlobClient {
         checkPath(path);
         return client.getContainerClient(container).getBlockBlobClient(path);
     }
 
-    /** The parts of this upload among the blob's. */
+    /** Returns the parts of the blob that belong to this upload. */
     async function partsOf(path: string, job: string, kind: "committed" | "all", abortSignal: AbortSignal): Promise<Set<number>> {
         try {
             const { uncommittedBlocks = [], committedBlocks = [] } = await blobOf(path).getBlockList(kind, { abortSignal });
@@ -58,7 +58,7 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
             const { blobHTTPHeaders, ...others } = settings(properties);
             await blobOf(path).upload(sentBytes(bytes, onSent), bytes.length, {
                 ...others,
-                // The service compares it with what has arrived.
+                // The service compares this with the data that has arrived.
                 blobHTTPHeaders: { ...blobHTTPHeaders, blobContentMD5: sumOf(bytes) },
                 conditions: conditionsOf(known),
                 abortSignal,
@@ -74,7 +74,7 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
             const blocks = Array.from({ length: Math.ceil(size / partSizeOf(size)) }, (_, part) => blockId(job, part));
             await blobOf(path).commitBlockList(blocks, { ...settings(properties), conditions: conditionsOf(known), abortSignal });
         },
-        // Nobody can remove them: they go by themselves.
+        // Parts of block blobs can't be removed. They expire by themselves.
         discard: async () => {},
     };
 }

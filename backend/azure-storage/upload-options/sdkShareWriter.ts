@@ -8,13 +8,13 @@ import type { FileWriter } from "./blobTypesPort.ts";
 import { sumOf } from "./sdkBlobWriter.ts";
 import { sentBytes } from "./sentBytes.ts";
 
-/** The most that the service takes at once. */
+/** The largest part that the service accepts. */
 const partSize = 4 * 1024 * 1024;
 
 const codeOf = (error: unknown): string | undefined => (error as { details?: { errorCode?: string } }).details?.errorCode;
 const isMissing = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 404;
 
-/** Nothing for a file that isn't there. */
+/** Returns nothing if the file doesn't exist. */
 async function factsOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<{ size?: number; etag: string } | undefined> {
     try {
         const { contentLength, etag = "" } = await file.getProperties({ abortSignal });
@@ -27,7 +27,10 @@ async function factsOf(file: ShareFileClient, abortSignal: AbortSignal): Promise
     }
 }
 
-/** Files of shares are seen while they grow. So they grow under a name that says that they aren't whole, and get their own at the end. */
+/**
+ * Writes files in shares. They are visible while they are being written, so they have a temporary name that says that they are unfinished,
+ * and are renamed at the end.
+ */
 export function createShareWriter(client: ShareServiceClient, share: string): FileWriter {
     const root = client.getShareClient(share).rootDirectoryClient;
     function fileAt(path: string): ShareFileClient {
@@ -59,7 +62,7 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
             }
         },
         async arrived(path, job, _size, abortSignal) {
-            // Ranges of zeros aren't told apart from those that never came, which are sent again.
+            // Ranges of zeros look like ranges that never arrived, so they are sent again.
             try {
                 const { rangeList = [] } = await growing(path, job).getRangeList({ abortSignal });
                 const parts = new Set<number>();
@@ -83,7 +86,7 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
         async finish(path, job, _, { contentType, metadata }, known, abortSignal) {
             const file = growing(path, job);
             await file.setHttpHeaders({ fileContentType: contentType }, { abortSignal });
-            // The service has no condition for a rename but that nothing is there.
+            // For a rename, the only condition that the service supports is that the target doesn't exist.
             if (typeof known === "string" && (await factsOf(fileAt(path), abortSignal))?.etag !== quoted(known)) {
                 throw new StorageRefusal(
                     storageError(
@@ -94,7 +97,7 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
             }
             await file.rename(path, { replaceIfExists: known !== null, metadata, abortSignal });
         },
-        // The rename is the last thing, and the growing one goes with it.
+        // The rename is the last step, and removes the temporary file.
         async isFinished(path, job, size, known, abortSignal) {
             const [own, unfinished] = await Promise.all([factsOf(fileAt(path), abortSignal), factsOf(growing(path, job), abortSignal)]);
             return own?.size === size && own.etag !== known && unfinished === undefined;

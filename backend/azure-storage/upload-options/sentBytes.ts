@@ -1,12 +1,12 @@
 import { Readable } from "node:stream";
 import type { OnSent } from "./blobTypesPort.ts";
 
-/** In bytes. Smaller pieces cost time, and larger ones would tell less of a slow line. */
+/** In bytes. Smaller pieces take more time, and larger ones would show less progress on a slow line. */
 const pieceSize = 128 * 1024;
 
 /**
- * Gives bytes to a request piece by piece, and tells how many have been taken. The client itself tells all of them at once, before the
- * first has left.
+ * Sends bytes in pieces, and reports how many have been sent. The client itself reports all of them at once, before the first has been
+ * sent.
  */
 export function sentBytes(bytes: Uint8Array, onSent: OnSent): Uint8Array | (() => Readable) {
     if (bytes.length <= pieceSize) {

@@ -9,9 +9,9 @@ import type { BlobType, FileWriter } from "./blobTypesPort.ts";
 import { conditionsOf, settings, sumOf } from "./sdkBlobWriter.ts";
 import { sentBytes } from "./sentBytes.ts";
 
-/** The most that the service takes at once. */
+/** The largest part that the service accepts. */
 const partSize = 4 * 1024 * 1024;
-/** The parts that an append blob can have. */
+/** The largest number of parts in an append blob. */
 const mostAppended = 50_000;
 const page = 512;
 const gigabyte = 1024 ** 3;
@@ -19,8 +19,8 @@ const gigabyte = 1024 ** 3;
 const unsupported = (message: string): StorageRefusal => new StorageRefusal(storageError("unsupported", message));
 
 /**
- * Append and page blobs are seen while they grow. So they grow under a name that says that they aren't whole, and the service copies
- * them to their own.
+ * Writes append and page blobs. They are visible while they are being written, so they have a temporary name that says that they are
+ * unfinished, and the service copies them to their final name.
  */
 export function createTypedWriter(client: BlobServiceClient, container: string, type: Exclude<BlobType, "block">): FileWriter {
     const inContainer = client.getContainerClient(container);
@@ -68,7 +68,7 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
                 const count = there === size ? Math.ceil(size / partSize) : Math.floor((there ?? 0) / partSize);
                 return new Set(Array.from({ length: count }, (_, part) => part));
             }
-            // Pages of zeros aren't told apart from those that never came, which are sent again.
+            // Pages of zeros look like pages that never arrived, so they are sent again.
             const parts = new Set<number>();
             if (there !== undefined) {
                 for await (const { start, end } of paging(path, job).listPageRanges(0, undefined, { abortSignal: signal })) {
@@ -89,7 +89,7 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
                 const conditions = { appendPosition: part * partSize };
                 await appending(path, job).appendBlock(sentBytes(bytes, onSent), bytes.length, { ...options, conditions });
             } catch (error) {
-                // It has arrived before, and its answer got lost.
+                // The part had already arrived, but the answer was lost.
                 const isThere = (error as { statusCode?: number }).statusCode === 412;
                 if (!isThere || (await sizeOf(growingName(path, job), abortSignal)) !== part * partSize + bytes.length) {
                     throw error;

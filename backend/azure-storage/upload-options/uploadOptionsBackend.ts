@@ -3,7 +3,7 @@ import type { UploadOrder } from "../transfers/transferManagerTypes.ts";
 import type { FileProperties } from "./blobTypesPort.ts";
 import { contentTypeOf } from "./contentTypes.ts";
 
-/** Uploads one file with the properties that it is to have. */
+/** Uploads one file with the given properties. */
 export type UploadItem<Item, Facts> = (
     order: UploadOrder,
     item: Item,
@@ -11,7 +11,7 @@ export type UploadItem<Item, Facts> = (
     run: ItemRun<Facts>,
 ) => Promise<ItemOutcome>;
 
-/** Gives each file of an upload what the user has chosen for all of them, and the content type that fits its name. */
+/** Adds the user's choices to each file of an upload, and the content type that matches its name. */
 export const withUploadOptions = <Item extends { path: string; size: number }, Facts>(
     backend: Omit<TransferBackend<UploadOrder, Item, Facts>, "run">,
     upload: UploadItem<Item, Facts>,

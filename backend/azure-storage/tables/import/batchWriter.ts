@@ -23,7 +23,7 @@ export function createEntityBatchWriter(
     existing: "keep" | "replace",
     signal: AbortSignal,
 ): EntityBatchWriter {
-    // Each request under way listens to it.
+    // Each running request adds a listener.
     setMaxListeners(0, signal);
     type Write = EntityWrite & Pick<NewEntity, "line">;
 

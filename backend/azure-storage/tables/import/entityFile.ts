@@ -1,5 +1,5 @@
-// Entities as CSV. A column's type stands behind its name, and that of a value which has another one behind the value. Nothing
-// between two commas is a missing value, two quotes are an empty text.
+// Entities as CSV. The type of a column follows its name. If a value has another type, that type follows the value. Nothing between two
+// commas means a missing value, and two quotes an empty text.
 import { basename } from "node:path";
 import { findEncoding } from "../../../data-import/encodings.ts";
 import { readRows } from "../../../data-import/fileReader.ts";
@@ -10,12 +10,12 @@ import type { BrokenLine } from "../requests.ts";
 import type { EntityKey } from "../tablePort.ts";
 
 export interface FileEntity extends EntityKey {
-    /** Where in the file it begins, from 1. */
+    /** The line in the file at which it begins, from 1. */
     line: number;
     values: Record<string, EntityValue>;
 }
 
-/** What has been read since the piece before, and which share of the file (0 to 1) that makes. */
+/** The entities read since the previous piece. `share` is the share of the file that has been read so far, from 0 to 1. */
 export interface FilePiece {
     entities: FileEntity[];
     broken: BrokenLine[];
@@ -25,14 +25,14 @@ export interface FilePiece {
 interface FileColumn {
     name: string;
     type: EntityType;
-    /** Other programs write each value's type into a column of its own. */
+    /** The column that contains each value's type, in files from other programs. */
     typeFrom?: number;
 }
 
 export interface EntityFileForm {
     encoding: string;
     delimiter: string;
-    /** Those without a type of their own, whose values are texts. */
+    /** The columns without a type. Their values are texts. */
     untyped: string[];
 }
 
@@ -49,7 +49,7 @@ function columnsOf(headings: readonly (string | null)[]): FileColumn[] {
     });
 }
 
-/** The service writes these itself, or they only tell of other columns. */
+/** Columns that aren't imported: the service sets the timestamp itself, and type columns only describe other columns. */
 const isNoValue = ({ name }: FileColumn): boolean => name === "" || name === "Timestamp" || name.endsWith("@type");
 
 export async function entityFileForm(file: string): Promise<EntityFileForm> {
@@ -123,7 +123,7 @@ export async function* readEntities(file: string, { encoding, delimiter }: Entit
                 columns = columnsOf(Array.from({ length: row.count }, (_, column) => row.value(column)));
                 return;
             }
-            // An empty line is none.
+            // Empty lines are skipped.
             if (row.count === 1 && row.value(0) === null) {
                 return;
             }

@@ -9,7 +9,7 @@ import type { TablePort } from "../tablePort.ts";
 import { entityFileForm, readEntities } from "./entityFile.ts";
 import type { TablesIoPort } from "./tablesIoPort.ts";
 
-/** Nobody reads more reasons. */
+/** The number of lines that are reported with a reason. Longer lists would be useless. */
 const mostBroken = 20;
 
 async function stampOf(file: string, signal: AbortSignal): Promise<string> {
@@ -20,7 +20,7 @@ async function stampOf(file: string, signal: AbortSignal): Promise<string> {
     return hash.digest("hex");
 }
 
-/** Looks at every value of a file before anything is written. */
+/** Checks every value of a file before anything is written. */
 export async function checkFile({ signal, send }: Call<number>, path: string): Promise<CheckedFile> {
     const file = wholePath(path);
     return explained(file, async () => {

@@ -12,7 +12,7 @@ import { runImportAttempt } from "./job/importRun.ts";
 
 type ImportRequests = Pick<TableRequests, "startImport" | "stopImport" | "goOnWithImport" | "forgetImport" | "watchImports">;
 
-/** Imports go on whether a window shows them or not. How far they are lies on the disk, so that they can go on after any end. */
+/** Runs imports, with or without a window. Their progress is saved, so that they can continue after a crash. */
 export function createTableImports(tablesOf: (account: string, address?: string) => TablePort, folder: string): Handlers<ImportRequests> {
     const saved = createSavedItems<TableImport>(join(folder, "tableImports.json"), "imports into tables");
     const runs = new BackgroundRuns<{ now: TableImport }>();
@@ -30,7 +30,7 @@ export function createTableImports(tablesOf: (account: string, address?: string)
             await explained(file, () => runImportAttempt(run.now, tablesIo(tablesOf(account, address)), signal, save));
         };
         const ending = await endingOf(signal, attempt, serviceMessage);
-        // Where it can't be saved, the next start finds it as it was last.
+        // If this can't be saved, the next start uses the last saved state.
         await save(ending.state === "done" ? ending : { ...ending, state: "stopped", kept: undefined }).catch(changed.tell);
     }
 
@@ -56,7 +56,7 @@ export function createTableImports(tablesOf: (account: string, address?: string)
         },
         watchImports: watchState(async () => {
             const all = await saved.list();
-            // What ran when the program ended doesn't run any more.
+            // Imports that were running when the program ended are stopped now.
             return all.map((one) => runs.get(one.id)?.now ?? (one.state === "running" ? { ...one, state: "stopped" } : one));
         }, changed.add),
     };

@@ -1,12 +1,12 @@
 import type { TablePort } from "../tablePort.ts";
 import type { FilePiece } from "./entityFile.ts";
 
-/** What an import reads from and writes to. */
+/** The file and the tables that an import uses. */
 export interface TablesIoPort extends Pick<TablePort, "write" | "look"> {
-    /** Tells the content of a file apart from any other. */
+    /** Returns a text that identifies the content of a file. */
     stampOf(file: string, signal: AbortSignal): Promise<string>;
-    /** Changes with every change of the file, and costs nothing. */
+    /** Returns a text that changes with every change of the file, without reading it. */
     momentOf(file: string): Promise<string>;
-    /** Its entities from the beginning. */
+    /** Reads the entities of a file from the beginning. */
     read(file: string): AsyncGenerator<FilePiece>;
 }

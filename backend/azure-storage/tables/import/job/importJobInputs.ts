@@ -1,20 +1,23 @@
-/** All that an import must know to begin, or to go on after a restart. */
+/** Everything that an import needs to start, or to continue after a restart. */
 export interface ImportJobInputs {
     /** The id of the saved account. */
     account: string;
     table: string;
-    /** The address of the tables that the user meant. It goes into no others, wherever the account leads later. */
+    /** The address of the tables that the user chose. If the account leads to other tables later, nothing is imported there. */
     address?: string;
-    /** With its whole path. */
+    /** The full path of the file. */
     file: string;
-    /** Of the file's content. */
+    /** Identifies the content of the file. */
     stamp: string;
-    /** How many entities the file has. */
+    /** The number of entities in the file. */
     of: number;
-    /** What becomes of entities with the same keys that are there already. */
+    /** What happens to existing entities with the same keys. */
     existing: "keep" | "replace";
-    /** So many of the file's first entities have been dealt with. */
+    /** The number of entities from the file that have been processed, from the beginning. */
     done: number;
-    /** How many were there already and have been left as they were. Missing once an attempt has ended early: its own can't be told from them. */
+    /**
+     * The number of entities that already existed and were left unchanged. Missing after an interruption, since the import's own entities
+     * can't be distinguished from them.
+     */
     kept?: number;
 }

@@ -6,12 +6,12 @@ import type { ImportJobInputs } from "./importJobInputs.ts";
 export const SOURCE_CHANGED_MESSAGE =
     "The file has changed since the import began, so it can't continue where it stopped. Import it again: what is already there can stay.";
 
-/** So many entities are written before it's noted that they are: after an interruption no more are written again. */
+/** The number of entities written before the progress is saved. After an interruption, at most this many are written again. */
 const stepEntities = 2000;
 
 /**
- * Imports a file's entities from where an earlier attempt ended. `noteProgress` settles when it is safely kept how far it is;
- * what it was told last holds when this fails.
+ * Imports the entities of a file, continuing where an earlier attempt ended. `noteProgress` resolves when the progress has been saved. If
+ * the import fails, the next attempt continues from there.
  */
 export async function runImportAttempt(
     inputs: ImportJobInputs,
