@@ -54,7 +54,7 @@ test("connections go into a sealed file and come back from there", async () => {
     await question.getByText("That one doesn't open it.").waitFor();
     await question.locator("input:focus").waitFor();
     await page.keyboard.type("open sesame\n");
-    await page.getByRole("checkbox", { name: /Here already as shop/ }).check();
+    await page.getByRole("checkbox", { name: /Already here as shop/ }).check();
     await page.getByRole("combobox", { name: "The one that is here already" }).selectOption("stays beside the new one");
     await press("Import 1 connection");
     await page.getByRole("treeitem", { name: "shop (2)" }).waitFor();
