@@ -2,8 +2,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { explainedFailure } from "../connections/refusals.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
+import { ownSessionNumbers } from "../sessions/sessionProcess.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { mssqlSessionProvider } from "./providers/mssqlSessionProvider.ts";
 import { mysqlSessionProvider } from "./providers/mysqlSessionProvider.ts";
@@ -55,7 +56,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
 
     async function ask<Answer>(
         server: BrowsedServer,
-        question: (provider: SessionProvider, ask: AskRows) => Promise<Answer>,
+        question: (provider: SessionProvider, ask: AskRows, connection: SavedConnection) => Promise<Answer>,
     ): Promise<Answer> {
         const target = await targetOf(server.connection);
         const { connection } = target;
@@ -77,7 +78,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
             async (session) => {
                 const signal = AbortSignal.timeout(patience);
                 try {
-                    return await question(provider, (statement) => session.rows(statement, { signal }));
+                    return await question(provider, (statement) => session.rows(statement, { signal }), connection);
                 } catch (error) {
                     throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
                 }
@@ -90,7 +91,11 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
             if (isAnew) {
                 await sessions.close(keyOf(await targetOf(server.connection), server));
             }
-            return ask(server, (provider, rows) => provider.list(rows));
+            return ask(server, async (provider, rows, connection) => {
+                const { sessions, ...list } = await provider.list(rows);
+                const ours = ownSessionNumbers(connection);
+                return { ...list, sessions: sessions.map((session) => (ours.has(session.id) ? { ...session, isOurs: true } : session)) };
+            });
         },
         ping: (server) => sessions.ping(asked.get(nameOf(server)) ?? ""),
         details: (server, session) => ask(server, (provider, rows) => provider.details(rows, session)),

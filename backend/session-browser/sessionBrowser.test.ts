@@ -139,6 +139,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
             ]),
         );
         expect(sessions.filter(({ stays }) => stays)).toHaveLength(1);
+        expect(sessions.filter(({ isOurs }) => isOurs).map(({ id }) => id)).toEqual(expect.arrayContaining([headId, middleId, lastId]));
         expect((await requests.details({ connection: "root" }, found(headId))).locks).toContainEqual(headLock);
         expect(await requests.details({ connection: "root" }, found(lastId))).toMatchObject({ statement: add(2) });
 

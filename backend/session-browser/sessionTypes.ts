@@ -38,6 +38,8 @@ export interface ServerSession extends SessionName {
     statement: string;
     /** Why it can't be ended from here. */
     stays?: string;
+    /** Whether Pelquin itself opened the session, for a tab or anything else. */
+    isOurs?: boolean;
 }
 
 export interface SessionWait {

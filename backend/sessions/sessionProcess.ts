@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { errorOf } from "../../desktop/openQuestions.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { placeOf, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { SessionOrder, SessionReport } from "./protocol.ts";
 
@@ -14,6 +14,18 @@ const stopPatience = 10_000;
 
 const works: ReadonlySet<SessionOrder["do"]> = new Set(["run", "query", "explain"]);
 const endsOfWork: ReadonlySet<SessionReport["is"]> = new Set(["ran", "answered", "explained"]);
+
+/** The server, whichever of its databases a connection opens. */
+const serverOf = (connection: SavedConnection): string => placeOf({ ...connection, database: undefined });
+
+/** All open sessions of this back end, with their servers' numbers for them. */
+const openSessions = new Set<{ server: string; number: string }>();
+
+/** The numbers of this back end's own sessions on the server of a connection, whichever connection opened them. */
+export function ownSessionNumbers(connection: SavedConnection): Set<string> {
+    const server = serverOf(connection);
+    return new Set([...openSessions].filter((session) => session.server === server).map(({ number }) => number));
+}
 
 export type Opened = SessionReport & { is: "opened" };
 
@@ -59,10 +71,16 @@ export async function openSessionProcess(
             refuse(new Error(why));
         } else if (phase === "open") {
             phase = "over";
+            openSessions.delete(listed);
             lost(why, wasIdle);
         }
     };
+    const listed = { server: serverOf(target.connection), number: "" };
     const child = processes.start("session", (given) => {
+        if ("standing" in given) {
+            // A script can move on to another database, which PostgreSQL only allows in a new session.
+            listed.number = given.standing.number;
+        }
         isAtWork &&= !endsOfWork.has(given.is);
         if (given.is === "opened") {
             settle(given);
@@ -89,6 +107,7 @@ export async function openSessionProcess(
         throw failure;
     }
     phase = "open";
+    openSessions.add(listed);
     return {
         opened,
         order(order) {
@@ -98,6 +117,7 @@ export async function openSessionProcess(
         kill: child.kill,
         async end() {
             phase = "over";
+            openSessions.delete(listed);
             // SQLite runs in the process itself.
             const patience = isAtWork && target.connection.engine !== "sqlite" ? stopPatience : closePatience;
             child.order({ do: "cancel" });

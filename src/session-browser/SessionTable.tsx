@@ -17,14 +17,12 @@ interface Props {
     /** Its place among them; -1 for none. */
     chosen: number;
     choose: (row: SessionRow) => void;
-    /** The numbers of this window's own sessions. */
-    ownIds: ReadonlySet<string>;
     end: (row: SessionRow) => void;
     offer: (event: MouseEvent, row: SessionRow) => void;
 }
 
 /** Each session stands below the one that it waits for. */
-export function SessionTable({ rows, chosen, choose, ownIds, end, offer }: Props): ReactNode {
+export function SessionTable({ rows, chosen, choose, end, offer }: Props): ReactNode {
     const region = useRef<HTMLDivElement>(null);
     const chosenId = rows[chosen]?.session.id;
     useEffect(() => {
@@ -55,7 +53,7 @@ export function SessionTable({ rows, chosen, choose, ownIds, end, offer }: Props
                 <tbody>
                     {rows.map((row, at) => {
                         const { session, level, wait } = row;
-                        const { id, does, transactionSeconds, waitsFor, statement, stays } = session;
+                        const { id, does, transactionSeconds, waitsFor, statement, stays, isOurs } = session;
                         return (
                             <tr
                                 key={`${id} ${session.started}`}
@@ -69,7 +67,7 @@ export function SessionTable({ rows, chosen, choose, ownIds, end, offer }: Props
                                 <td style={{ paddingLeft: 12 + 20 * Math.min(level, deepest) }}>
                                     {level > 0 && <Icon name="below" />}
                                     {Number(id) > 0 ? id : "–"}
-                                    {stays === readsList ? <Badge>This list</Badge> : ownIds.has(id) && <Badge>This window</Badge>}
+                                    {stays === readsList ? <Badge>This list</Badge> : isOurs && <Badge>This window</Badge>}
                                 </td>
                                 <td className="session-who">{whoIs(session)}</td>
                                 <td>

@@ -11,7 +11,6 @@ import { Icon } from "../pieces/Icon.tsx";
 import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../pieces/shownTimes.ts";
-import { useSessionStore } from "../sessions/sessionStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { keepFree } from "../pieces/toasts.tsx";
 import { blockingRows, type SessionRow } from "./blockingRows.ts";
@@ -64,12 +63,6 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
     const { chosen } = state;
     const isChosen = ({ session }: SessionRow): boolean => session.id === chosen?.id && session.started === chosen.started;
     const choose = ({ session: { id, started } }: SessionRow): void => setState({ ...state, chosen: { id, started } });
-    const ownIds = useSessionStore(({ sessions }) =>
-        [...sessions.values()]
-            .filter((session) => session.state.connection === connection.id && session.state.phase !== "lost")
-            .map((session) => session.state.number)
-            .join(" "),
-    );
     // Whoever only waits must not be taken for the culprit.
     const head = rows[0]?.session.does === "waits" && rows[0].blocks === 0 ? undefined : rows[0];
     useEffect(() => {
@@ -132,7 +125,6 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
                     rows={shown}
                     chosen={shown.findIndex(isChosen)}
                     choose={choose}
-                    ownIds={new Set(ownIds.split(" "))}
                     end={end}
                     offer={(event, of) =>
                         openMenu(event, [

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ServerSession } from "../../backend/session-browser/sessionTypes.ts";
+import { readsList, type ServerSession } from "../../backend/session-browser/sessionTypes.ts";
 import { blockingRows } from "./blockingRows.ts";
 import { whatMatters } from "./sessionWords.ts";
 
@@ -36,14 +36,18 @@ test.each([
     expect(shown(waits)).toEqual(rows);
 });
 
-test("of those that sleep, one with an old transaction comes first, and is named", () => {
+test("of those that sleep, one with an old transaction comes first, and is named; Pelquin's own sessions come after others", () => {
     const sleeping = [
         session("a", "sleeps"),
         { ...session("7", "sleeps"), transactionSeconds: 7500 },
         { ...session("c", "sleeps"), transactionSeconds: 2 },
     ];
-    const rows = blockingRows([...sleeping, session("runs", "runs")], []);
-    expect(rows.map((row) => row.session.id)).toEqual(["runs", "7", "a", "c"]);
+    const ours = [
+        { ...session("list", "runs"), stays: readsList, isOurs: true },
+        { ...session("tab", "sleeps"), isOurs: true },
+    ];
+    const rows = blockingRows([...ours, ...sleeping, session("runs", "runs")], []);
+    expect(rows.map((row) => row.session.id)).toEqual(["runs", "7", "a", "c", "tab", "list"]);
     expect(whatMatters(rows).more).toBe(
         "1 session is running a statement, the longest for 0 s. Session 7 is sleeping in a transaction that has been open for 2 h 5 min.",
     );

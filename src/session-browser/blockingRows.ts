@@ -1,4 +1,4 @@
-import type { ServerSession, SessionWait } from "../../backend/session-browser/sessionTypes.ts";
+import { readsList, type ServerSession, type SessionWait } from "../../backend/session-browser/sessionTypes.ts";
 import { groupBy } from "../utils/groupBy.ts";
 
 export interface SessionRow {
@@ -24,7 +24,9 @@ const longestRest = 60;
 export const hasForgotten = ({ does, transactionSeconds = 0 }: ServerSession): boolean =>
     does === "sleeps" && transactionSeconds >= longestRest;
 
-const placeOf = (session: ServerSession): number => (hasForgotten(session) ? 2 : restOrder[session.does]);
+/** Of sessions that do the same, Pelquin's own come after others. The one that reads the list comes last of all. */
+const placeOf = ({ stays, isOurs = false, ...session }: ServerSession): number =>
+    stays === readsList ? 5 : (hasForgotten(session) ? 2 : restOrder[session.does]) + (isOurs ? 0.5 : 0);
 
 /** What changes a table or has it for itself. */
 const isOfTables = /^\s*(?:alter|create|drop|flush|lock|optimize|rename|repair|truncate)\b/i;
