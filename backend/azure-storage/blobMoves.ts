@@ -24,7 +24,7 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
         }
     }
     const problems: [wrong: (blob: Blob) => unknown, what: string][] = [
-        [({ isSnapshot }) => isSnapshot, "has snapshots, which would be lost. Delete them first, or copy it instead"],
+        [({ isSnapshot }) => isSnapshot, "has snapshots, which would be lost. Delete them first, or copy the item instead"],
         [({ isLeased }) => isLeased, "is leased, so it can't be deleted after copying. End the lease first"],
         [({ tier }) => tier === "Archive", "is in the archive and can't be copied. Move it to another tier first, which takes hours"],
     ];
@@ -34,7 +34,7 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
             refuse(`Nothing was moved: ${what.replace(/^\w+/, (verb) => `${named(wrong)} ${verb}`)}.`);
         }
     }
-    return found.length > 0 ? found : refuse(`${from} is no longer there. Refresh the list.`);
+    return found.length > 0 ? found : refuse(`${from} no longer exists. Refresh the list.`);
 }
 
 /**
@@ -46,7 +46,7 @@ async function copiesLeft(port: BlobPort, container: string, from: string, to: s
     for await (const page of port.all(container, to, signal, true)) {
         for (const blob of page.filter(({ name }) => isFolder(to) || name === to)) {
             if (blob.copiedFrom !== from + blob.name.slice(to.length)) {
-                refuse(`${to} is there already. Choose another name.`);
+                refuse(`${to} already exists. Choose another name.`);
             }
             left.set(blob.name, blob);
         }
@@ -70,7 +70,7 @@ export async function moveBlobs(
     onProgress: (done: number) => void,
 ): Promise<void> {
     if (isFolder(from) && to.startsWith(from)) {
-        refuse(`${from} can't move into itself. Choose another folder.`);
+        refuse(`${from} can't be moved into itself. Choose another folder.`);
     }
     const left = await copiesLeft(port, container, from, to, signal);
     const originals = await blobsToMove(port, container, from, signal);
@@ -100,7 +100,7 @@ export async function moveBlobs(
         });
     } catch (error) {
         await each(copies, ({ name, etag }) => port.remove(container, name, etag)).catch(() =>
-            refuse(`${(serviceError(error) as Error).message} Everything is still in ${from}, and a part of the copies in ${to}.`),
+            refuse(`${(serviceError(error) as Error).message} Everything is still in ${from}, and some copies are in ${to}.`),
         );
         throw error;
     }
@@ -117,6 +117,6 @@ export async function moveBlobs(
         }
     });
     if (kept.length > 0) {
-        refuse(`Everything has been copied to ${to}, but some of the old ones are still there, too: ${named(kept)}. ${reason}`);
+        refuse(`Everything has been copied to ${to}, but these still exist at the old place, too: ${named(kept)}. ${reason}`);
     }
 }

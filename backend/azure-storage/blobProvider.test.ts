@@ -44,11 +44,11 @@ test.each([
     ["a//", "/", "a/"],
     ["/", "/", ""],
     ["a\n/b\n", "b\n", "a\n/"],
-])("%j is called %j and lies in %j", (path, name, folder) => {
+])("%j has the name %j and the folder %j", (path, name, folder) => {
     expect([nameOf(path), folderOf(path)]).toEqual([name, folder]);
 });
 
-test("folders are what names have in common; a walk gives them behind all that is in them", async () => {
+test("folders are common beginnings of names, and a walk returns them after their content", async () => {
     await provider.makeFolder(container, "tree/empty/");
     for (const path of ["tree/a.txt", "tree/b/c/d.txt", "tree/b/e.txt", "tree/b.txt", "tree/b//f.txt"]) {
         await write(path);
@@ -66,13 +66,13 @@ test("folders are what names have in common; a walk gives them behind all that i
         "tree/b/",
         "tree/empty/",
     ]);
-    await expect(provider.makeFolder(container, "tree/b/")).rejects.toThrow("tree/b/ is there already.");
+    await expect(provider.makeFolder(container, "tree/b/")).rejects.toThrow("tree/b/ already exists.");
     await provider.remove(container, "tree/empty/");
     await provider.remove(container, "tree/b/");
     expect(await pathsOf(provider.list(container, "tree/", signal))).toEqual(["tree/b/", "tree/a.txt", "tree/b.txt"]);
 });
 
-test.each([true, false])("deleted files are listed on demand where the account keeps them, with versions: %s", async (hasVersions) => {
+test.each([true, false])("deleted files are listed on request if the account keeps them, with versions: %s", async (hasVersions) => {
     const history = await startStorageHistory(emulator, { hasVersions });
     try {
         const kept = await emulatorClients(history).blob("shopfiles");
@@ -93,7 +93,7 @@ test.each([true, false])("deleted files are listed on demand where the account k
     }
 });
 
-test("a folder moves with names, contents, metadata and tags as they are", async () => {
+test("moving a folder preserves names, contents, metadata and tags", async () => {
     const names = ["who?.txt", "100%41", "a#b", " blank ", "日本/語.txt", "plus+and&=.txt", 'it\'s "so"', "\u{1F600}", "new\nline"];
     for (const name of names) {
         await write(`odd/${name}`, `content of ${name}`, { metadata: { made: "by hand" }, tags: { kind: "odd one" } });
@@ -123,7 +123,7 @@ const changedMeanwhile: BlobPort["copy"] = async (...given) => {
     return copy;
 };
 
-test("a move that fails leaves all where it was, and one that can't delete says so", async () => {
+test("a failed move changes nothing, and one that can't delete the originals reports it", async () => {
     await Promise.all(Array.from({ length: 20 }, (_, at) => write(`whole/${at}`)));
     await expect(move("whole/", "parts/", { copy: failing })).rejects.toThrow("The cable is cut.");
     expect(await provider.look(container, "parts/", signal)).toBeUndefined();
@@ -136,7 +136,7 @@ test("a move that fails leaves all where it was, and one that can't delete says 
     expect(await pathsOf(provider.list(container, "whole/", signal))).toHaveLength(20);
 
     await expect(move("whole/", "parts/", { copy: changedMeanwhile })).rejects.toThrow(
-        "Everything has been copied to parts/, but some of the old ones are still there, too: whole/3. It has changed",
+        "Everything has been copied to parts/, but these still exist at the old place, too: whole/3. It has changed",
     );
     expect(await read("whole/3")).toBe("newer");
     expect(await pathsOf(provider.list(container, "parts/", signal))).toHaveLength(20);
@@ -171,13 +171,13 @@ function dyingPort(does: "copy" | "delete", most: number, folder: string): Pick<
     };
 }
 
-test("a move that the end of the program broke off is done by the same move, and by no other", async () => {
+test("a move that was interrupted by the end of the program is completed only by the same move", async () => {
     await Promise.all(Array.from({ length: 20 }, (_, at) => write(`broken/${at}`)));
     const copying = dyingPort("copy", 7, "broken/");
     void move("broken/", "mended/", copying);
     await copying.died;
     await write("broken/3", "newer, and longer");
-    await expect(move("whole/", "mended/")).rejects.toThrow("mended/ is there already.");
+    await expect(move("whole/", "mended/")).rejects.toThrow("mended/ already exists.");
     const deleting = dyingPort("delete", 5, "broken/");
     void move("broken/", "mended/", deleting);
     await deleting.died;
@@ -188,14 +188,14 @@ test("a move that the end of the program broke off is done by the same move, and
     expect(await read("mended/4")).toBe("broken/4");
 });
 
-test("what would be lost or hit by a move refuses it before anything happens", async () => {
+test("a move that would lose or overwrite something is refused before anything changes", async () => {
     await write("stuck/snapped.txt");
     await client.getContainerClient(container).getBlobClient("stuck/snapped.txt").createSnapshot();
     await write("free.txt");
     await write("taken.txt");
     await expect(move("stuck/", "free/")).rejects.toThrow("Nothing was moved: stuck/snapped.txt has snapshots");
-    await expect(move("free.txt", "taken.txt")).rejects.toThrow("taken.txt is there already.");
-    await expect(move("stuck/", "stuck/in/")).rejects.toThrow("can't move into itself");
+    await expect(move("free.txt", "taken.txt")).rejects.toThrow("taken.txt already exists.");
+    await expect(move("stuck/", "stuck/in/")).rejects.toThrow("can't be moved into itself");
     // The address would be the one of taken.txt.
     await expect(move("free.txt", "stuck/../taken.txt")).rejects.toThrow("can't be reached");
     await expect(provider.remove(container, "stuck/../taken.txt")).rejects.toThrow("can't be reached");
@@ -235,7 +235,7 @@ function portWithSlowCopies(states: string[]): BlobPort {
     return createSdkBlobPort(new BlobServiceClient(account.endpoints!.blob!, pipeline));
 }
 
-test("a copy that takes its time is waited for, and one that the service gives up leaves nothing", async () => {
+test("a move waits for a slow copy, and one that the service gives up leaves nothing", async () => {
     await write("slow/a.txt");
     await expect(move("slow/a.txt", "slow/b.txt", portWithSlowCopies(["pending", "pending", "failed"]))).rejects.toThrow();
     expect(await pathsOf(provider.list(container, "slow/", signal))).toEqual(["slow/a.txt"]);

@@ -29,7 +29,7 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
     async function checkFree(container: string, path: string, signal: AbortSignal): Promise<void> {
         checkPath(path);
         if (await look(container, path, signal)) {
-            throw new StorageRefusal(storageError("conflict", `${path} is there already. Choose another name.`));
+            throw new StorageRefusal(storageError("conflict", `${path} already exists. Choose another name.`));
         }
     }
 

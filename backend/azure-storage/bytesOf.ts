@@ -25,7 +25,7 @@ export async function bytesOf(
         // The client reports a broken connection in the same way as a cancel.
         throw signal.aborted
             ? error
-            : new StorageRefusal(storageError("unreachable", "The connection to the service broke in the middle of the file."));
+            : new StorageRefusal(storageError("unreachable", "The connection to the service was lost in the middle of the file."));
     }
     return bytes.subarray(0, end);
 }

@@ -61,7 +61,7 @@ describe.each(Object.entries(services))("%s", (_, service) => {
         provider = await providerOf(service, service.holder);
     });
 
-    test("what is written reads back the same under every name, also after a move", async () => {
+    test("files with any name have the same content after writing and moving", async () => {
         const names = ["100%41", "a#b", "in between", "日本", "plus+and&=;.txt", "\u{1F600}", ...service.more];
         await provider.makeFolder(name, "odd/");
         for (const one of names) {
@@ -81,7 +81,7 @@ describe.each(Object.entries(services))("%s", (_, service) => {
         );
     });
 
-    test("folders are items of their own, listed first and walked last", async () => {
+    test("real folders are listed first, and a walk returns them last", async () => {
         await provider.makeFolder(name, "tree/b/empty/");
         for (const path of ["tree/a.txt", "tree/b-c.txt", "tree/b/d.txt"]) {
             await service.write(path);
@@ -98,15 +98,15 @@ describe.each(Object.entries(services))("%s", (_, service) => {
         expect(await provider.look(name, "tree/", signal)).toBeUndefined();
     });
 
-    test("a move hits nothing that is there, and what has changed is neither read nor deleted", async () => {
+    test("a move doesn't overwrite anything, and a changed file is neither read nor deleted", async () => {
         await provider.makeFolder(name, "there/");
         await service.write("there/one.txt");
         await service.write("there/two.txt");
         expect(provider.rename.isAtomic).toBe(true);
-        await expect(move("there/one.txt", "there/two.txt")).rejects.toThrow("there/two.txt is there already.");
-        await expect(move("there/one.txt", "there/")).rejects.toThrow("there already");
-        await expect(move("there/", "there/in/")).rejects.toThrow("can't move into itself");
-        await expect(provider.makeFolder(name, "there/one.txt/")).rejects.toThrow("there already");
+        await expect(move("there/one.txt", "there/two.txt")).rejects.toThrow("there/two.txt already exists.");
+        await expect(move("there/one.txt", "there/")).rejects.toThrow("already exists");
+        await expect(move("there/", "there/in/")).rejects.toThrow("can't be moved into itself");
+        await expect(provider.makeFolder(name, "there/one.txt/")).rejects.toThrow("already exists");
         const { etag } = (await provider.look(name, "there/one.txt", signal))!;
         await service.write("there/one.txt");
         await expect(provider.read(name, "there/one.txt", 0, 5, etag, signal)).rejects.toThrow();
@@ -115,7 +115,7 @@ describe.each(Object.entries(services))("%s", (_, service) => {
     });
 });
 
-test("what was deleted in a Data Lake is listed and comes back, the last one of its name", async () => {
+test("deleted files in a Data Lake are listed, and the last one with a name can be restored", async () => {
     const { clients, holder } = services["a Data Lake"];
     const provider = await providerOf({ clients }, holder);
     const history = createApHistoryHandlers({ clients });
@@ -135,7 +135,7 @@ test("what was deleted in a Data Lake is listed and comes back, the last one of 
     expect(await pathsOf(provider.list(holder.name, "gone/", signal, true))).toEqual(["gone/a ?.txt"]);
 });
 
-test("a file whose lease Pelquin holds moves, and one that somebody else holds stays", async () => {
+test("a file with Pelquin's lease can be moved, and one with someone else's lease can't", async () => {
     const { holder } = services["a Data Lake"];
     const held = new Map<string, string>();
     const clients = emulatorClients(lake, { leaseIdOf: async (_, path) => held.get(path) });
@@ -150,7 +150,7 @@ test("a file whose lease Pelquin holds moves, and one that somebody else holds s
     expect(await provider.look(holder.name, "leased.txt", signal)).toBeUndefined();
 });
 
-test("folders are never copied to another name while nobody knows whether that costs their access lists", async () => {
+test("folders are never renamed by copying if that might lose their access lists", async () => {
     const clients = emulatorClients(lake);
     await (await clients.blob("shopbackup")).createContainer("closed-lake");
     const holder = { account: "shopbackup", kind: "container", name: "closed-lake" } as const;

@@ -18,7 +18,7 @@ const withoutFolderMoves = (provider: StorageProvider): StorageProvider => ({
                 throw new StorageRefusal(
                     storageError(
                         "denied",
-                        "The service doesn't show whether this account is a Data Lake, so its folders can't be renamed safely. Ask who looks after the account to let you read the access lists, or this computer through the firewall of its Data Lake address.",
+                        "The service doesn't show whether this account is a Data Lake, so its folders can't be renamed safely. Ask its administrator for the right to read the access lists, or to allow this computer in the firewall of its Data Lake address.",
                     ),
                 );
             }

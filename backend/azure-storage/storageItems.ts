@@ -68,7 +68,7 @@ export function checkPath(path: string): void {
         throw new StorageRefusal(
             storageError(
                 "unsupported",
-                `${path} can't be reached: no part of a path may be "." or "..", or have a backslash. Use another name.`,
+                `${path} can't be reached: no part of a path may be "." or "..", or contain a backslash. Use another name.`,
             ),
         );
     }

@@ -46,7 +46,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-test("an account is asked in the process for storage, and what it refuses comes as a sentence", async () => {
+test("requests to an account run in the storage process, and refusals are reported as sentences", async () => {
     const { account, secrets } = emulatorAccess(emulator);
     await accounts.save(account, secrets);
     expect(readFileSync(join(folder, "storageAccounts.json"), "utf8")).not.toContain(secrets.key);
@@ -62,10 +62,10 @@ test("an account is asked in the process for storage, and what it refuses comes 
         message: expect.stringMatching(/^The service doesn't accept this key/),
     });
     await accounts.save(account, secrets);
-    await expect(contents.list("gone", "queues")).rejects.toThrow("This storage account is no longer saved.");
+    await expect(contents.list("gone", "queues")).rejects.toThrow("This storage account has been removed.");
 });
 
-test("leases of an earlier run are looked after before anybody asks for them", async () => {
+test("leases from an earlier start are renewed without waiting for a request", async () => {
     const later = mkdtempSync(join(tmpdir(), "pelquin-storage-"));
     const file = join(later, "storage", "leases.json");
     const holder = { account: "removed since", kind: "container", name: "exports" };

@@ -102,7 +102,7 @@ function passOn(
     async function whenEnded(running: Running): Promise<void> {
         const how = await running.process.ended;
         current = undefined;
-        running.questions.fail(new Error(`The process for storage ended unexpectedly: ${how}.`));
+        running.questions.fail(new Error(`The storage process ended unexpectedly: ${how}.`));
         if (!isEnding) {
             setTimeout(() => void startForWork(), restartPause).unref();
         }

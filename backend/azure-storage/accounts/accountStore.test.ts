@@ -21,7 +21,7 @@ const start = () =>
         async () => undefined,
     );
 
-test("a key outlives every change of its account but that of the way in", async () => {
+test("a key is kept through all changes of its account except the kind of access", async () => {
     const store = start();
     await store.save(account, { key: "secret" });
     await store.save({ ...account, name: "Shop files" }, {});
@@ -36,7 +36,7 @@ test("a key outlives every change of its account but that of the way in", async 
     expect((await store.access("shop")).secrets).toEqual({});
 });
 
-test("a key that could not be kept is asked for once, for all who wait", async () => {
+test("a key that couldn't be stored is asked for once for all waiting requests", async () => {
     await start().save(account, { key: "secret" });
     const store = start();
     const asked = async () => expect.poll(async () => (await store.state()).questions).toMatchObject([{ account: "shop" }]);

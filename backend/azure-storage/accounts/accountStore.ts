@@ -58,7 +58,7 @@ export function createStorageAccountStore(
     const whyAsked = (): string => {
         const noKeyring = secrets.whyNoKeyring();
         return noKeyring
-            ? `This computer has no keyring to keep it in (${noKeyring}), so Pelquin asks once after each start.`
+            ? `This computer has no keyring to store it in (${noKeyring}), so Pelquin asks once after each start.`
             : "This computer's keyring doesn't have it.";
     };
 
@@ -99,7 +99,7 @@ export function createStorageAccountStore(
     async function access(id: string): Promise<StorageAccess> {
         const account = await find(id);
         if (!account) {
-            throw new StorageRefusal(storageError("missing", "This storage account is no longer saved. Choose another one."));
+            throw new StorageRefusal(storageError("missing", "This storage account has been removed. Choose another one."));
         }
         const found = await accessOf(account, {});
         if (!account.hasSecret || Object.keys(found.secrets).length > 0) {

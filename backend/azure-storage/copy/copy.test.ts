@@ -75,7 +75,7 @@ async function contentsOf(holder: StorageHolder, top: string): Promise<Record<st
     return found;
 }
 
-test("the service copies a folder to another account, with all that its files have", async () => {
+test("the service copies a folder to another account with all properties of its files", async () => {
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }])).toMatchObject({ state: "done", files: { all: 3, done: 3 } });
     expect(await contentsOf(other, "b/a/")).toEqual(await contentsOf(from, "a/"));
     const blob = (await containerOf(other)).getBlobClient("b/a/100% #1 ü 漢字.csv");
@@ -93,7 +93,7 @@ test("the service copies a folder to another account, with all that its files ha
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }], "replace")).toMatchObject({ state: "done", files: { done: 3 } });
 }, 60_000);
 
-test("blobs that the service doesn't copy at once grow under another name", async () => {
+test("blobs that the service can't copy in one step have a temporary name until they are complete", async () => {
     const container = await containerOf(from);
     const paging = container.getPageBlobClient("typed/disk.vhd");
     await paging.create(pages.length);
@@ -106,7 +106,7 @@ test("blobs that the service doesn't copy at once grow under another name", asyn
     expect((await (await containerOf(other)).getBlobClient("typed/disk.vhd").getProperties()).blobType).toBe("PageBlob");
 }, 60_000);
 
-test("a share gets files through this computer, and gives them back", async () => {
+test("files are copied to a share and back through this computer", async () => {
     const items = [{ path: "a/deep/", to: "from blobs/deep/" }];
     expect(await copy(from, share, items)).toMatchObject({ state: "done", files: { all: 1, done: 1 } });
     expect(await contentsOf(share, "from blobs/")).toEqual({ "deep/large.bin": sumOf(large) });
@@ -114,7 +114,7 @@ test("a share gets files through this computer, and gives them back", async () =
     expect(await contentsOf(other, "back/")).toEqual({ "deep/large.bin": sumOf(large) });
 }, 60_000);
 
-test("a plan says what will be copied, what is there, and what can't be", async () => {
+test("a plan shows what will be copied, what already exists, and what can't be copied", async () => {
     const plan = (to: StorageHolder, into: string, ...paths: string[]) =>
         planCopy(
             { from, paths, to, folder: into },

@@ -42,7 +42,7 @@ function slowService() {
     return { blobs, begun, target };
 }
 
-test("a file that came under the name of a broken copy counts as the copy only if it has the same content", async () => {
+test("a file with the name of an interrupted copy counts as the copy only if it has the same content", async () => {
     const small = { ...source, size: 5 };
     const outcomes: Record<string, unknown> = {};
     for (const [name, there, isSame] of [
@@ -84,7 +84,7 @@ test("a file that came under the name of a broken copy counts as the copy only i
     });
 });
 
-test("a large copy that is broken off at any question goes on with the same one", async () => {
+test("a large copy that is interrupted at any request continues without starting again", async () => {
     for (let broken = 1; broken < 12; broken++) {
         const { blobs, begun, target } = slowService();
         let facts: CopyFacts | undefined;

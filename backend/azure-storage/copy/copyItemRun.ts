@@ -56,7 +56,7 @@ async function copyLarge(
             throw new StorageRefusal(
                 storageError(
                     "conflict",
-                    `There is a blob of the type "${there.type}", which one of another type can't replace. Delete it first.`,
+                    `There is already a blob of the type "${there.type}", which a blob of another type can't replace. Delete it first.`,
                 ),
             );
         }
@@ -101,7 +101,7 @@ export async function runCopyItem(
     const { signal, ifThere } = run;
     const source = await from.look(path, signal);
     if (!source) {
-        throw new StorageRefusal(storageError("missing", `${nameOf(path)} is no longer there.`));
+        throw new StorageRefusal(storageError("missing", `${nameOf(path)} no longer exists.`));
     }
     if (source.isArchived) {
         throw new StorageRefusal(

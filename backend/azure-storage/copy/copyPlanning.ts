@@ -110,7 +110,7 @@ export async function planCopy(
         }
     }
     if (plan.files === 0 && paths.every((path) => !isFolder(path))) {
-        throw new StorageRefusal(storageError("missing", "What was copied is no longer there. Copy it again."));
+        throw new StorageRefusal(storageError("missing", "What you copied no longer exists. Copy it again."));
     }
     return plan;
 }

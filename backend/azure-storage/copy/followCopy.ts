@@ -19,7 +19,7 @@ export async function followCopy(
         const { copy, size } = (await target.look(path, signal)) ?? {};
         if (copy?.state !== "pending" && copy?.state !== "success") {
             throw new StorageRefusal(
-                storageError("unknown", `The service has ended the copy${copy?.why ? `: ${copy.why}` : ""}. Try it again.`),
+                storageError("unknown", `The service stopped the copy${copy?.why ? `: ${copy.why}` : ""}. Try it again.`),
             );
         }
         const done = copy.state === "success" ? size! : copy.done;

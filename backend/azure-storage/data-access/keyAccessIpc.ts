@@ -13,10 +13,10 @@ export function keyAccessApplicability(
     found: Pick<OfferedAccount, "allowsKeys"> | undefined,
 ): StorageError | undefined {
     if (access !== "signIn") {
-        return storageError("unsupported", `${name} isn't reached by a sign-in, so there is nobody who could read its key.`);
+        return storageError("unsupported", `${name} isn't accessed with a sign-in, so Pelquin can't read its key.`);
     }
     if (!found) {
-        return storageError("missing", `None of your subscriptions shows ${name}. Ask whoever manages it for the key.`);
+        return storageError("missing", `${name} isn't in any of your subscriptions. Ask its administrator for the key.`);
     }
     return found.allowsKeys ? undefined : storageError("denied", `${name} doesn't allow access by key. Keep using the sign-in.`);
 }
@@ -46,7 +46,7 @@ export function createKeyAccessHandlers({ clients, httpClient, saveAccount }: St
                 // Reading the key takes a while. The account may have been changed in the meantime.
                 const { account: present } = await clients.access(id);
                 if (present.account !== account.account || present.access !== "signIn") {
-                    throw new Error(`${present.name} has been changed meanwhile. Try again.`);
+                    throw new Error(`${present.name} has been changed in the meantime. Try again.`);
                 }
                 await saveAccount({ ...present, access: "key" }, { key });
             },

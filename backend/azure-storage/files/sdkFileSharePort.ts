@@ -16,7 +16,10 @@ export function checkName(path: string): void {
     const [sign] = impossible.exec(path) ?? [];
     if (sign !== undefined) {
         throw new StorageRefusal(
-            storageError("unsupported", `File shares take no name with ${sign < " " ? "a control character" : sign}. Choose another one.`),
+            storageError(
+                "unsupported",
+                `Names in file shares can't contain ${sign < " " ? "a control character" : sign}. Choose another one.`,
+            ),
         );
     }
 }

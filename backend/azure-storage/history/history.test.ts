@@ -49,7 +49,7 @@ async function openAccount(account: "shopfiles" | "shopbackup", hasVersions: boo
 describe("an account that keeps versions", async () => {
     const { container, holder, handlers, contentsOf, textOf } = await openAccount("shopfiles", true);
 
-    test("a file's versions, snapshots and deleted ones are its own, whatever its name", async () => {
+    test("a file's history contains only its own versions, snapshots and deleted contents, whatever its name", async () => {
         const path = "2026/price list & 100% <Süd>?#.csv";
         const blob = container.getBlockBlobClient(path);
         await container.getBlockBlobClient(`${path}.old`).upload("other", 5);
@@ -74,7 +74,7 @@ describe("an account that keeps versions", async () => {
         expect(readdirSync(folder)).toEqual(["saved.csv"]);
     });
 
-    test("an old version becomes the current one, unless the file has changed, and what it replaces stays", async () => {
+    test("an old version becomes the current one unless the file has changed, and the replaced content is preserved", async () => {
         const path = "promoted.csv";
         const blob = container.getBlockBlobClient(path);
         const { versionId } = await blob.upload("one", 3);
@@ -92,7 +92,7 @@ describe("an account that keeps versions", async () => {
         await expect(handlers.promote.lasting(call(), { holder, path, content: {} })).rejects.toThrow("Choose one version or one snapshot");
     });
 
-    test("a deleted file comes back with what it held last", async () => {
+    test("a deleted file is restored with its last content", async () => {
         const blob = container.getBlockBlobClient("gone.csv");
         await blob.upload("one", 3);
         await blob.upload("four", 4);
@@ -107,7 +107,7 @@ describe("an account that keeps versions", async () => {
 describe("an account without versions", async () => {
     const { container, holder, handlers, contentsOf, textOf } = await openAccount("shopbackup", false);
 
-    test("a snapshot becomes the current content with its tags, and what it replaces stays as another", async () => {
+    test("a snapshot becomes the current content with its tags, and the replaced content becomes another snapshot", async () => {
         const blob = container.getBlockBlobClient("promoted.csv");
         await blob.upload("one", 3, { tags: { state: "checked" } });
         const { snapshot } = await blob.createSnapshot();
@@ -119,7 +119,7 @@ describe("an account without versions", async () => {
         expect((await contentsOf("promoted.csv")).map(({ size, isCurrent }) => [size, isCurrent])).toContainEqual([4, false]);
     });
 
-    test("a deleted file comes back with its snapshots", async () => {
+    test("a deleted file is restored with its snapshots", async () => {
         const blob = container.getBlockBlobClient("gone.csv");
         await blob.upload("one", 3);
         await blob.createSnapshot();
@@ -130,7 +130,7 @@ describe("an account without versions", async () => {
         expect((await contentsOf("gone.csv")).map(({ deleted }) => deleted)).toEqual([undefined, undefined]);
     });
 
-    test("a policy that somebody else has changed isn't written over", async () => {
+    test("a policy that someone else has changed isn't overwritten", async () => {
         const { account } = holder;
         expect(await handlers.setPolicy(account, await handlers.policy(account), { days: 14 })).toEqual({ is: "written" });
         expect(await handlers.policy(account)).toEqual({ days: 14 });
@@ -149,7 +149,7 @@ test("a Data Lake, which has no versions, shows the file and its snapshots", asy
     expect((await contentsOf("lake.csv")).map(({ isCurrent }) => isCurrent).toSorted()).toEqual([false, true]);
 });
 
-test("a file in a share is read in parts, and only what it holds now", async () => {
+test("the current content of a file in a share is read in parts", async () => {
     // Any provider works here: this one already has files.
     const client = await emulatorClients(emulator).blob("shopfiles");
     const port = createShareHistoryPort(createBlobProvider(createSdkBlobPort(client)));
@@ -162,5 +162,5 @@ test("a file in a share is read in parts, and only what it holds now", async () 
     expect(value).toEqual([expect.objectContaining({ isCurrent: true, size: bytes.length, lease: undefined })]);
     expect(bytes.equals(await buffer(await port.read(holder, "shared.csv", {}, signal)))).toBe(true);
     expect(await buffer(await port.read(holder, "shared.csv", {}, signal, 5))).toEqual(bytes.subarray(0, 5));
-    await expect(port.makeSnapshot(holder, "shared.csv")).rejects.toThrow("Files in shares have no versions");
+    await expect(port.makeSnapshot(holder, "shared.csv")).rejects.toThrow("Files in shares don't have their own versions");
 });

@@ -6,7 +6,7 @@ import type { HistoryPort } from "./historyPort.ts";
 const partSize = 4 << 20;
 
 const refuse = (): Promise<never> =>
-    Promise.reject(new StorageRefusal(storageError("unsupported", "Files in shares have no versions and snapshots of their own.")));
+    Promise.reject(new StorageRefusal(storageError("unsupported", "Files in shares don't have their own versions and snapshots.")));
 
 async function* partsOf(
     provider: StorageProvider,
@@ -35,7 +35,7 @@ export const createShareHistoryPort = (provider: StorageProvider): HistoryPort =
     async read({ name }, path, _, signal, most = Infinity) {
         const file = await provider.look(name, path, signal);
         if (!file) {
-            throw new StorageRefusal(storageError("missing", "The file is no longer there. Refresh the folder."));
+            throw new StorageRefusal(storageError("missing", "The file no longer exists. Refresh the folder."));
         }
         return partsOf(provider, name, file, most, signal);
     },

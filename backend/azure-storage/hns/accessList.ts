@@ -29,7 +29,9 @@ export function entriesProblem(entries: readonly AclEntry[]): string | undefined
     const keys = new Set<string>();
     for (const entry of entries) {
         if (keys.has(entryKey(entry))) {
-            return entry.id === "" ? "An entry is there twice." : `${entry.id} is in the list twice. Remove one of them.`;
+            return entry.id === ""
+                ? "An entry is in the list twice. Remove one of them."
+                : `${entry.id} is in the list twice. Remove one of them.`;
         }
         keys.add(entryKey(entry));
         // These characters separate entries and their fields in the written list.
@@ -50,7 +52,7 @@ export function accessListProblem(entries: readonly AclEntry[]): string | undefi
         }
         const isUsual = (["user", "group", "other"] as const).every((subject) => keys.has(entryKey({ isDefault, subject, id: "" })));
         if (!isUsual && (own.length > 0 || !isDefault)) {
-            return "The list needs the owner, the owning group and all others.";
+            return "The list needs entries for the owner, the owning group and all others.";
         }
     }
     return entriesProblem(entries);

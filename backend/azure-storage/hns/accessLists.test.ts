@@ -50,7 +50,7 @@ beforeAll(async () => {
 });
 afterAll(() => lake.end());
 
-test("a list reads back as it was written; an untouched one isn't written, nor one that others have changed", async () => {
+test("a list is read back as it was written, and isn't written if nothing changed or others have changed it", async () => {
     for (const path of ["", "in/b/", "in/a ?.txt"]) {
         const before = await access(path);
         const wanted = {
@@ -60,9 +60,7 @@ test("a list reads back as it was written; an untouched one isn't written, nor o
         await handlers.saveAccess(holder, path, before, wanted);
         const after = await access(path);
         expect(sameAcl(after.entries, wanted.entries)).toBe(true);
-        await expect(handlers.saveAccess(holder, path, before, { ...wanted, owner: ada })).rejects.toThrow(
-            "Somebody has changed this list",
-        );
+        await expect(handlers.saveAccess(holder, path, before, { ...wanted, owner: ada })).rejects.toThrow("Someone has changed this list");
         await handlers.saveAccess(holder, path, before, { ...before, entries: before.entries.toReversed() });
         expect(await access(path)).toEqual(after);
         await handlers.saveAccess(holder, path, after, { ...after, owner: ada });
@@ -70,7 +68,7 @@ test("a list reads back as it was written; an untouched one isn't written, nor o
     }
 });
 
-test("all below a folder is changed; what fails is named, and tried again", async () => {
+test("everything in a folder is changed, and items that fail are listed and can be retried", async () => {
     const update: AclStep = { mode: "update", entries: [entry("user", "rwx", ada), entry("user", "r--", ada, true)] };
     lake.locked.add("access-lists/in/b").add("access-lists/in/b/d.txt");
     const { changed, failed, failures, told } = await change([update]);
@@ -94,11 +92,11 @@ const usual = [entry("user", "rwx"), entry("group", "r-x"), entry("other", "---"
 test.each<[string, AclStep, string | undefined]>([
     ["in/", { mode: "set", entries: usual }, undefined],
     ["in/a.txt", { mode: "set", entries: usual }, "is a file"],
-    ["in/", { mode: "update", entries: [] }, "Nothing in the list"],
-    ["in/", { mode: "set", entries: usual.slice(1) }, "needs the owner"],
+    ["in/", { mode: "update", entries: [] }, "There are no changes"],
+    ["in/", { mode: "set", entries: usual.slice(1) }, "needs entries for the owner"],
     ["in/", { mode: "set", entries: [...usual, entry("user", "rwx", "ada,other::rwx")] }, "isn't an object id"],
     ["in/", { mode: "set", entries: [...usual, ...Array.from({ length: 30 }, (_, at) => entry("user", "r--", `id${at}`))] }, "33 entries"],
-    ["in/", { mode: "remove", entries: [entry("user", "rwx", "", true)] }, "can't be taken out"],
+    ["in/", { mode: "remove", entries: [entry("user", "rwx", "", true)] }, "can't be removed from single lists"],
     ["in/", { mode: "update", entries: [entry("user", "rwx", ada), entry("user", "r--", ada)] }, "is in the list twice"],
 ])("below %s %j is refused: %s", (folder, step, problem) => {
     const found = aclRecursiveRequestProblem({ folder, steps: [step] });

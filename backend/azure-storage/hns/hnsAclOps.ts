@@ -29,7 +29,7 @@ export const createHnsAclOps = (port: Pick<DataLakePort, "readAccess" | "writeAc
         }
         if (!sameAccess(await port.readAccess(fileSystem, path), read)) {
             throw new StorageRefusal(
-                storageError("conflict", "Somebody has changed this list since it was read. Refresh it, then decide again.", {
+                storageError("conflict", "Someone has changed this list since it was read. Refresh it, then decide again.", {
                     code: "ConditionNotMet",
                 }),
             );

@@ -12,7 +12,7 @@ export const createHnsMoveOps = ({
         checkPath(path);
         // A folder and a file can't have the same name, so both are in the way.
         if (await look(holder, path, signal)) {
-            throw new StorageRefusal(storageError("conflict", `${path} is there already. Choose another name.`));
+            throw new StorageRefusal(storageError("conflict", `${path} already exists. Choose another name.`));
         }
     }
 
@@ -25,7 +25,7 @@ export const createHnsMoveOps = ({
             isAtomic: true,
             async run(holder, from, to, signal) {
                 if (isFolder(from) && to.startsWith(from)) {
-                    throw new StorageRefusal(storageError("conflict", `${from} can't move into itself. Choose another folder.`));
+                    throw new StorageRefusal(storageError("conflict", `${from} can't be moved into itself. Choose another folder.`));
                 }
                 await checkFree(holder, to, signal);
                 const folder = folderOf(to);

@@ -38,7 +38,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     async function refuseElsewhere(lease: HeldLease): Promise<void> {
         if (lease.places !== undefined && (await port.placesOf(lease)) !== lease.places) {
             throw new LeadsElsewhere(
-                storageError("conflict", "The account leads elsewhere now. Let it lead back to renew or release this lease."),
+                storageError("conflict", "The account now leads elsewhere. Change it back to renew or release this lease."),
             );
         }
     }

@@ -54,7 +54,7 @@ export function createLeaseStore(folder: string): LeaseStore {
                 const { account } = lease.holder;
                 const others = (await leases.list()).filter(({ id, holder }) => id !== lease.id && holder.account === account);
                 if (others.length >= LEASE_STORE_MAX_PER_ACCOUNT) {
-                    const message = `Pelquin holds ${others.length} leases in this account, and no more than ${LEASE_STORE_MAX_PER_ACCOUNT} at once. Release one first.`;
+                    const message = `Pelquin has ${others.length} leases in this account, and can't have more than ${LEASE_STORE_MAX_PER_ACCOUNT} at once. Release one first.`;
                     throw new StorageRefusal(storageError("conflict", message));
                 }
                 await leases.save(lease);

@@ -12,6 +12,7 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { createShareWriter } from "../upload-options/sdkShareWriter.ts";
 import { keepLeases } from "./leaseKeeper.ts";
 import { nameLeases } from "./leaseNaming.ts";
+import type { HeldLease } from "./leasePort.ts";
 import { createLeaseStore, LEASE_STORE_MAX_PER_ACCOUNT } from "./leaseStore.ts";
 import { createSdkLeasePort } from "./sdkLeasePort.ts";
 
@@ -33,7 +34,7 @@ beforeEach(async () => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 test.each(["plain.txt", "2026/price list & 100% <Süd>?#.csv"])(
-    "while Pelquin holds the lease of %s only its own clients change the file",
+    "while Pelquin has the lease on %s, only its own clients can change the file",
     async (path) => {
         await others.getBlockBlobClient(path).upload("one", 3);
         await Promise.all([1, 2].map(() => keeper.acquire({ holder, path }, false)));
@@ -47,7 +48,7 @@ test.each(["plain.txt", "2026/price list & 100% <Süd>?#.csv"])(
     },
 );
 
-test("a file that takes the place of a leased one in a share names that one's lease as the service wants it", async () => {
+test("replacing a leased file in a share sends its lease in the header that the service expects", async () => {
     const { AnonymousCredential, newPipeline, ShareServiceClient } = await import("@azure/storage-file-share");
     const address = "https://shop.file.core.windows.net";
     const pipeline = newPipeline(new AnonymousCredential());
@@ -71,7 +72,7 @@ test("a file that takes the place of a leased one in a share names that one's le
     expect(named).toEqual(["ours", undefined]);
 });
 
-test("a container with a lease is deleted by its holder only", async () => {
+test("only the holder of a container's lease can delete the container", async () => {
     await keeper.acquire({ holder, path: "" }, true);
     expect(await port.look({ holder, path: "" })).toEqual({ state: "leased", isEndless: true });
     await expect(others.delete()).rejects.toMatchObject({ code: "LeaseIdMissing" });
@@ -82,7 +83,7 @@ test("a container with a lease is deleted by its holder only", async () => {
     expect(await store.list()).toEqual([]);
 });
 
-test("whoever is about to delete hears which leases won't stop them", async () => {
+test("counting files before a deletion shows how many leases are Pelquin's own", async () => {
     for (const path of ["ours", "theirs", "free"]) {
         await others.getBlockBlobClient(`counted/${path}`).upload("one", 3);
     }
@@ -96,7 +97,7 @@ test("whoever is about to delete hears which leases won't stop them", async () =
     await keeper.release({ holder, path: "counted/ours" });
 });
 
-test("a lease outlives the program; one that was broken meanwhile is told as lost and named no more", async () => {
+test("a lease is renewed after a restart, and one that was broken is reported as lost and no longer sent", async () => {
     const item = { holder, path: "kept.txt" };
     await others.getBlockBlobClient(item.path).upload("one", 3);
     await keeper.acquire(item, false);
@@ -107,20 +108,20 @@ test("a lease outlives the program; one that was broken meanwhile is told as los
 
     await port.break(item, 0);
     await next.renew(item);
-    expect(await again.list()).toEqual([expect.objectContaining({ isLost: true, problem: "Somebody broke the lease." })]);
+    expect(await again.list()).toEqual([expect.objectContaining({ isLost: true, problem: "Someone broke the lease." })]);
     expect(await again.leaseIdOf(holder, item.path)).toBeUndefined();
     await next.acquire(item, false);
     expect(await again.list()).toEqual([expect.objectContaining({ since: expect.any(Number), isEndless: false })]);
     await next.release(item);
 });
 
-test("a lease stays with its file when the account leads elsewhere, and is released once it leads back", async () => {
+test("a lease stays with its file while the account leads elsewhere, and can be released when it leads back", async () => {
     const item = { holder, path: "moved.txt" };
     await others.getBlockBlobClient(item.path).upload("one", 3);
     await keeper.acquire(item, true);
     const elsewhere = keepLeases(store, { ...port, placesOf: async () => "elsewhere" });
     await elsewhere.renew(item);
-    await expect(elsewhere.release(item)).rejects.toThrow("leads elsewhere now");
+    await expect(elsewhere.release(item)).rejects.toThrow("now leads elsewhere");
     const id = await store.leaseIdOf(holder, item.path);
     expect(id).toBeDefined();
     expect(await store.leaseIdOf(holder, item.path, "elsewhere")).toBeUndefined();
@@ -128,51 +129,50 @@ test("a lease stays with its file when the account leads elsewhere, and is relea
     await others.getBlockBlobClient(item.path).upload("two", 3);
 });
 
-test("the leases of an account that is no longer saved are forgotten", async () => {
+test("the leases of a removed account are removed", async () => {
     const item = { holder, path: "forgotten.txt" };
     await store.save({ id: "forgotten", ...item, isEndless: false, since: 1 });
     const noAccount = keepLeases(store, {
         ...port,
-        renew: () => Promise.reject(new StorageRefusal(storageError("missing", "This storage account is no longer saved."))),
+        renew: () => Promise.reject(new StorageRefusal(storageError("missing", "This storage account has been removed."))),
     });
     await noAccount.renew(item);
     expect(await store.list()).toEqual([]);
 });
 
-test("renewals don't pile up while a key is asked for", async () => {
+test("renewals don't pile up while the user is asked for a key", async () => {
     const item = { holder, path: "asked.txt" };
-    await store.save({ id: "asked", ...item, isEndless: false, since: 1 });
+    const list = async (): Promise<HeldLease[]> => [{ id: "asked", ...item, isEndless: false, since: 1 }];
     let renewals = 0;
     let give!: () => void;
     const key = new Promise<void>((resolve) => {
         give = resolve;
     });
-    const asking = keepLeases(store, {
-        ...port,
-        async renew() {
-            renewals++;
-            await key;
-        },
-    });
+    const renew = async (): Promise<void> => {
+        renewals++;
+        await key;
+    };
+    const asking = keepLeases({ ...store, list }, { ...port, renew });
     const all = Array.from({ length: 10 }, () => asking.renew(item));
+    // Nothing before the key needs more than promises, so all ten are waiting for it after this.
+    await new Promise(setImmediate);
     give();
     await Promise.all(all);
     expect(renewals).toBe(1);
-    await store.remove("asked");
 });
 
-test("what somebody else holds isn't taken, and an account has so many leases and no more", async () => {
+test("someone else's lease isn't taken over, and the number of leases in an account is limited", async () => {
     const item = { holder, path: "theirs.txt" };
     const blob = others.getBlockBlobClient(item.path);
     await blob.upload("one", 3);
     await blob.getBlobLeaseClient().acquireLease(-1);
     const refused = await keeper.acquire(item, false).catch(serviceError);
-    expect(refused).toMatchObject({ category: "conflict", message: expect.stringMatching(/^Somebody else holds its lease/) });
+    expect(refused).toMatchObject({ category: "conflict", message: expect.stringMatching(/^Someone else has a lease on it/) });
     expect(await store.list()).toEqual([]);
 
     for (let at = 0; at < LEASE_STORE_MAX_PER_ACCOUNT; at++) {
         await store.save({ id: String(at), holder, path: String(at), isEndless: true, since: 1, isLost: true });
     }
-    await expect(keeper.acquire(item, false)).rejects.toThrow(`no more than ${LEASE_STORE_MAX_PER_ACCOUNT} at once`);
+    await expect(keeper.acquire(item, false)).rejects.toThrow(`more than ${LEASE_STORE_MAX_PER_ACCOUNT} at once`);
     await store.save({ id: "other account", holder: { ...holder, account: "shopbackup" }, path: "", isEndless: true });
 });

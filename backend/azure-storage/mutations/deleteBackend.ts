@@ -20,7 +20,7 @@ interface DeleteFacts {
 
 const changedSince = (): StorageRefusal =>
     new StorageRefusal(
-        storageError("conflict", "It has changed since it was to be deleted, so it is still there. Try again to delete it all the same."),
+        storageError("conflict", "It has changed since you chose to delete it, so it wasn't deleted. Try again to delete it anyway."),
     );
 
 /** Ignores that an item is already gone: someone else or an earlier start may have deleted it. */

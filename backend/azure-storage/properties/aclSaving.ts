@@ -9,13 +9,9 @@ export async function saveAcl(port: ResourceAclPort, read: ReadAcl, wanted: Reso
     const present = await port.read();
     if (!isDeepStrictEqual(listOf(present), listOf(read))) {
         throw new StorageRefusal(
-            storageError(
-                "conflict",
-                "Somebody has changed the access to this container since it was read. Refresh it, then decide again.",
-                {
-                    code: "ConditionNotMet",
-                },
-            ),
+            storageError("conflict", "Someone has changed the access to this container since it was read. Refresh it, then decide again.", {
+                code: "ConditionNotMet",
+            }),
         );
     }
     if (isDeepStrictEqual(listOf(wanted), listOf(read))) {

@@ -75,13 +75,13 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
                 const isOfAll = refusal instanceof StorageRefusal && (refusal.category === "denied" || refusal.category === "unreachable");
                 refusedInARow = isOfAll ? refusedInARow + 1 : 0;
                 if (refusedInARow >= hopeless) {
-                    whyStopped = new Error(`${serviceMessage(refusal)} The rest was left as it is.`, { cause: error });
+                    whyStopped = new Error(`${serviceMessage(refusal)} The remaining files weren't changed.`, { cause: error });
                 }
             }
         }
 
         for await (const { files, gone } of chosenFiles(port, paths, signal)) {
-            gone.forEach((path) => fail(path, "It is no longer there."));
+            gone.forEach((path) => fail(path, "It no longer exists."));
             const waitingFiles = files.values();
             await Promise.all(
                 Array.from({ length: changedAtOnce }, async () => {

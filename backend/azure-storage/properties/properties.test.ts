@@ -52,7 +52,7 @@ const ended = (id: string): Promise<ChangeRun> =>
 const change = (container: ContainerClient, paths: string[], wanted: WantedChange, seen?: Record<string, string>): Promise<ChangeRun> =>
     ended(runs.start({ account, container: container.containerName, paths }, wanted, undefined, seen));
 
-test("a change touches what it names and nothing else, whatever the file is called", async () => {
+test("a change only affects the given properties, whatever the file's name", async () => {
     const container = await newContainer("properties-one");
     const names = ["plain.txt", "a b/ü%41?#+&.txt", "a b/ü%41?#+&.txt.2", "漢字/ /x"];
     const contentHash = createHash("md5").update("hello").digest();
@@ -84,7 +84,7 @@ test("a change touches what it names and nothing else, whatever the file is call
     expect(await change(container, names, again)).toMatchObject({ changed: 0, same: 4 });
 });
 
-test("folders and files are counted once, with what they share and where they differ", async () => {
+test("folders and files are counted once, with their common and different properties", async () => {
     const container = await newContainer("properties-many");
     await Promise.all(
         Array.from({ length: 30 }, (_, at) =>
@@ -110,7 +110,7 @@ test("folders and files are counted once, with what they share and where they di
     }
 });
 
-test("tiers of whole folders change; what can't have one is told and tried again", async () => {
+test("the tier of complete folders can be changed, and files that can't have one are reported and can be retried", async () => {
     const container = await newContainer("properties-tiers");
     for (const name of ["t/a", "t/b/c", "u/d"]) {
         await container.getBlockBlobClient(name).upload("x", 1);
@@ -127,10 +127,10 @@ test("tiers of whole folders change; what can't have one is told and tried again
 
     await container.getAppendBlobClient("t/log").delete();
     runs.retry(run.id);
-    expect(await ended(run.id)).toMatchObject({ changed: 0, failures: [{ path: "t/log", message: "It is no longer there." }] });
+    expect(await ended(run.id)).toMatchObject({ changed: 0, failures: [{ path: "t/log", message: "It no longer exists." }] });
 });
 
-test("what comes out of the archive does so with the wanted priority, and is never asked for twice", async () => {
+test("files leave the archive with the chosen priority, and this is never requested twice", async () => {
     const file = { path: "x", kind: "block", tier: "Archive" } as FileProperties;
     const coming = { ...file, comingTier: "Hot", priority: "Standard" } as const;
     const cases: [FileProperties, TierChange, unknown][] = [
@@ -152,7 +152,7 @@ test("what comes out of the archive does so with the wanted priority, and is nev
     }
 });
 
-test("a file that somebody else has changed since it was read stays as it is", async () => {
+test("a file that someone else has changed since it was read isn't changed", async () => {
     const container = await newContainer("properties-etag");
     const blob = container.getBlockBlobClient("x");
     await blob.upload("1", 1);
@@ -165,7 +165,7 @@ test("a file that somebody else has changed since it was read stays as it is", a
     expect(await change(container, ["x"], wanted, { x: now.etag })).toMatchObject({ changed: 1 });
 });
 
-test("whoever may not see the tags sees all else", async () => {
+test("a sign-in that may not see tags still sees all other properties", async () => {
     const container = await newContainer("properties-tagless");
     await container.getBlockBlobClient("x").upload("1", 1, { metadata: { a: "1" }, tags: { b: "2" } });
     const list = container.listBlobsFlat.bind(container);
@@ -177,7 +177,7 @@ test("whoever may not see the tags sees all else", async () => {
     expect(only!.tags).toBeUndefined();
 });
 
-test("stored policies keep every digit, and an access list that has changed meanwhile isn't written over", async () => {
+test("stored policies keep every digit, and an access list that has changed in the meantime isn't overwritten", async () => {
     const container = await newContainer("properties-acl");
     const port = accessPolicies(container);
     const empty = await port.read();

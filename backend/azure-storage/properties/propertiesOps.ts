@@ -38,11 +38,14 @@ export const createPropertiesOps = (port: PropertiesPort): PropertiesOps => ({
         const metadata = changed(file.metadata, changes.metadata, true);
         const tags = changed(file.tags ?? {}, changes.tags);
         if (tags && !file.tags) {
-            throw new StorageRefusal(storageError("unsupported", "This account has no tags, or doesn't let this sign-in see them."));
+            throw new StorageRefusal(storageError("unsupported", "This account doesn't support tags, or this sign-in may not see them."));
         }
         if (tags && Object.keys(tags).length > mostTags) {
             throw new StorageRefusal(
-                storageError("unsupported", `It would have ${Object.keys(tags).length} tags, and can have ${mostTags}. Remove some first.`),
+                storageError(
+                    "unsupported",
+                    `It would have ${Object.keys(tags).length} tags, but only ${mostTags} are allowed. Remove some first.`,
+                ),
             );
         }
         const done: string[] = [];

@@ -10,29 +10,31 @@ export interface PropertyChanges {
 const isPlainText = (text: string): boolean => /^[\x20-\x7e]*$/.test(text);
 
 function headerProblem(value: string): string | undefined {
-    return isPlainText(value) ? undefined : "Headers hold only plain letters, digits and signs, no accents.";
+    return isPlainText(value) ? undefined : "Headers can only contain plain letters, digits and symbols, without accents.";
 }
 
 function metadataProblem(name: string, value: string): string | undefined {
     if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) {
-        return `“${name}” can't name metadata: only plain letters, digits and _, and not starting with a digit.`;
+        return `“${name}” isn't a valid name for metadata: use only plain letters, digits and _, and don't start with a digit.`;
     }
     if (value === "") {
         return `${name} needs a value.`;
     }
     if (value !== value.trim()) {
-        return `The value of ${name} can't begin or end with blanks.`;
+        return `The value of ${name} can't begin or end with spaces.`;
     }
-    return isPlainText(value) ? undefined : `${name} can hold only plain letters, digits and signs, no accents.`;
+    return isPlainText(value) ? undefined : `${name} can only contain plain letters, digits and symbols, without accents.`;
 }
 
 const fitsTag = (text: string): boolean => /^[A-Za-z0-9 +\-./:=_]*$/.test(text);
 
 function tagProblem(name: string, value: string): string | undefined {
     if (name === "" || name.length > 128 || value.length > 256) {
-        return "A tag's name has 1 to 128 characters, and its value up to 256.";
+        return "A tag's name must have 1 to 128 characters, and its value at most 256.";
     }
-    return fitsTag(name) && fitsTag(value) ? undefined : `Tags hold only plain letters, digits, blanks and + - . / : = _, unlike ${name}.`;
+    return fitsTag(name) && fitsTag(value)
+        ? undefined
+        : `Tags can only contain plain letters, digits, spaces and + - . / : = _. Change ${name}.`;
 }
 
 export const mostTags = 10;

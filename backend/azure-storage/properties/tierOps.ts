@@ -23,7 +23,7 @@ export const createTierOps = (port: PropertiesPort): TierOps => ({
             refuse(`It is ${kind === "page" ? "a page" : "an append"} blob, and only block blobs have tiers.`);
         }
         if (comingTier && comingTier !== tier) {
-            refuse(`It is on its way out of the archive to ${comingTier}, which can't be stopped. Change its tier when it is there.`);
+            refuse(`It is being moved from the archive to ${comingTier}, which can't be stopped. Change its tier when that is done.`);
         }
         const isQuicker = comingTier !== undefined && priority === "High" && given !== "High";
         if ((comingTier ?? present) === tier && !isQuicker) {

@@ -8,7 +8,7 @@ const clients = emulatorClients((await databaseServer("storage"))!);
 const queues = createSdkQueuePort(() => clients.queue("shopfiles"));
 const { signal } = new AbortController();
 
-test("a message whose answer gets lost isn't put in again", async () => {
+test("a message isn't added twice if the answer is lost", async () => {
     const emulator = (await databaseServer("storage"))!;
     // The faults are simulated for the blob service, so the queue service takes its place here.
     const faults = await startStorageFaults({ ...emulator, blob: emulator.queue }, 1);
@@ -31,7 +31,7 @@ const texts = [
     "$& $1 $$",
 ];
 
-test("a message reads back as it was written, whoever takes it", async () => {
+test("a message is read back as it was written, by any client", async () => {
     await queues.create("port-texts");
     for (const text of texts) {
         await queues.add("port-texts", text, 0, undefined);

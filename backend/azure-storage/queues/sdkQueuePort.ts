@@ -50,7 +50,7 @@ export function createSdkQueuePort(service: () => Promise<QueueServiceClient>): 
                 throw new StorageRefusal(
                     storageError(
                         "unsupported",
-                        `Messages can't have control characters, and there is one behind "${text.slice(Math.max(0, at - 20), at)}". Remove it, or send the text as Base64.`,
+                        `Messages can't contain control characters, and there is one after "${text.slice(Math.max(0, at - 20), at)}". Remove it, or send the text as Base64.`,
                     ),
                 );
             }

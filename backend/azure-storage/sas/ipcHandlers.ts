@@ -26,7 +26,7 @@ export function createSasHandlers({ clients }: StorageTools): Handlers<SasReques
         if (account.access === "address") {
             return {
                 problem:
-                    "This account is accessed by a signed address, which can't be used to sign others. Add it with its key, or sign in.",
+                    "This account is accessed with a signed address, which can't be used to sign others. Add it with its key, or sign in.",
             };
         }
         if (account.access !== "key" && (!target.holder || target.holder.kind === "share")) {
@@ -37,7 +37,7 @@ export function createSasHandlers({ clients }: StorageTools): Handlers<SasReques
         }
         const { holder } = target;
         const isLake = holder?.kind === "container" && (await isDataLake(clients, { ...holder, account: target.account }));
-        const problem = `Only a Data Lake has signed addresses for single folders. Make one for the whole ${target.holder?.kind}, or for each file.`;
+        const problem = `Only a Data Lake has signed addresses for single folders. Create one for the complete ${target.holder?.kind}, or for each file.`;
         return isLake ? {} : { problem, instead: { account: target.account, holder: target.holder } };
     }
 

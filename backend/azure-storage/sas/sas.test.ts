@@ -35,7 +35,7 @@ const unescapedAddress = (address: string): { place: string; terms: object } => 
     return { place: origin + decodeURIComponent(pathname), terms: Object.fromEntries(searchParams) };
 };
 
-test("an address opens what it was made for, as far as it allows it", async () => {
+test("a signed address gives access only to its target and with its permissions", async () => {
     const container = (await clients.blob(account)).getContainerClient("sas-one");
     await container.create();
     const holder = { kind: "container", name: "sas-one" } as const;
@@ -53,7 +53,7 @@ test("an address opens what it was made for, as far as it allows it", async () =
     expect(await answerOf({}, { ...terms, permissions: "rl" }, "&comp=list")).toContain("sas-one");
 });
 
-test("an address that refers to a stored policy is taken back with it", async () => {
+test("removing a stored policy revokes the addresses that refer to it", async () => {
     const container = (await clients.blob(account)).getContainerClient("sas-policy");
     await container.create();
     await container.getBlockBlobClient("x").upload("1", 1);
@@ -67,7 +67,7 @@ test("an address that refers to a stored policy is taken back with it", async ()
     expect(await answerOf(target, { policy: "readers" })).toBe(403);
 });
 
-test("who has signed in signs without the account's key", async () => {
+test("a signed-in user can sign addresses without the account's key", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-sas-"));
     const files = makeCertificate(folder);
     const tokens = await startEmulatorForTokens(files);
@@ -96,7 +96,7 @@ test("who has signed in signs without the account's key", async () => {
     }
 });
 
-test("folders of a Data Lake and files of a share are named as their services do", async () => {
+test("addresses of folders in a Data Lake and files in a share match those of the vendor's clients", async () => {
     const expiresOn = new Date(Math.floor(soon() / 1000) * 1000);
     const atHome: StorageAccount = { ...emulatorAccess(emulator).account, endpoints: undefined };
     const real = createStorageClients(async () => ({ ...emulatorAccess(emulator), account: atHome }));
@@ -113,7 +113,7 @@ test("folders of a Data Lake and files of a share are named as their services do
     );
 });
 
-test("what nobody could use is pointed out before an address is made", () => {
+test("terms that would make an address useless are refused before it is signed", () => {
     const now = Date.parse("2027-01-01T12:00:00Z");
     const end = now + longestBySignIn;
     expect([
@@ -129,10 +129,10 @@ test("what nobody could use is pointed out before an address is made", () => {
         undefined,
         "A sign-in can sign for 7 days at most.",
         undefined,
-        "It needs an expiry time.",
-        "This expiry time has passed: nobody could use the address.",
-        "Choose what it allows.",
+        "The address needs an expiry time.",
+        "This expiry time has passed, so nobody could use the address.",
+        "Choose what the address allows.",
         undefined,
-        "This expiry time has passed: nobody could use the address.",
+        "This expiry time has passed, so nobody could use the address.",
     ]);
 });

@@ -52,14 +52,14 @@ export function termsProblem(
     now = Date.now(),
 ): string | undefined {
     if (!permissions && !policy.permissions) {
-        return "Choose what it allows.";
+        return "Choose what the address allows.";
     }
     const end = policy.expiresOn === undefined ? expiresOn : Date.parse(policy.expiresOn);
     if (end === undefined) {
-        return "It needs an expiry time.";
+        return "The address needs an expiry time.";
     }
     if (end <= now) {
-        return "This expiry time has passed: nobody could use the address.";
+        return "This expiry time has passed, so nobody could use the address.";
     }
     return signedBy === "signIn" && end > now + longestBySignIn ? "A sign-in can sign for 7 days at most." : undefined;
 }

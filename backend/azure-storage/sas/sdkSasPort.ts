@@ -103,7 +103,7 @@ export const createSdkSasPort = (clients: StorageClients): SasPort => ({
             && (service === "file" || kind === "account" || terms.expiresOn === undefined || terms.policy !== undefined)
         ) {
             throw new StorageRefusal(
-                storageError("unsupported", "Only the account's key signs for this. Add the account with its key, or sign for less."),
+                storageError("unsupported", "Only the account's key can sign this. Add the account with its key, or allow less."),
             );
         }
         const endpoint = endpointOf(account, service);

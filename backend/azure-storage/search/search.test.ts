@@ -39,7 +39,7 @@ const run = async (isAnew: boolean, stopAfter = Infinity): Promise<SearchStep[]>
     return steps;
 };
 
-test("a search finds any part of a name, and goes on where it was stopped", async () => {
+test("a search finds any part of a name, and continues where it was stopped", async () => {
     const container = real.getContainerClient(name);
     await container.createIfNotExists();
     for (const path of ["café.txt", "shop/a/Café Morgenrot.pdf", "shop/a/b.txt", "shop/cafe\u0301s/list.txt", "shop/tea.txt"]) {

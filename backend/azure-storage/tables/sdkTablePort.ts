@@ -101,10 +101,7 @@ export function createSdkTablePort(clients: StorageClients, account: string, add
         known ??= client.url;
         if (client.url !== known) {
             throw new StorageRefusal(
-                storageError(
-                    "conflict",
-                    "The account has been changed and leads to other tables now. Read them again to see their entities.",
-                ),
+                storageError("conflict", "The account has been changed and now leads to other tables. Refresh to see their entities."),
             );
         }
         return client;
@@ -122,7 +119,7 @@ export function createSdkTablePort(clients: StorageClients, account: string, add
             // The client doesn't report that the table already exists.
             await (await clientOf(table)).createTable({ onResponse: ({ status }) => (isThere = status === 409) });
             if (isThere) {
-                throw new StorageRefusal(storageError("conflict", `There is a table named ${table} already.`));
+                throw new StorageRefusal(storageError("conflict", `A table named ${table} already exists.`));
             }
         },
         async remove(table) {

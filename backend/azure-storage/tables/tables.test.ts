@@ -46,7 +46,7 @@ const values: Record<string, EntityValue> = {
     etag: { type: "Int64", text: "5" },
 };
 
-test("every value comes back as it was written", async () => {
+test("every value is read back as it was written", async () => {
     await tables.create("exactValues");
     const keys = ["a b%41", "o'k ü", "😀 &+=;", ""];
     expect(await write("exactValues", ...keys.map((row) => add("p'ä", row, values)))).toMatchObject({ refused: [], conflicts: [] });
@@ -56,10 +56,10 @@ test("every value comes back as it was written", async () => {
     for (const row of keys.filter((key) => key !== "")) {
         expect((await tables.look("exactValues", { partition: "p'ä", row }, signal))?.values).toEqual(values);
     }
-    await expect(tables.create("exactValues")).rejects.toThrow("There is a table named exactValues already.");
+    await expect(tables.create("exactValues")).rejects.toThrow("A table named exactValues already exists.");
 });
 
-test("a file gives back the very entities that it was written of", async () => {
+test("exported entities are identical after an import", async () => {
     await tables.create("exported");
     await tables.create("imported");
     const others: Entity["values"] = {
@@ -78,7 +78,7 @@ test("a file gives back the very entities that it was written of", async () => {
     expect(other!.entities).toMatchObject(one!.entities.map(({ partition, row, values }) => ({ partition, row, values })));
 });
 
-test("an import goes on where it stood unless its file has changed, and tells what it can't take", async () => {
+test("an import continues where it stopped unless its file has changed, and reports invalid lines", async () => {
     await tables.create("goesOn");
     const file = join(folder, "parcels.csv");
     const lines = Array.from({ length: 5000 }, (_, at) => `p${at % 3},${at},${at}.5`);
@@ -123,14 +123,14 @@ test("an import goes on where it stood unless its file has changed, and tells wh
         untyped: ["note"],
         brokenCount: 3,
         broken: [
-            { line: 2, why: 'weight: "heavy" is no Double.' },
+            { line: 2, why: `weight: "heavy" isn't a valid Double.` },
             { line: 3, why: "PartitionKey: a key can't contain / \\ # ? or control characters." },
             { line: 5, why: "PartitionKey is missing." },
         ],
     });
 }, 30_000);
 
-test("a batch is written as a whole or not at all, and never over what others have written", async () => {
+test("a batch is written completely or not at all, and never overwrites the changes of others", async () => {
     await tables.create("batches");
     const rows = Array.from({ length: 250 }, (_, at) => add(at % 2 ? "odd" : "even", String(at).padStart(4, "0")));
     const { saved } = await write("batches", ...rows);
@@ -150,7 +150,7 @@ test("a batch is written as a whole or not at all, and never over what others ha
     expect(tried).toMatchObject({
         saved: [],
         conflicts: [{ name: "odd/0001", now: { values: { a: one, b: one } } }],
-        refused: [{ name: "even/0004", why: "There is an entity with these keys already." }],
+        refused: [{ name: "even/0004", why: "An entity with these keys already exists." }],
     });
     expect((await tables.page("batches", "PartitionKey eq 'odd'", undefined, 1000, signal)).entities).toHaveLength(125);
 
@@ -169,7 +169,7 @@ test("a batch is written as a whole or not at all, and never over what others ha
     expect((await tables.page("batches", "PartitionKey eq 'odd'", next, 2, signal)).entities[0]!.row).toBe("0007");
 });
 
-test("an entity is deleted and made again under the same keys at once, and one whose answer got lost isn't taken for somebody else's", async () => {
+test("an entity is deleted and created with the same keys in one step, and isn't mistaken for someone else's if the answer is lost", async () => {
     await tables.create("again");
     const { saved } = await write("again", add("p", "1", { old: values["yes"]! }), add("p", "2"));
     const one: Write & { name?: string } = { does: "delete", partition: "p", row: "1", etag: saved[0]!.etag };

@@ -13,15 +13,15 @@ export class WriteRefusal extends StorageRefusal {
 
 /** By the service's code. */
 const texts: Record<string, string> = {
-    EntityAlreadyExists: "There is an entity with these keys already.",
-    EntityTooLarge: "The entity has more than the 1 MB that the service takes. Shorten its values.",
-    PropertyValueTooLarge: "A value has more than the 64 KB that the service takes. Shorten it.",
-    PropertyNameInvalid: "A column's name isn't valid: letters, digits and underscores only, and not starting with a digit.",
-    PropertyNameTooLong: "A column's name has more than the 255 letters that the service takes.",
-    TooManyProperties: "The entity has more than the 252 values that the service takes.",
-    KeyValueTooLarge: "A key has more than the 1,024 letters that the service takes.",
-    OutOfRangeInput: "A value is beyond what the service takes. Keys can't contain / \\ # ? or control characters.",
-    RequestBodyTooLarge: "The entities have more than the 4 MB that the service takes at once.",
+    EntityAlreadyExists: "An entity with these keys already exists.",
+    EntityTooLarge: "The entity is larger than 1 MB, the limit of the service. Shorten its values.",
+    PropertyValueTooLarge: "A value is larger than 64 KB, the limit of the service. Shorten it.",
+    PropertyNameInvalid: "A column's name isn't valid: use only letters, digits and underscores, and don't start with a digit.",
+    PropertyNameTooLong: "A column's name has more than 255 characters, the limit of the service.",
+    TooManyProperties: "The entity has more than 252 values, the limit of the service.",
+    KeyValueTooLarge: "A key has more than 1,024 characters, the limit of the service.",
+    OutOfRangeInput: "The service doesn't accept one of the values. Keys can't contain / \\ # ? or control characters.",
+    RequestBodyTooLarge: "The entities are larger than 4 MB, the limit of the service for one request.",
 };
 
 interface BatchFailure {
@@ -41,7 +41,7 @@ export function writeRefusal(error: unknown): unknown {
     }
     const number = at === undefined ? undefined : Number(at);
     if (statusCode === 412 || statusCode === 404 || code === "EntityAlreadyExists") {
-        const text = texts[code] ?? "Somebody else has changed or deleted it since it was read.";
+        const text = texts[code] ?? "Someone else has changed or deleted it since it was read.";
         return new WriteRefusal(storageError("conflict", text, { code }), number);
     }
     return texts[code] === undefined && number === undefined

@@ -86,7 +86,7 @@ const upload = (to: StorageHolder, into: string, more: Partial<UploadOrder["opti
 
 const pauses = { first: 5, longest: 50 };
 
-test("a service that keeps the connection and never answers stops nothing", async () => {
+test("a service that keeps connections open without answering doesn't stop a transfer", async () => {
     const faults = await startStorageFaults(emulator, seed);
     faults.kinds = ["silent"];
     // On a busy machine, slow requests time out as well as silent ones. That does no harm here.
@@ -106,7 +106,7 @@ test("a service that keeps the connection and never answers stops nothing", asyn
     await faults.end();
 }, 300_000);
 
-test("whatever the network and the service do, every file arrives, and nobody is asked about files of their own", async () => {
+test("every file arrives whatever the network and the service do, and the user isn't asked about the transfer's own files", async () => {
     const faults = await startStorageFaults(shares, seed);
     // The service may still complete a request later, after the client has given up.
     faults.kinds = faults.kinds.filter((kind) => kind !== "silent");

@@ -60,7 +60,7 @@ const namesIn = async (prefix: string): Promise<string[]> => {
     return names;
 };
 
-test("a large file of a Data Lake that another program has written is replaced, and lets in the same people", async () => {
+test("a large file that another program has written to a Data Lake can be replaced and keeps its access list", async () => {
     const clients = emulatorClients(lake);
     await container.getBlockBlobClient("lake/report.bin").upload("old", 3);
     lake.written.add(`${name}/lake/report.bin`);
@@ -74,7 +74,7 @@ test("a large file of a Data Lake that another program has written is replaced, 
     expect(await namesIn("lake/")).toEqual(["lake/report.bin"]);
 }, 60_000);
 
-test("a large file of a Data Lake that somebody deletes while it is being replaced leaves nothing unfinished", async () => {
+test("a large file in a Data Lake that is deleted while it is being replaced leaves nothing unfinished", async () => {
     const old = container.getBlockBlobClient("deleted/report.bin");
     await old.upload("old", 3);
     lake.meanwhile = { move: () => old.delete() };
@@ -83,9 +83,9 @@ test("a large file of a Data Lake that somebody deletes while it is being replac
     expect(await namesIn("deleted/")).toEqual(["deleted/report.bin"]);
 }, 60_000);
 
-test("a blob of another type is refused before anything is sent, and stays", async () => {
+test("replacing a blob of another type is refused before anything is sent", async () => {
     await container.getBlockBlobClient("typed/report.bin").upload("old", 3);
-    expect(await upload(emulatorClients(emulator), "typed/", "append")).toContain("only its own type can replace");
+    expect(await upload(emulatorClients(emulator), "typed/", "append")).toContain("only a blob of the same type can replace");
     expect(await namesIn("typed/")).toEqual(["typed/report.bin"]);
     expect((await container.getBlobClient("typed/report.bin").downloadToBuffer()).toString()).toBe("old");
 }, 60_000);

@@ -65,7 +65,7 @@ async function lookAt(found: Found, entry: Dirent): Promise<UploadItem> {
         const facts = await stat(found.from);
         // The link may lead to a folder that contains it, which would never end.
         if (facts.isDirectory()) {
-            return unsent("This is a link to a folder, and such links aren't followed. Upload that folder itself.");
+            return unsent("This is a link to a folder. Such links aren't followed: upload the folder itself.");
         }
         // Reading a pipe would wait for ever.
         return facts.isFile()
@@ -137,7 +137,7 @@ export async function* filesToDownload(
         } else {
             const file = await provider.look(from.name, path, signal);
             if (!file) {
-                throw new StorageRefusal(storageError("missing", `${nameOf(path)} is no longer there. Refresh the folder.`));
+                throw new StorageRefusal(storageError("missing", `${nameOf(path)} no longer exists. Refresh the folder.`));
             }
             yield [{ file, to: place(path) }];
         }

@@ -101,7 +101,7 @@ async function fetchParts(
             }
             const { bytesWritten } = await file.write(bytes, 0, length, from);
             if (bytesWritten < length) {
-                throw new Error(`The disk of ${to} is full. Make room, then try again.`);
+                throw new Error(`The disk of ${to} is full. Free some space, then try again.`);
             }
         });
         done.add(part);
@@ -187,7 +187,7 @@ export async function downloadSdkItem(
                 run.keep(undefined);
                 const now = await provider.look(holder, path, run.signal);
                 if (!now || changes === mostChanges) {
-                    const what = now ? "changes on the service all the time. Try it again when nobody writes to it" : "is no longer there";
+                    const what = now ? "keeps changing on the service. Try again when nobody is writing to it" : "no longer exists";
                     throw new StorageRefusal(storageError(now ? "conflict" : "missing", `${nameOf(path)} ${what}.`));
                 }
                 run.progress(-told);

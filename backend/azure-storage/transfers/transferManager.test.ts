@@ -31,7 +31,7 @@ const clicks = ["pause", "goOn", "retry", "cancel"] as const;
 const stateOf = (manager: TransferManager, id: string): Transfer | undefined => manager.list().find((one) => one.id === id);
 
 test.each([1, 2, 3, 4])(
-    "whatever is clicked, and however often: nothing runs that is paused or stopped, and each does its own items (seed %i)",
+    "after any clicks, no paused or cancelled transfer is running, and each has processed only its own items (seed %i)",
     async (seed) => {
         const random = randomNumbers(seed);
         const names = ["a", "b", "c", "d"];
@@ -96,7 +96,7 @@ test.each([1, 2, 3, 4])(
     },
 );
 
-test("transfers that are done cost no open files, and the oldest of many leave the list", async () => {
+test("finished transfers keep no files open, and the oldest of many leave the list", async () => {
     const manager = await open("many", {
         async *plan() {
             yield [{ path: "file", size: 5 }];
@@ -129,7 +129,7 @@ test("transfers that are done cost no open files, and the oldest of many leave t
     await again.end();
 });
 
-test("a transfer that waits for its account's key keeps no other back, and can be stopped", async () => {
+test("a transfer that waits for its account's key doesn't delay others, and can be cancelled", async () => {
     const one: Partial<TransferBackend> = {
         async *plan() {
             yield [{ path: "one", size: 5 }];
@@ -148,7 +148,7 @@ test("a transfer that waits for its account's key keeps no other back, and can b
     await manager.end();
 });
 
-test("what failed goes on from where it stood, and the reasons are told although one of them was torn off", async () => {
+test("failed items continue where they stopped, and their reasons are shown even if one of them is incomplete", async () => {
     const kept: unknown[] = [];
     const manager = await open("failures", {
         async *plan() {
@@ -177,7 +177,7 @@ test("what failed goes on from where it stood, and the reasons are told although
     await manager.end();
 });
 
-test("a transfer whose account was edited goes nowhere else until the user tries it again", async () => {
+test("a transfer whose account was edited doesn't continue elsewhere until the user tries it again", async () => {
     const went: string[] = [];
     const manager = await open("moved", {
         atOnce: 1,
@@ -193,14 +193,14 @@ test("a transfer whose account was edited goes nowhere else until the user tries
     const id = manager.start(order("x"), "x", "");
     const state = (wanted: string) => expect.poll(() => stateOf(manager, id)!.state).toBe(wanted);
     await state("failed");
-    expect(stateOf(manager, id)).toMatchObject({ files: { done: 1, failed: 0 }, why: expect.stringContaining("leads elsewhere now") });
+    expect(stateOf(manager, id)).toMatchObject({ files: { done: 1, failed: 0 }, why: expect.stringContaining("now leads elsewhere") });
     manager.retry(id);
     await state("done");
     expect(went).toEqual(["one here", "two there", "three there"]);
     await manager.end();
 });
 
-test("who agreed to replace some files is asked about those that came later", async () => {
+test("agreeing to replace files doesn't include files that were created later", async () => {
     const seen: string[] = [];
     const manager = await open("later", {
         async *plan() {
@@ -222,7 +222,7 @@ test("who agreed to replace some files is asked about those that came later", as
     await manager.end();
 });
 
-test("the answer for taken names holds for the files that were asked about, also after a pause, and for no others", async () => {
+test("the answer for existing files applies only to the files in the question, even after a pause", async () => {
     const seen: string[] = [];
     let isLocked = true;
     const manager = await open("answers", {

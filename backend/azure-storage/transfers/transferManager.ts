@@ -185,7 +185,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             await cleanUp(transfer);
         } catch (error) {
             if (!transfer.hasRemains) {
-                const why = `What it had started could not be removed. ${reasonOf(error, transfer.kept.folder)} Stop it again to remove it from the list anyway.`;
+                const why = `Its unfinished files couldn't be removed. ${reasonOf(error, transfer.kept.folder)} Stop it again to remove it from the list anyway.`;
                 Object.assign(transfer, { rests: "paused", why, hasRemains: true });
                 changeIfPossible(transfer, { isPaused: true, isCancelled: false });
                 return;

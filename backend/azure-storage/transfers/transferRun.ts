@@ -40,7 +40,7 @@ export interface RunEnd {
 class LeadsElsewhere extends Error {
     public constructor() {
         super(
-            "An account of this transfer was changed and leads elsewhere now. Try again to continue there. If that is wrong, let the account lead back first.",
+            "An account of this transfer was changed and now leads elsewhere. Try again to continue there. If that is wrong, change the account back first.",
         );
     }
 }
@@ -84,7 +84,7 @@ export class TransferRun {
         const { kind } = this.surroundings.manifest.order;
         // When the service copies or deletes files by itself, it doesn't report any progress.
         const isSilent = (kind === "upload" || kind === "download") && this.underWay.size > 0 && this.speed.silence() > longestSilence;
-        return this.patience.why() ?? (isSilent ? "Nothing gets through to the service just now." : undefined);
+        return this.patience.why() ?? (isSilent ? "Nothing is getting through to the service right now." : undefined);
     }
 
     public stop(reason: string): void {

@@ -54,7 +54,7 @@ async function until(manager: TransferManager, id: string, ...states: Transfer["
 
 const sumOf = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 
-test("a folder goes up and comes back with every name and byte", async () => {
+test("an uploaded folder is downloaded with every name and byte unchanged", async () => {
     const files: Record<string, Buffer> = {
         "a/100% #1?.txt": Buffer.from("one"),
         "a/ü 漢字 😀/deep.bin": randomBytes(9 * 1024 * 1024 + 7),
@@ -105,7 +105,7 @@ async function planned<Item>(plan: AsyncIterable<Item[]>): Promise<Item[]> {
     return items;
 }
 
-test("what comes later isn't taken for what the user has agreed to replace or to delete", async () => {
+test("files created later aren't included when the user agrees to replace or delete files", async () => {
     const put = (name: string, text: string) => container.getBlockBlobClient(name).upload(text, text.length);
     await Promise.all(["from/a", "from/b", "to/a"].map((name) => put(`later/${name}`, "old")));
     writeFileSync(join(own, "a"), "");
@@ -137,13 +137,13 @@ test("what comes later isn't taken for what the user has agreed to replace or to
     let facts: unknown;
     const run = () =>
         deletion.run({ ...order, items: [...order.items] }, first!, { facts, keep: (kept: unknown) => (facts = kept) } as never);
-    await expect(run()).rejects.toThrow("It has changed since it was to be deleted");
+    await expect(run()).rejects.toThrow("It has changed since you chose to delete it");
     expect((await container.getBlobClient("later/from/a").downloadToBuffer()).toString()).toBe("new");
     expect(await run()).toBe("done");
     expect(await container.getBlobClient("later/from/a").exists()).toBe(false);
 });
 
-test("what can't be sent of a folder is told, and the rest goes up", async () => {
+test("files that can't be uploaded from a folder are reported, and the others are uploaded", async () => {
     mkdirSync(join(own, "links/inner"), { recursive: true });
     writeFileSync(join(own, "links/inner/file"), "file");
     for (const [to, name] of [
@@ -164,7 +164,7 @@ test("what can't be sent of a folder is told, and the rest goes up", async () =>
     await manager.end();
 });
 
-test("a file that changes on the server while it is read is never mixed with the new one", async () => {
+test("a file that changes on the server during a download is never mixed with its new content", async () => {
     const blob = container.getBlockBlobClient("changing");
     const old = randomBytes(40 * 1024 * 1024);
     await blob.uploadData(old);
@@ -204,7 +204,7 @@ async function openProcess(): Promise<{ transfers: Client<TransferRequests>; kil
 }
 
 test.each(["upload", "download"] as const)(
-    "%s: killed at any moment, it goes on, and every byte is right",
+    "%s: continues after the process is killed at any moment, with every byte correct",
     async (kind) => {
         const large = randomBytes(64 * 1024 * 1024);
         const from = join(own, "large.bin");
@@ -268,7 +268,7 @@ test("small files that had arrived when the transfer was paused aren't asked abo
     await manager.end();
 }, 60_000);
 
-test("what is cancelled leaves only whole files", async () => {
+test("a cancelled transfer leaves only complete files", async () => {
     for (let at = 0; at < 40; at++) {
         await container.getBlockBlobClient(`cancelled/${at}`).upload("whole", 5);
     }
@@ -284,7 +284,7 @@ test("what is cancelled leaves only whole files", async () => {
     await manager.end();
 }, 60_000);
 
-test("a hundred thousand items need no memory of their own", () => {
+test("a hundred thousand items are stored on the disk, and survive an incomplete record", () => {
     const index = createLedgerDiskIndex<{ path: string; size: number }>(own);
     for (let page = 0; page < 200; page++) {
         index.append(Array.from({ length: 500 }, (_, at) => ({ path: `file ${page * 500 + at} ü`, size: at })));
@@ -305,7 +305,7 @@ test("a hundred thousand items need no memory of their own", () => {
     again.close();
 });
 
-test("files whose names would be one on this computer each get a place", async () => {
+test("files whose names would be the same on this computer get different names", async () => {
     const names = ["twice/1/report.txt", "twice/2/report.txt", "twice/3", "twice/3/inside", "twice/4//x", "twice/4/_/x"];
     const long = `twice/${"l".repeat(250)}.txt`;
     for (const name of [...names, long]) {
@@ -323,7 +323,7 @@ test("files whose names would be one on this computer each get a place", async (
     await manager.end();
 });
 
-test("a download is looked through before it begins", async () => {
+test("a plan shows what a download would do", async () => {
     for (const name of ["plan/a//b.txt", "plan/a/_/b.txt", "plan/c.txt"]) {
         await container.getBlockBlobClient(name).upload(name, name.length);
     }
@@ -343,7 +343,7 @@ test("a download is looked through before it begins", async () => {
     });
 });
 
-test("no name at the service leads out of the folder", () => {
+test("no name on the service can lead out of the local folder", () => {
     expect(["../../etc/passwd", "a//b", "./x", "a/", "ü?*.txt"].map(applyLocalRename)).toEqual([
         "___/___/etc/passwd",
         "a/_/b",

@@ -46,20 +46,22 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
                 throw new StorageRefusal(
                     storageError(
                         "conflict",
-                        `There is a blob of the type "${there.type}", which only its own type can replace. Choose that one, or delete it first.`,
+                        `There is a blob of the type "${there.type}", which only a blob of the same type can replace. Choose this type, or delete the blob first.`,
                     ),
                 );
             }
             if (type === "append") {
                 if (size > mostAppended * partSize) {
                     const most = Math.floor((mostAppended * partSize) / gigabyte);
-                    throw unsupported(`An append blob holds up to ${most} GB, and this file has more. Upload it as a block blob.`);
+                    throw unsupported(`An append blob can have up to ${most} GB, and this file is larger. Upload it as a block blob.`);
                 }
                 await appending(path, job).create({ abortSignal });
             } else if (size % page === 0) {
                 await paging(path, job).create(size, { abortSignal });
             } else {
-                throw unsupported(`A page blob has a multiple of ${page} bytes, and this file has ${size}. Upload it as a block blob.`);
+                throw unsupported(
+                    `The size of a page blob must be a multiple of ${page} bytes, and this file has ${size}. Upload it as a block blob.`,
+                );
             }
         },
         async arrived(path, job, size, signal) {

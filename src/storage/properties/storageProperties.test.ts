@@ -95,7 +95,7 @@ test("a signed address comes into the clipboard, and access that nobody has chan
     const until = page.getByRole("textbox", { name: "Until" });
     await until.fill("2026-12-31 10:00");
     expect(await page.getByRole("button", { name: "Make and copy it" }).isDisabled()).toBe(true);
-    await page.getByText("This expiry time has passed: nobody could use the address.").waitFor();
+    await page.getByText("This expiry time has passed, so nobody could use the address.").waitFor();
     await page.getByLabel("Signed by").selectOption("readers");
     await page.getByRole("button", { name: "Make and copy it" }).click();
     await page.getByText("The signed address for one.txt is in the clipboard.").waitFor();

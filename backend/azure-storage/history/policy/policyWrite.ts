@@ -15,7 +15,7 @@ export async function writeSoftDeletePolicy(
 ): Promise<PolicyOutcome> {
     if (days !== undefined && !(Number.isInteger(days) && days >= 1 && days <= longestKeeping)) {
         throw new StorageRefusal(
-            storageError("unsupported", `Deleted items can be kept for 1 to ${longestKeeping} whole days, and not for ${days}.`),
+            storageError("unsupported", `Deleted items can be kept for 1 to ${longestKeeping} whole days, not for ${days}.`),
         );
     }
     const now = await port.read(account);

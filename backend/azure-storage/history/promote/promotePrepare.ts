@@ -19,7 +19,7 @@ export async function preparePromote(
 ): Promise<PreparedPromotion> {
     const [source, present] = await Promise.all([port.look(holder, path, content, signal), port.look(holder, path, {}, signal)]);
     if (!source) {
-        throw new StorageRefusal(storageError("missing", "This one is gone, or deleted. Read the history again."));
+        throw new StorageRefusal(storageError("missing", "This version or snapshot no longer exists. Refresh the history."));
     }
     if (source.tier === "Archive") {
         throw new StorageRefusal(
@@ -27,7 +27,9 @@ export async function preparePromote(
         );
     }
     if (present?.etag !== known) {
-        throw new StorageRefusal(storageError("conflict", "The file has changed since its history was read. Read it again, then decide."));
+        throw new StorageRefusal(
+            storageError("conflict", "The file has changed since its history was read. Refresh it, then decide again."),
+        );
     }
     const needsSnapshot = present !== undefined && !present.isVersion;
     return { present, ...(needsSnapshot && { snapshot: await port.makeSnapshot(holder, path) }) };

@@ -14,13 +14,13 @@ export interface PromoteRequest {
 /** Returns why a request is invalid, without asking the service. */
 export function promoteProblem({ holder, path, content: { version, snapshot } }: PromoteRequest): StorageError | undefined {
     if (holder.kind === "share") {
-        return storageError("unsupported", "Files in shares have no versions and snapshots of their own.");
+        return storageError("unsupported", "Files in shares don't have their own versions and snapshots.");
     }
     if (isFolder(path)) {
-        return storageError("unsupported", "Only a file has older contents. Choose one.");
+        return storageError("unsupported", "Only files have older contents. Choose a file.");
     }
     if ((version === undefined) === (snapshot === undefined)) {
-        return storageError("unsupported", "Choose one version or one snapshot: the file has its present content already.");
+        return storageError("unsupported", "Choose one version or one snapshot: the file already has its current content.");
     }
     return undefined;
 }

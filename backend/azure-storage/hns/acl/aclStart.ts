@@ -9,14 +9,14 @@ import { runAclSteps } from "./aclRun.ts";
 /** Returns why the change can't be made. */
 export function aclRecursiveRequestProblem({ folder, steps }: Pick<AclChange, "folder" | "steps">): string | undefined {
     if (!isFolder(folder)) {
-        return `${folder} is a file, so nothing is below it.`;
+        return `${folder} is a file, so it has no content to change.`;
     }
     if (steps.every(({ entries }) => entries.length === 0)) {
-        return "Nothing in the list is to be changed.";
+        return "There are no changes to make.";
     }
     for (const { mode, entries } of steps) {
         if (mode === "remove" && entries.some(({ subject, id }) => id === "" && subject !== "mask")) {
-            return "The owner, the owning group and all others can't be taken out of single lists. Give everything the whole list instead.";
+            return "The owner, the owning group and all others can't be removed from single lists. Replace all lists completely instead.";
         }
         const problem = mode === "set" ? accessListProblem(entries) : entriesProblem(entries);
         if (problem !== undefined) {

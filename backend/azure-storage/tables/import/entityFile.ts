@@ -63,13 +63,15 @@ export async function entityFileForm(file: string): Promise<EntityFileForm> {
     const [, behind, before] = /\bPartitionKey"?([,;\t])|([,;\t])"?PartitionKey\b/.exec(heading) ?? [];
     const delimiter = behind ?? before;
     if (delimiter === undefined || !/\bRowKey\b/.test(heading)) {
-        throw new Error(`The first line of ${basename(file)} must name the columns, PartitionKey and RowKey among them.`);
+        throw new Error(`The first line of ${basename(file)} must contain the names of the columns, including PartitionKey and RowKey.`);
     }
     const names = heading.split(delimiter).map((name) => name.replace(/^"(.*)"$/, "$1"));
     const columns = columnsOf(names);
     const wrong = columns.find((column) => !isNoValue(column) && !isColumnName(column.name));
     if (wrong) {
-        throw new Error(`"${wrong.name}" can't be a column's name: letters, digits and underscores only, and not starting with a digit.`);
+        throw new Error(
+            `"${wrong.name}" isn't a valid name for a column: use only letters, digits and underscores, and don't start with a digit.`,
+        );
     }
     const untyped = columns
         .filter((column, at) => !isNoValue(column) && !/^(?:PartitionKey|RowKey)$/.test(column.name) && column.name === names[at])
@@ -86,7 +88,7 @@ function valueOf(row: FileRow, column: number, { name, type, typeFrom }: FileCol
     const own = typeFrom === undefined ? undefined : entityTypes.find((one) => row.value(typeFrom) === `Edm.${one}`);
     const value = valueIn(text, own ?? type);
     if (!value) {
-        throw new Error(`${name}: "${text.slice(0, 60)}" is no ${own ?? type}.`);
+        throw new Error(`${name}: "${text.slice(0, 60)}" isn't a valid ${own ?? type}.`);
     }
     return value;
 }
@@ -95,7 +97,7 @@ function entityOf(row: FileRow, columns: readonly FileColumn[]): FileEntity {
     const values: FileEntity["values"] = {};
     const keys: Record<string, string> = {};
     if (row.count > columns.length) {
-        throw new Error(`It has ${row.count} values, and there are only ${columns.length} columns.`);
+        throw new Error(`It has ${row.count} values, but there are only ${columns.length} columns.`);
     }
     columns.forEach((column, at) => {
         const value = isNoValue(column) ? undefined : valueOf(row, at, column);

@@ -4,7 +4,7 @@ import type { TablesIoPort } from "../tablesIoPort.ts";
 import type { ImportJobInputs } from "./importJobInputs.ts";
 
 export const SOURCE_CHANGED_MESSAGE =
-    "The file has changed since the import began, so it can't continue where it stopped. Import it again: what is already there can stay.";
+    "The file has changed since the import began, so it can't continue where it stopped. Import it again: you can keep the entities that already exist.";
 
 /** The number of entities written before the progress is saved. After an interruption, at most this many are written again. */
 const stepEntities = 2000;
