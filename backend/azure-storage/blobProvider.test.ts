@@ -174,18 +174,18 @@ function dyingPort(does: "copy" | "delete", most: number, folder: string): Pick<
 test("a move that was interrupted by the end of the program is completed only by the same move", async () => {
     await Promise.all(Array.from({ length: 20 }, (_, at) => write(`broken/${at}`)));
     const copying = dyingPort("copy", 7, "broken/");
-    void move("broken/", "mended/", copying);
+    void move("broken/", "completed/", copying);
     await copying.died;
     await write("broken/3", "newer, and longer");
-    await expect(move("whole/", "mended/")).rejects.toThrow("mended/ already exists.");
+    await expect(move("whole/", "completed/")).rejects.toThrow("completed/ already exists.");
     const deleting = dyingPort("delete", 5, "broken/");
-    void move("broken/", "mended/", deleting);
+    void move("broken/", "completed/", deleting);
     await deleting.died;
-    await move("broken/", "mended/");
+    await move("broken/", "completed/");
     expect(await provider.look(container, "broken/", signal)).toBeUndefined();
-    expect(await pathsOf(provider.list(container, "mended/", signal))).toHaveLength(20);
-    expect(await read("mended/3")).toBe("newer, and longer");
-    expect(await read("mended/4")).toBe("broken/4");
+    expect(await pathsOf(provider.list(container, "completed/", signal))).toHaveLength(20);
+    expect(await read("completed/3")).toBe("newer, and longer");
+    expect(await read("completed/4")).toBe("broken/4");
 });
 
 test("a move that would lose or overwrite something is refused before anything changes", async () => {

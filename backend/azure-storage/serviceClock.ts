@@ -1,6 +1,6 @@
 /** How far the services' clock is ahead of this computer's, according to the latest answer. In milliseconds. */
 let ahead = 0;
-/** Answers and files have times in whole seconds. In milliseconds. */
+/** The tolerance in milliseconds: answers and files only have times in whole seconds. */
 const tolerance = 2000;
 
 /** `date` is the header of an answer. */

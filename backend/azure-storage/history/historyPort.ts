@@ -34,7 +34,7 @@ export interface ContentFacts {
 }
 
 export interface HistoryPort {
-    /** Sends the file itself, its versions and its snapshots, including deleted ones, in the order of the service. */
+    /** Returns the file itself, its versions and its snapshots, including deleted ones, in the order of the service. */
     list(holder: StorageHolder, path: string, signal: AbortSignal): AsyncGenerator<FileContent[]>;
     /** Returns nothing if this content doesn't exist. */
     look(holder: StorageHolder, path: string, content: ContentName, signal?: AbortSignal): Promise<ContentFacts | undefined>;

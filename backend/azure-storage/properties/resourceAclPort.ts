@@ -18,7 +18,7 @@ export interface ResourceAcl {
 
 /** An access list as it was read. */
 export interface ReadAcl extends ResourceAcl {
-    /** In milliseconds since 1970, in whole seconds. */
+    /** In milliseconds since 1970, rounded to a second by the service. */
     changed: number;
 }
 
