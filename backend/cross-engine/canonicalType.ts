@@ -1,35 +1,35 @@
 import type { EngineId } from "../../language/engines.ts";
 
 /**
- * A type that every engine can be asked for, wide enough for all values of the one that it stands for. What a length or a number
- * of digits doesn't say is the widest that the engine has.
+ * A type that can be translated to every engine and is wide enough for all values of the original. If a length or a precision is missing,
+ * it is the largest that the engine has.
  *
- * An engine without a type as wide holds the values as text. Whoever has seen them narrows the type first: numbers without a
- * precision and times with more than six digits are the usual cases.
+ * An engine without a type that is wide enough stores the values as text. A caller that has seen the values should narrow the type first.
+ * Numbers without a precision and times with more than six digits are the usual cases.
  *
- * Dates go from the year 1 to 9999. The few values beyond (infinity, NaN, years before Christ) are refused where there is no room.
+ * Dates range from year 1 to 9999. The few values beyond (infinity, NaN, years BC) are refused if the target can't store them.
  */
 export type CanonicalType =
     | { kind: "boolean" }
-    /** Where an engine has no type for them, one of its small numbers is for truths. */
+    /** `isForTruths` marks a small integer type in an engine that has no boolean type. */
     | { kind: "integer"; bits: 8 | 16 | 32 | 64; unsigned?: boolean; isForTruths?: boolean }
-    /** Without a scale the point may stand anywhere among its digits; without a precision they have no limit. */
+    /** Without a scale, the decimal point may be anywhere among the digits. Without a precision, there is no limit to them. */
     | { kind: "decimal"; precision?: number; scale?: number }
     | { kind: "float"; bits: 32 | 64 }
-    /** Its length counts characters, or the units of their encoding where an engine does. */
+    /** The length is in characters, or in code units of the encoding if the engine counts those. */
     | { kind: "text"; length?: number; unit?: "utf16" | "utf8"; isFixed?: boolean }
     | { kind: "binary"; length?: number; isFixed?: boolean }
     | { kind: "date" }
-    /** Its digits are those of a second's fraction. A duration goes beyond a day, in both directions. */
+    /** `digits` are the decimal places of a second. A duration may be negative or longer than a day. */
     | { kind: "time"; digits?: number; hasZone?: boolean; isDuration?: boolean }
-    /** With a zone it is a moment, whatever its offset. Some begin in 1970 and end in 2038. */
+    /** With a zone it is a point in time, whatever its offset. Some types only cover the years from 1970 to 2038. */
     | { kind: "timestamp"; digits?: number; hasZone?: boolean; endsIn2038?: boolean }
     | { kind: "interval" }
     | { kind: "uuid" }
-    /** Verbatim it keeps its blanks and the order of its names. */
+    /** A verbatim value keeps its spaces and the order of its members. */
     | { kind: "json"; isVerbatim?: boolean }
     | { kind: "xml" }
     | { kind: "enum"; values: string[] }
     | { kind: "spatial"; isGeography?: boolean }
-    /** Only its own engine knows it: elsewhere it is text. */
+    /** Only its own engine has this type. Elsewhere the values are stored as text. */
     | { kind: "other"; engine: EngineId; type: string };

@@ -4,7 +4,7 @@ import { realTypes } from "../../tools/realTypes.ts";
 import type { CanonicalType } from "./canonicalType.ts";
 import { engineTypes } from "./engineTypes.ts";
 
-/** By the first version of each server that has all of the types. */
+/** For each server, the first version that has all of the types. */
 const versions = { mssql: "17.0.1000.7", mysql: "11.4.2-MariaDB", oracle: "23.4.0.24.05", pgsql: "18.4", sqlite: "3.50" };
 
 const isFraction = (text: string, digits = Infinity): boolean => (/\.(\d+?)0*(?![\d])/.exec(text)?.[1]?.length ?? 0) <= digits;
@@ -16,7 +16,7 @@ function fitsNumber(text: string, precision = Infinity, scale?: number): boolean
         : fraction.length <= scale && whole.length <= precision - scale;
 }
 
-/** Whether a value of `kind` fits into the type, as its server would see it. */
+/** Whether a value of `kind` fits the type from the server's point of view. */
 function holds(type: CanonicalType, value: string, kind: CanonicalType["kind"]): boolean {
     switch (type.kind) {
         case "text": {
@@ -71,13 +71,13 @@ function holds(type: CanonicalType, value: string, kind: CanonicalType["kind"]):
 }
 
 describe.each(engineIds)("the types of %s", (engine) => {
-    test.each(realTypes[engine])("$type comes back as it was, or wider", ({ type, back = type, values }) => {
+    test.each(realTypes[engine])("$type comes back unchanged or wider", ({ type, back = type, values }) => {
         const canonical = engineTypes[engine].toCanonical(type);
         expect(engineTypes[engine].fromCanonical(canonical, versions[engine])).toBe(back);
         expect(values.filter((value) => !holds(canonical, value, canonical.kind))).toEqual([]);
     });
 
-    test.each(engineIds)("find room for all their values in %s, old or new", (other) => {
+    test.each(engineIds)("all values fit into %s, old or new", (other) => {
         const lost = realTypes[engine].flatMap(({ type, values }) =>
             ["", versions[other]].flatMap((version) => {
                 const canonical = engineTypes[engine].toCanonical(type);

@@ -7,9 +7,11 @@ import * as pgsql from "./engines/pgsql/index.ts";
 import * as sqlite from "./engines/sqlite/index.ts";
 
 export interface EngineTypes {
-    /** Takes a column's whole type as the schema model has it. */
+    /** Accepts a column's complete type as it appears in the schema model. */
     toCanonical(type: string): CanonicalType;
-    /** A type as wide or wider. `version` is the server's own text; without it the type suits old versions, too. */
+    /**
+     * Returns a type that is at least as wide. `version` is the server's own version text; without it, the type also works on old versions.
+     */
     fromCanonical(type: CanonicalType, version?: string): string;
 }
 

@@ -4,12 +4,12 @@ import type { FilePlan } from "./importTypes.ts";
 import type { Checked } from "./requests.ts";
 import { openRowSource } from "./rowSource.ts";
 
-/** Nobody reads more. */
+/** Nobody reads a longer list. */
 const mostListed = 1000;
-/** The user is told no more often (ms). */
+/** The shortest time between two progress reports, in milliseconds. */
 const tellEvery = 100;
 
-/** Reads a file as an import would and tells what wouldn't get into the table. */
+/** Reads a file as an import would and reports the rows that wouldn't get into the table. */
 export default job(async (plan: FilePlan, send: (checked: Checked) => Promise<void>, signal): Promise<Checked> => {
     watchParent();
     const checked: Checked = { fitting: 0, misfits: 0, listed: [] };

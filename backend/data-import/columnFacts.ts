@@ -5,25 +5,27 @@ import { uuid } from "./valueReaders.ts";
 import { readNumber } from "./writtenNumbers.ts";
 import { plainTime, readTime } from "./writtenTimes.ts";
 
-/** Of so many values one may be of another type: it comes into the list of rows that don't fit. */
+/** One value in this many may have another type. Its row is then listed as one that doesn't fit. */
 const valuesForMisfit = 1000;
-/** After so many texts a column that has mostly these is one of texts, and its other values needn't be looked at. */
+/**
+ * Once a column has this many texts, and they are more than a tenth of its values, it is a text column. Its other values aren't examined.
+ */
 const surelyText = 1000;
 
-/** Words that programs write for NULL. The first two mean it even in a column of texts. */
+/** Words that programs write for NULL. The first two mean NULL even in a text column. */
 const nullWords = new Set(["\\N", "NULL", "null", "(null)", "N/A", "n/a", "#N/A", "NA", "None", "nil", "-"]);
 const alwaysNull = new Set(["\\N", "NULL"]);
 const longestNullWord = 6;
 
 const most64 = "9223372036854775807";
-/** A column for money and measures has room for some more digits than the file needs. */
+/** Columns for money and measurements get room for a few more digits than the file needs. */
 const usualPrecision = 10;
-/** Most engines keep no more digits of a second's fraction unless they are asked to. */
+/** Most engines store no more decimal places of a second unless they are asked to. */
 const usualFraction = 6;
 
-/** What a column of numbers needs if they have one of the two decimal signs. */
+/** The digits that a numeric column needs, for one of the two decimal separators. */
 class SignFacts {
-    /** Numbers that are none with the other sign. */
+    /** Numbers that are only valid with this separator. */
     own = 0;
     whole = 0;
     fraction = 0;
@@ -40,7 +42,7 @@ export class ColumnFacts {
     readonly comma = new SignFacts();
 
     private readonly quotesMeanText: boolean;
-    /** Those that aren't empty. */
+    /** Values that aren't empty. */
     private values = 0;
     private quoted = 0;
     private nothing = 0;
@@ -53,11 +55,11 @@ export class ColumnFacts {
     private integerDigits = 0;
     private least = 0;
     private most = 0;
-    /** "1.234" and "1,234" are numbers with either sign, but not the same ones. */
+    /** Numbers such as "1.234" and "1,234", which are valid with either separator but have two different values. */
     private eitherSign = 0;
     private exponents = 0;
     private isBeyond64 = false;
-    /** Whether there are numbers with zeros in front: those are codes, whatever the others look like. */
+    /** Whether there are numbers with leading zeros. They are codes, whatever the other values look like. */
     private hasCodes = false;
     private booleans = 0;
     private uuids = 0;
@@ -66,22 +68,22 @@ export class ColumnFacts {
     private days = 0;
     private moments = 0;
     private zonedMoments = 0;
-    /** Those whose zone is another one than that of Greenwich. */
+    /** Times in a zone other than UTC. */
     private farMoments = 0;
     private clocks = 0;
     private fraction = 0;
     private dayFirst = 0;
     private monthFirst = 0;
-    /** A date that could be read either way. */
+    /** A date that could be read either way, such as "03/04/2026". */
     private openDate: string | undefined;
     private readonly words = new Map<string, number>();
 
-    /** With `quotesMeanText` "12" between quotes is no number, as in JSON. */
+    /** With `quotesMeanText`, "12" in quotes isn't a number, as in JSON. */
     constructor(quotesMeanText: boolean) {
         this.quotesMeanText = quotesMeanText;
     }
 
-    /** Takes the value that stands in a text from `start` to before `end`. */
+    /** Adds the value between `start` and `end` (exclusive) in a text. */
     add(text: string, start: number, end: number, how: number): void {
         if (start === end) {
             if (how === written.nothing) {
@@ -104,7 +106,7 @@ export class ColumnFacts {
         }
     }
 
-    /** False for what can only be a text. */
+    /** Returns false if the value can only be a text. */
     private addTyped(text: string, start: number, end: number, how: number): boolean {
         if (how === written.nested) {
             this.nested++;
@@ -147,7 +149,7 @@ export class ColumnFacts {
         return this.addTime(value) || (mayBeNumber && this.addNumber(value));
     }
 
-    /** Takes digits with at most one sign between them. Zeros in front belong to codes, not to numbers. */
+    /** Accepts digits with at most one separator. Numbers with leading zeros are codes. */
     private addPlainNumber(text: string, from: number, to: number): boolean {
         const isNegative = text.charCodeAt(from) === 45;
         const start = isNegative ? from + 1 : from;
@@ -191,7 +193,10 @@ export class ColumnFacts {
         return true;
     }
 
-    /** Numbers with groups of three digits or with an exponent. "1E5" is as often a code, and "+49" a telephone's number. */
+    /**
+     * Accepts numbers with groups of three digits or with an exponent. "1E5" may just as well be a code, and "+49" may begin a telephone
+     * number.
+     */
     private addNumber(value: string): boolean {
         this.hasCodes ||= /^0\d[\d.,]*$/.test(value);
         if (/^\+|^-?0\d|e\d/i.test(value)) {
@@ -246,12 +251,12 @@ export class ColumnFacts {
         return true;
     }
 
-    /** The word that stands for NULL most often. */
+    /** The most frequent word for NULL. */
     private get nullWord(): string | undefined {
         return [...this.words].toSorted(([, one], [, other]) => other - one)[0]?.[0];
     }
 
-    /** The narrowest type that holds all values, but for one in a thousand. */
+    /** The narrowest type that fits all values, except one in a thousand. */
     type(decimalComma: boolean): CanonicalType {
         const text: CanonicalType = { kind: "text", length: this.longest, unit: "utf16" };
         const values = this.values - (this.words.get(this.nullWord ?? "") ?? 0);
@@ -271,7 +276,7 @@ export class ColumnFacts {
                   ? this.integerType(whole)
                   : { kind: "decimal", precision: Math.max(usualPrecision, whole + sign.fraction), scale: sign.fraction };
         }
-        // Days and months in two orders: those of the rarer one are no dates in the other.
+        // Dates come in two orders. Those in the rarer order aren't valid dates in the other one.
         const wrongOrder = Math.min(this.dayFirst, this.monthFirst);
         const digits = this.fraction > usualFraction ? { digits: this.fraction } : {};
         const others: [count: number, type: CanonicalType][] = [
@@ -294,7 +299,7 @@ export class ColumnFacts {
         return { kind: "integer", bits: digits < 10 || (digits === 10 && isIn32) ? 32 : 64 };
     }
 
-    /** What its empty values are, and which word stands for NULL. */
+    /** What the column's empty values mean, and its word for NULL. */
     empties(type: CanonicalType): Pick<FileColumn, "empty" | "nullWord"> {
         const { nullWord } = this;
         const isOnPurpose = this.quotesMeanText || this.quoted < this.values;
@@ -303,12 +308,12 @@ export class ColumnFacts {
         return { empty, ...(nullWord !== undefined && (type.kind !== "text" || alwaysNull.has(nullWord)) && { nullWord }) };
     }
 
-    /** Whether it is one of texts whichever decimal sign the file has. */
+    /** Whether the column is a text column with either decimal separator. */
     get isText(): boolean {
         return this.type(false).kind === "text" && this.type(true).kind === "text";
     }
 
-    /** Whether all its times have the zone that needn't be said. */
+    /** Whether all times are in UTC, so that their zone can be left out. */
     get isUtc(): boolean {
         return this.zonedMoments > 0 && this.farMoments === 0;
     }
@@ -317,7 +322,7 @@ export class ColumnFacts {
         return this.nothing + this.emptyTexts > 0;
     }
 
-    /** How "03/04/2026" is meant here, or such a date when nothing tells. */
+    /** The order of day and month in dates such as "03/04/2026", or one such date if no value settles it. */
     get dateOrder(): { dayFirst?: boolean; openDate?: string } {
         return this.dayFirst + this.monthFirst > 0
             ? { dayFirst: this.dayFirst >= this.monthFirst }

@@ -4,22 +4,22 @@ const lineFeed = 10;
 const carriageReturn = 13;
 const quote = 34;
 
-/** A quote that isn't closed within so much text (in UTF-16 units) loses its own line only, not all that follow. */
+/** If a quote isn't closed within this many UTF-16 units, only its own line is lost, not everything after it. */
 const longestQuoted = 1 << 24;
 
 /**
- * Finds the rows of a text that comes in pieces, whatever the cuts. Lines end with "\n", "\r\n" or "\r", and empty ones count only
- * where a line has but one value. Quotes count only at the start of a value; inside of them two are one.
+ * Finds the rows of a text that arrives in pieces, wherever it is cut. Lines end with "\n", "\r\n" or "\r". Empty lines count only in files
+ * with one value per line. A quote has a meaning only at the start of a value; within the value, two quotes stand for one.
  */
 export class DelimitedReader implements RowReader {
     private readonly delimiter: string;
     private readonly take: RowTaker;
     private readonly row = new FileRow();
     private rest = "";
-    /** In the rest there is no whole row unless it has grown to this. */
+    /** The rest can't contain a complete row until it has reached this length. */
     private enough = 0;
     private line = 1;
-    /** Whether the last row ended with the "\r" of a piece's end, so that "\n" in front of the next one is no line of its own. */
+    /** Whether the last piece ended with "\r", so that "\n" at the start of the next one doesn't count as an empty line. */
     private isAfterReturn = false;
 
     constructor(delimiter: string, take: RowTaker) {
@@ -35,7 +35,7 @@ export class DelimitedReader implements RowReader {
         }
     }
 
-    /** The last row may have no line end. */
+    /** The last row may have no line ending. */
     end(): void {
         this.read(true);
     }
@@ -51,7 +51,7 @@ export class DelimitedReader implements RowReader {
             this.isAfterReturn = false;
         }
         let rowStart = at;
-        /** How many values a row may have without an end: only the last one needs none. */
+        /** A row with values but no line ending is complete only at the end of the file. */
         const begunAtMost = isLast ? 0 : Infinity;
         let count = 0;
         let lines = 1;
@@ -129,7 +129,7 @@ export class DelimitedReader implements RowReader {
     }
 }
 
-/** -1 when there is none in this text. One at its very end may be the first of two. */
+/** Returns -1 if this text has no closing quote. A quote at the very end may be the first of two. */
 function closingQuote(text: string, from: number): number {
     let at = text.indexOf('"', from);
     while (at >= 0 && text.charCodeAt(at + 1) === quote) {

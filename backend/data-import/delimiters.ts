@@ -1,11 +1,11 @@
 import { DelimitedReader } from "./delimitedReader.ts";
 
 const delimiters = [",", ";", "\t", "|"];
-/** Enough to tell, and quick enough to try each. */
+/** Enough rows to decide, and few enough to try each delimiter quickly. */
 const mostRows = 200;
 const mostText = 50_000;
 
-/** The delimiter that gives the same number of values in most rows, and more than one. */
+/** Returns the delimiter that gives most rows the same number of values, and more than one. */
 export function guessDelimiter(text: string): string {
     const start = text.slice(0, mostText);
     const scores = delimiters.map((delimiter) => {
@@ -26,7 +26,7 @@ export function guessDelimiter(text: string): string {
     return best === 0 ? "," : delimiters[scores.indexOf(best)]!;
 }
 
-/** The number that comes most often; of equal ones the largest. */
+/** Returns the most frequent count, and the largest if several are equally frequent. */
 export function usualCount(counts: readonly number[]): number {
     const times = new Map<number, number>();
     counts.forEach((count) => times.set(count, (times.get(count) ?? 0) + 1));

@@ -1,4 +1,4 @@
-/** Those that files come in, by the names that `TextDecoder` knows. Each people's usual one comes before its older ones. */
+/** The encodings to choose from, by the names that `TextDecoder` supports. For each script, the usual one comes first. */
 export const encodings = {
     "utf-8": "UTF-8",
     "utf-16le": "UTF-16",

@@ -2,7 +2,7 @@ import { createReadStream } from "node:fs";
 import { isUtf8 } from "node:buffer";
 import type { Encoding } from "./encodingNames.ts";
 
-/** What a file's first bytes say of it, if they do. */
+/** Returns the encoding that the byte order mark names, if there is one. */
 function markedEncoding([first, second, third]: Uint8Array): Encoding | undefined {
     if (first === 0xff && second === 0xfe) {
         return "utf-16le";
@@ -13,7 +13,7 @@ function markedEncoding([first, second, third]: Uint8Array): Encoding | undefine
     return first === 0xef && second === 0xbb && third === 0xbf ? "utf-8" : undefined;
 }
 
-/** In UTF-16 every other byte of most texts is zero. */
+/** In UTF-16, every other byte of most texts is zero. */
 function withZeros(start: Uint8Array): Encoding | undefined {
     const zeros = [0, 0] as [number, number];
     start.forEach((byte, at) => {
@@ -23,7 +23,7 @@ function withZeros(start: Uint8Array): Encoding | undefined {
     return most > start.length / 8 && least * 10 <= most ? (zeros[1] > zeros[0] ? "utf-16le" : "utf-16be") : undefined;
 }
 
-/** How many bytes at the end begin a character of UTF-8 without finishing it. */
+/** Returns how many bytes at the end belong to an incomplete UTF-8 character. */
 function begunAtEnd(bytes: Uint8Array): number {
     for (let back = 1; back <= Math.min(3, bytes.length); back++) {
         const byte = bytes[bytes.length - back]!;
@@ -40,14 +40,14 @@ function begunAtEnd(bytes: Uint8Array): number {
 
 export interface FoundEncoding {
     encoding: Encoding;
-    /** A word's bytes where nothing in the file tells its encoding: only a person sees which one is right. */
+    /** The bytes of one word, if nothing in the file settles the encoding. The user can see which reading is right. */
     word?: Uint8Array;
 }
 
-/** How much around a strange letter people need to see. */
+/** How much text to show around an unusual letter. */
 const longestWord = 24;
 
-/** Signs and digits end a word, but for "-" and "'". */
+/** Punctuation and digits end a word, except "-" and "'". */
 const isEnd = (byte: number): boolean => byte < 0x41 && byte !== 0x2d && byte !== 0x27;
 
 function wordAround(bytes: Uint8Array): Uint8Array {
@@ -63,12 +63,12 @@ function wordAround(bytes: Uint8Array): Uint8Array {
     return Uint8Array.from(bytes.subarray(from, to));
 }
 
-/** Finds an encoding piece by piece. */
+/** Detects the encoding piece by piece. */
 class EncodingSearch {
     private rest: Uint8Array = new Uint8Array();
     private isFirst = true;
 
-    /** Answers when this piece has told it. */
+    /** Returns the encoding as soon as a piece has settled it. */
     add(piece: Uint8Array): FoundEncoding | undefined {
         if (this.isFirst) {
             this.isFirst = false;
@@ -83,16 +83,16 @@ class EncodingSearch {
         return isUtf8(bytes.subarray(0, bytes.length - begun)) ? undefined : { encoding: "windows-1252", word: wordAround(bytes) };
     }
 
-    /** Where nothing was against it, it is UTF-8. */
+    /** If all bytes were valid UTF-8, that is the encoding. */
     end(): FoundEncoding {
         return this.rest.length > 0 ? { encoding: "windows-1252", word: wordAround(this.rest) } : { encoding: "utf-8" };
     }
 }
 
-/** Of a file's beginning, which may end within a character. */
+/** Detects the encoding from the beginning of a file, which may end within a character. */
 export const encodingOf = (start: Uint8Array): FoundEncoding => new EncodingSearch().add(start) ?? { encoding: "utf-8" };
 
-/** Looks at all bytes of a file unless its first ones tell: the only letter that isn't valid in UTF-8 may be its last. */
+/** Reads the complete file unless its first bytes settle the encoding: the only letter that isn't valid UTF-8 may be the last one. */
 export async function findEncoding(file: string): Promise<FoundEncoding> {
     const search = new EncodingSearch();
     for await (const piece of createReadStream(file, { highWaterMark: 1 << 20 }) as AsyncIterable<Buffer>) {

@@ -2,7 +2,7 @@ import { ColumnFacts } from "./columnFacts.ts";
 import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 import type { GuessedColumn, RowsKnown, RowsSeen, ShownRow } from "./requests.ts";
 
-/** What is shown before anything is imported. */
+/** The number of rows in the preview. */
 const rowsShown = 100;
 /** In UTF-16 units. */
 const longestShown = 300;
@@ -14,8 +14,8 @@ interface FirstRow {
 }
 
 /**
- * Whether a first row has the names of the columns: texts above numbers, dates and the like; or where all is text, texts that
- * differ, with one missing at most.
+ * Whether the first row contains column names: texts above numbers, dates and the like. If everything is text, the names must all differ,
+ * and at most one may be missing.
  */
 function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[], quotesMeanText: boolean): boolean {
     const isText = (column: number): boolean => {
@@ -31,19 +31,21 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
         : columns.every(isText) && names.length > 0 && names.length >= values.length - 1 && new Set(names).size === names.length;
 }
 
-/** Learns what can be known of a file's columns while its rows go by. */
+/** Collects what is known about a file's columns while its rows are read. */
 export class FileLook implements RowTaker {
     private readonly quotesMeanText: boolean;
     private readonly width: number | undefined;
     private readonly facts: ColumnFacts[] = [];
     private readonly shown: ShownRow[] = [];
-    /** It may have the names, so it counts only when all others are known. */
+    /** The first row may contain the names, so it is added only after all the others. */
     private first: FirstRow | undefined;
     private rows = 0;
-    /** How many rows have another number of values, by that number. */
+    /** How many rows have a different number of values, by that number. */
     private readonly otherWidths = new Map<number, number>();
 
-    /** `width` is how many values a line has: others don't fit, and say nothing about the columns. */
+    /**
+     * `width` is the expected number of values per line. Lines with another number don't fit, and are ignored when the columns are guessed.
+     */
     constructor(quotesMeanText: boolean, width?: number) {
         this.quotesMeanText = quotesMeanText;
         this.width = width;
@@ -78,14 +80,14 @@ export class FileLook implements RowTaker {
         this.rows++;
     }
 
-    /** The number of values that most rows have, if it isn't the expected one: files grow columns. */
+    /** The number of values in most rows, if it isn't the expected one. Files sometimes gain a column part of the way through. */
     get betterWidth(): number | undefined {
         const others = [...this.otherWidths.values()].reduce((sum, times) => sum + times, 0);
         const [width, times] = [...this.otherWidths].toSorted(([, one], [, other]) => other - one)[0] ?? [0, 0];
         return times > this.rows - others ? width : undefined;
     }
 
-    /** `names` are those that don't have a row of their own. */
+    /** `names` are the column names if they don't come from a row. */
     result(known: RowsKnown, names?: readonly string[]): RowsSeen {
         const { first, facts, shown, quotesMeanText } = this;
         const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));
@@ -119,10 +121,7 @@ export class FileLook implements RowTaker {
     }
 }
 
-/**
- * An empty line is no row unless lines have but one value. Neither is the first line of some files that only names the delimiter:
- * "sep=;".
- */
+/** An empty line isn't a row unless each line has one value. The line "sep=;", with which some files begin, isn't a row either. */
 export function isNoRow(row: FileRow, width: number | undefined): boolean {
     const { count, how, line } = row;
     const isEmpty = count === 1 && how[0] === written.nothing && width !== 1;

@@ -8,7 +8,7 @@ import { openWorkbook } from "./xlsxReader.ts";
 export const createTextReader = (form: Exclude<FileForm, { kind: "xlsx" }>, take: RowTaker): RowReader =>
     form.kind === "json" ? new JsonReader(form.names, form.within, take) : new DelimitedReader(form.delimiter, take);
 
-/** Gives all rows of a file to `take`, piece by piece, and tells which share of the file (0 to 1) has been read. */
+/** Passes all rows of a file to `take`, piece by piece, and yields the share of the file read so far (0 to 1). */
 export async function* readRows(file: string, form: FileForm, take: RowTaker): AsyncGenerator<number> {
     if (form.kind === "xlsx") {
         const workbook = await openWorkbook(file);

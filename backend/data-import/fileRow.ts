@@ -1,30 +1,30 @@
-/** How a value is written. */
+/** How a value is written in the file. */
 export const written = {
-    /** No value, or JSON's null. */
+    /** No value, or null in JSON. */
     nothing: 0,
     plain: 1,
-    /** Between quotes, so that it is a text even if it looks like a number. */
+    /** In quotes, so it is a text even if it looks like a number. */
     quoted: 2,
-    /** Between quotes, with some that are doubled or closed before the value's end. */
+    /** In quotes, with doubled quotes or with text after the closing quote. */
     doubled: 3,
-    /** A JSON text with escapes. */
+    /** A JSON string with escapes. */
     escaped: 4,
     /** A JSON object or array. */
     nested: 5,
 } as const;
 
 /**
- * The row that a reader has just found, as places in a text: a file has far more values than anybody needs as texts of their own.
- * The reader uses it again for the next row.
+ * The row that a reader has just found, stored as positions in a text. Most values are never needed as separate strings. The reader reuses
+ * this object for the next row.
  */
 export class FileRow {
     text = "";
-    /** Where in the file it begins, from 1: a line, an object's number, a sheet's row. */
+    /** Where the row begins in the file, from 1: a line, the number of an object, or a row of a sheet. */
     line = 0;
-    /** How many values it has. */
+    /** The number of values. */
     count = 0;
     from = new Int32Array(64);
-    /** Doesn't count. */
+    /** Exclusive. */
     to = new Int32Array(64);
     how = new Uint8Array(64);
 
@@ -37,7 +37,7 @@ export class FileRow {
         this.how[column] = how;
     }
 
-    /** The value as a text; null where there is none. */
+    /** Returns the value as a text, or null if there is none. */
     value(column: number): string | null {
         if (column >= this.count) {
             return null;
@@ -64,18 +64,18 @@ export class FileRow {
     }
 }
 
-/** The text that a JSON text stands for. */
+/** Returns the text that a JSON string stands for. */
 export function withoutEscapes(text: string): string {
     try {
         return JSON.parse(`"${text}"`) as string;
     } catch {
-        // Some programs don't escape the ends of lines and the like.
+        // Some programs don't escape line breaks and other control characters.
         const escaped = text.replaceAll(/\p{Cc}/gu, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`);
         return JSON.parse(`"${escaped}"`) as string;
     }
 }
 
-/** Of two quotes one is left. Anything after the closing one belongs to the value, too. */
+/** Two quotes become one. Text after the closing quote is part of the value. */
 function withoutQuotes(text: string): string {
     let close = text.indexOf('"');
     while (close >= 0 && text[close + 1] === '"') {
@@ -85,20 +85,20 @@ function withoutQuotes(text: string): string {
     return inside.replaceAll('""', '"') + (close < 0 ? "" : text.slice(close + 1));
 }
 
-/** A piece of a file that can't be read as a row. */
+/** A part of a file that can't be read as a row. */
 export interface BrokenRow {
     line: number;
     value: string;
     why: string;
 }
 
-/** Gets what a reader finds, in its order. */
+/** Receives what a reader finds, in the order of the file. */
 export interface RowTaker {
     row(row: FileRow): void;
     broken(row: BrokenRow): void;
 }
 
-/** Reads a file's text, which comes in pieces. */
+/** Reads the text of a file, which arrives in pieces. */
 export interface RowReader {
     write(piece: string): void;
     end(): void;

@@ -7,7 +7,7 @@ import { textPieces } from "./fileText.ts";
 const folder = await mkdtemp(join(tmpdir(), "import-"));
 afterAll(() => rm(folder, { recursive: true }));
 
-/** Lines of all lengths, some longer than what is read at once. */
+/** Lines of every length, some longer than one read. */
 const lines = Array.from({ length: 3000 }, (_, at) => `${at % 700 === 699 ? "long ".repeat(300_000) : "Zoë, ".repeat(at % 300)}${at}`);
 
 test.each([
@@ -15,7 +15,7 @@ test.each([
     ["utf-8", Buffer.from(lines.join(""))],
     ["utf-16le", Buffer.from(`\uFEFF${lines.join("\r\n")}`, "utf16le")],
     ["windows-1252", Buffer.from(lines.join("\r"), "latin1")],
-])("a text in %s comes whole, whatever its lines", async (encoding, bytes) => {
+])("a text in %s arrives complete, whatever its lines", async (encoding, bytes) => {
     const file = join(folder, "text");
     await writeFile(file, bytes);
     const pieces: string[] = [];
@@ -27,6 +27,6 @@ test.each([
     }
     expect(read).toBe(1);
     expect(pieces.length).toBeGreaterThan(20);
-    // The whole texts would fill the screen.
+    // If `toBe` compared the texts themselves, a failure would fill the screen.
     expect(pieces.join("") === new TextDecoder(encoding).decode(bytes)).toBe(true);
 });

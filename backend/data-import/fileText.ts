@@ -2,13 +2,13 @@ import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 
-/** How many bytes are read at once, and how many become a text: larger ones outlive the quick collection of the young. */
+/** How many bytes are read at once, and how many are decoded at once. Larger strings outlive the garbage collector's quick first pass. */
 const readSize = 1 << 20;
 const pieceSize = 1 << 16;
 
 export interface TextPiece {
     text: string;
-    /** Which share of the file (0 to 1) has been read. */
+    /** The share of the file read so far (0 to 1). */
     share: number;
 }
 
@@ -17,7 +17,7 @@ interface Decoder {
     end(): string;
 }
 
-/** UTF-8 has one of its own, because it is several times as quick. */
+/** UTF-8 has its own decoder, which is several times as fast. */
 function createDecoder(encoding: string): Decoder {
     if (encoding === "utf-8") {
         const decoder = new StringDecoder("utf8");
@@ -37,8 +37,8 @@ export function textOf(bytes: Uint8Array, encoding: string): string {
 const lineFeed = 10;
 
 /**
- * A file's text in pieces. What isn't valid in its encoding comes as U+FFFD. Pieces end with a line where they can: readers are
- * several times as slow with texts that were put together.
+ * Yields the text of a file in pieces. Bytes that aren't valid in the encoding become U+FFFD. Pieces end at the end of a line where
+ * possible, since readers are several times slower with concatenated strings.
  */
 export async function* textPieces(file: string, encoding: string): AsyncGenerator<TextPiece> {
     const decoder = createDecoder(encoding);

@@ -30,7 +30,7 @@ const schemas: Partial<Record<EngineId, string>> = { pgsql: "importing" };
 
 type Values = (string | null)[][];
 
-/** What two texts have in common when they are the same value of a type. */
+/** Converts a text so that two texts for the same value of a type are equal. */
 function sameFor(type: CanonicalType, text: string | null): unknown {
     const plain = text?.replace(/(\.\d*?)0+(?=\D*$)/, "$1").replace(/\.(?=\D*$)/, "");
     switch (type.kind) {
@@ -42,7 +42,7 @@ function sameFor(type: CanonicalType, text: string | null): unknown {
         case "time":
             return plain;
         case "timestamp": {
-            // MySQL tells moments in the session's zone.
+            // MySQL returns times in the session's time zone.
             const [, clock = "", fraction, zone = "+00"] = /^(.*?)(\.\d+)? ?([-+]\d\d(?::\d\d)?)?$/.exec(plain ?? "") ?? [];
             return type.hasZone ? `${Date.parse(`${clock.replace(" ", "T")}${zone.padEnd(6, ":00")}`)}${fraction}` : plain;
         }
@@ -55,7 +55,7 @@ function sameFor(type: CanonicalType, text: string | null): unknown {
     }
 }
 
-/** Blocks as a file gives them. */
+/** Yields rows in blocks, as a file reader does. */
 async function* sourceOf(rows: Values, inBlock = 7, leftOut: LeftOutRow[] = []): RowSource {
     for (let at = 0; at < rows.length; at += inBlock) {
         const block = rows.slice(at, at + inBlock);
@@ -64,7 +64,7 @@ async function* sourceOf(rows: Values, inBlock = 7, leftOut: LeftOutRow[] = []):
     }
 }
 
-/** It ends in the middle, as when a disk goes away. */
+/** Fails halfway, as if the disk had been removed. */
 async function* breaking(): RowSource {
     yield* sourceOf(
         Array.from({ length: 25_000 }, (_, at) => [String(at), "é"]),
@@ -97,7 +97,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             () => 0,
         );
 
-    /** However an import ends, what is told of the table is what is in it. */
+    /** However an import ends, its report matches what is in the table. */
     async function load(
         table: string,
         columns: ImportColumn[],
@@ -129,8 +129,10 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         } catch (error) {
             const { written, remains } = told!;
             const stay =
-                written > 0 ? `${written} ${written === 1 ? "row of the import stays" : "rows of the import stay"} in ${table}` : "";
-            expect(remains).toMatch(stay || /has been removed again\.$|is as it was\.$|^Nothing was imported\.$/);
+                written > 0
+                    ? `${written} ${written === 1 ? "row of the import is still" : "rows of the import are still"} in ${table}`
+                    : "";
+            expect(remains).toMatch(stay || /has been removed again\.$|is unchanged\.$|^Nothing was imported\.$/);
             throw error;
         } finally {
             if (!isLocked) {
@@ -151,7 +153,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         }
     });
 
-    test("what the server refuses is left out with its line, column, value and reason, and all else is in", async () => {
+    test("rows that the server refuses are left out with their line, column, value and reason, and all others are imported", async () => {
         await run(
             `create table ${path("products")} (id int primary key)`,
             `insert into ${path("products")} values (1), (2)`,
@@ -177,11 +179,11 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             misfit,
             { line: 12, column: "product_id", value: "9417", why: "products has no row with this product_id" },
             { line: 13, column: "product_id", value: "9417", why: "products has no row with this product_id" },
-            { line: 42, column: "id", value: "3", why: "There is a row with this id already" },
-            // Only PostgreSQL tells what a check is about.
+            { line: 42, column: "id", value: "3", why: "A row with this id already exists" },
+            // Only PostgreSQL reports the values that break a check.
             { line: 62, ...(engine === "pgsql" && { column: "quantity", value: "-3" }), why: "Breaks the check quantity_positive" },
             { line: 63, column: "quantity", why: "Must not be NULL" },
-            { line: 101, column: "code", value: "abc", why: "There is a row with this code already" },
+            { line: 101, column: "code", value: "abc", why: "A row with this code already exists" },
         ]);
         expect(outcome).toMatchObject({ written: 94, leftOut: 7 });
         expect(await run(`select count(*), max(id) from ${path("stock")}`)).toEqual([["94", "98"]]);
@@ -198,7 +200,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             () => false,
         );
 
-    test("a new table holds every character, and goes again when the first bad row or the user ends the import", async () => {
+    test("a new table stores every character, and is dropped if a bad row or the user ends the import", async () => {
         const rows = many.with(4000, ["4000", "é"]);
         expect(await load("fresh", all, sourceOf(rows, 700), { isNew: true })).toMatchObject({ written: 5000, leftOut: 0 });
         expect(await run(`select * from ${path("fresh")} where id >= 3999 and id < 4001 order by id`)).toEqual([rows[3999], rows[4000]]);
@@ -220,7 +222,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await isThere("gone")).toBe(false);
     });
 
-    test.each(engineIds)("all values of %s find room in new tables and come back as they were", async (other) => {
+    test.each(engineIds)("all values of %s fit into new tables and come back unchanged", async (other) => {
         const types = realTypes[other].map(({ type, values }, at) => ({
             name: `c${at}`,
             type: engineTypes[other].toCanonical(type),
@@ -243,7 +245,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(changed).toEqual([]);
     });
 
-    test.runIf(engine !== "sqlite")("a moment without a zone is one of the connection's zone", async () => {
+    test.runIf(engine !== "sqlite")("a time without a zone is in the connection's time zone", async () => {
         await run(`create table ${path("moments")} (made ${engine === "pgsql" ? "timestamptz" : "timestamp null"})`);
         const here: Target = { ...target, connection: { ...target.connection, timeZone: "+05:30" } };
         await runImport(
@@ -269,7 +271,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
     });
 
     const { values = [], settings = [] } = exactValues[engine]!;
-    test("the exact values arrive unchanged in a table that is there", async () => {
+    test("exact values arrive unchanged in an existing table", async () => {
         const select = values.map(([expression], at) => `${expression} as v${at}`).join(", ");
         await run(...settings, `create table ${path("exact")} as select ${select} limit 0`);
         const session = await openEngineSession(target, () => {});
@@ -292,7 +294,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await run(...settings, `select * from ${path("exact")}`)).toEqual([row]);
     });
 
-    test("the database's own numbers go on behind the given ones, and what it computes is left to it", async () => {
+    test("the database's own numbers continue after the imported ones, and computed columns are left to the database", async () => {
         const made: Partial<Record<EngineId, string[]>> = {
             pgsql: [
                 'create sequence importing."Shared"',
@@ -318,7 +320,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
 
     const id: ImportColumn = { name: "id", type: { kind: "integer", bits: 32 } };
 
-    test("a cancel at any moment near the end either takes all back or comes too late", async () => {
+    test("a cancel near the end either undoes the complete import or comes too late", async () => {
         await run(`create table ${path("late")} (id int)`);
         for (let after = 0; after < 12; after++) {
             const cancelled = new AbortController();
@@ -332,7 +334,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         }
     });
 
-    test("rows that name later ones of the same table get in, whatever else is refused", async () => {
+    test("rows that refer to later rows of the same table are imported, whatever else is refused", async () => {
         await run(
             `create table ${path("staff")} (id int primary key, boss int, name varchar(9), foreign key (boss) references ${path("staff")} (id), check (name <> ''))`,
         );
@@ -349,7 +351,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         await expect(load("staff", columns, sourceOf([["6", "78", "Max"]]), { stopsAtBadRow: true })).rejects.toThrow(/^Line 2/);
     });
 
-    test.runIf(engine !== "mysql")("rows that the table itself passes over don't count", async () => {
+    test.runIf(engine !== "mysql")("rows that the table itself skips don't count", async () => {
         const made: Partial<Record<EngineId, string[]>> = {
             pgsql: [
                 "create table importing.picky (id int)",
@@ -362,13 +364,13 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await load("picky", [id], sourceOf([["1"], ["2"], ["2"], ["3"]]))).toMatchObject({ written: engine === "pgsql" ? 2 : 3 });
     });
 
-    test("a row that fails in another table, into which a trigger writes, is left out alone and with the database's own reason", async () => {
+    test("a row whose trigger fails in another table is the only one left out, with the database's own message", async () => {
         const made: Partial<Record<EngineId, string[]>> = {
             pgsql: [
                 "create function importing.note() returns trigger language plpgsql as $$ begin insert into importing.notes values (new.id); return new; end $$",
                 "create trigger note after insert on importing.noted for each row execute function importing.note()",
             ],
-            // The server says "at row 1" of the trigger's statement.
+            // The server's "at row 1" refers to the statement in the trigger.
             mysql: [
                 "alter table notes add text varchar(1)",
                 "create trigger note after insert on noted for each row insert into notes values (new.id + 100, if(new.id = 7, 'long', ''))",
@@ -386,12 +388,12 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(left).toEqual([{ line: 9, why: expect.stringMatching(/notes|column 'text'/) }]);
     });
 
-    test("a file that breaks off leaves nothing behind", async () => {
+    test("a file that can't be read to the end leaves nothing in the database", async () => {
         await expect(load("part", all, breaking(), { isNew: true })).rejects.toThrow("The file is gone.");
         expect(await isThere("part")).toBe(false);
     });
 
-    /** The statement that waits for a lock, and what a session is called by its server. */
+    /** The statement that waits for a lock, and the server's expression for the id of a session. */
     const waits = { pgsql: "lock table importing.products in exclusive mode", mysql: "lock tables products write" }[engine as string];
     const ends = { pgsql: (id: string) => `select pg_terminate_backend(${id})`, mysql: (id: string) => `kill ${id}` }[engine as string];
     const others = {
@@ -399,14 +401,14 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         mysql: "select id from information_schema.processlist where db = database() and id <> connection_id()",
     }[engine as string];
 
-    test.runIf(waits)("a cancel is heard while others hold a lock", async () => {
+    test.runIf(waits)("an import that waits for a lock can be cancelled", async () => {
         const other = await openEngineSession(target, () => {});
         await askSession(other)({ text: engine === "pgsql" ? "begin" : "select 1" });
         await askSession(other)({ text: waits! });
         const cancelled = new AbortController();
         setTimeout(() => cancelled.abort(), 300);
         const columns: ImportColumn[] = [{ name: "id", type: { kind: "integer", bits: 32 } }];
-        // The lock is held until this has been refused.
+        // The lock is held until the import has been refused.
         await expect(load("products", columns, sourceOf([["77"]]), { signal: cancelled.signal, isLocked: true })).rejects.toThrow(
             "aborted",
         );
@@ -419,19 +421,19 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             yield block;
             if (block.lines[0]! > 3000) {
                 for (const [id] of await run(others!)) {
-                    // One that has just ended by itself may still be listed.
+                    // A session that has just ended by itself may still be listed.
                     await run(ends!(id!)).catch(() => {});
                 }
             }
         }
     }
 
-    test.runIf(ends)("a server that goes away ends the import with its reason, and its new table goes, too", async () => {
+    test.runIf(ends)("a lost connection ends the import with the reason, and the new table is dropped", async () => {
         await expect(load("lost", all, ending(), { isNew: true })).rejects.toThrow(/server/);
         expect(await isThere("lost")).toBe(false);
     });
 
-    test.runIf(engine === "sqlite")("no rule of the table takes other rows away unnoticed", async () => {
+    test.runIf(engine === "sqlite")("a conflict clause of the table never replaces or drops other rows", async () => {
         const rows = [["1"], ["2"], ["2"], ["3"]];
         for (const rule of ["replace", "rollback"]) {
             await run(`create table ruled_by_${rule} (id int unique on conflict ${rule})`);
@@ -444,14 +446,14 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         await expect(load("guarded", [id], sourceOf(rows))).rejects.toThrow(/No twos/);
     });
 
-    test.runIf(engine === "sqlite")("who else writes to the file is told", async () => {
+    test.runIf(engine === "sqlite")("an import into a file that another program is writing to says so", async () => {
         const other = new DatabaseSync(file);
         other.exec("begin immediate");
         await expect(load("never", all, sourceOf([["1", "é"]]), { isNew: true })).rejects.toThrow(/Another program is writing to the file/);
         other.close();
     });
 
-    test.runIf(engine === "mysql")("columns of bits and of shapes get what the file means", async () => {
+    test.runIf(engine === "mysql")("bit and geometry columns get the values that the file means", async () => {
         await run("create table odd (flags bit(9), place geometry)");
         const types = ["bit(9)", "geometry"].map((type, at) => ({
             name: ["flags", "place"][at]!,
@@ -470,13 +472,13 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         ]);
     });
 
-    test.runIf(engine === "mysql")("a table without transactions gets each row once", async () => {
+    test.runIf(engine === "mysql")("rows are written only once into a table without transactions", async () => {
         await run("create table plain (id int primary key) engine = MyISAM");
         const rows = ["1", "2", "2", "3"].map((id) => [id]);
         const { written, rows: left } = await load("plain", [{ name: "id", type: { kind: "integer", bits: 32 } }], sourceOf(rows));
         expect({ written, left }).toEqual({
             written: 3,
-            left: [{ line: 4, column: "id", value: "2", why: "There is a row with this id already" }],
+            left: [{ line: 4, column: "id", value: "2", why: "A row with this id already exists" }],
         });
         await expect(load("plain", [id], sourceOf([["4"], ["5"], ["5"], ["6"]]), { stopsAtBadRow: true })).rejects.toThrow(/^Line 4/);
     });

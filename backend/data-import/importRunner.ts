@@ -14,15 +14,15 @@ import { rowWriters } from "./writers/index.ts";
 import { NotBegun } from "./writers/openWriter.ts";
 import type { RefusedRow, Row, WriteBatch } from "./writers/rowWriter.ts";
 
-/** The user is told no more often (ms). */
+/** The shortest time between two progress reports, in milliseconds. */
 const tellEvery = 100;
 
-/** What is told of a refused value, in UTF-16 units. */
+/** How much of a refused value is reported, in UTF-16 units. */
 const longestTold = 200;
 
 /**
- * The most that a server gets at once. Larger batches gain nothing, and what is refused is looked for in all of them. `length`
- * counts UTF-16 units.
+ * The largest batch for each server. Larger ones aren't faster, and the search for refused rows covers the whole batch. `length` is in
+ * UTF-16 units.
  */
 const batchLimits: Record<EngineId, { rows: number; length: number }> = {
     pgsql: { rows: 20_000, length: 4_000_000 },
@@ -32,13 +32,13 @@ const batchLimits: Record<EngineId, { rows: number; length: number }> = {
     sqlite: { rows: 500, length: 4_000_000 },
 };
 
-/** How many rows are written at once when they have so many UTF-16 units each. */
+/** Returns the number of rows per batch for rows of this length (in UTF-16 units). */
 export function resolveWriteBatchRows(engine: EngineId, lengthOfRow: number): number {
     const { rows, length } = batchLimits[engine];
     return Math.max(1, Math.min(rows, Math.floor(length / (lengthOfRow || 1))));
 }
 
-/** The first rows of a block represent the others. */
+/** The length of a block's rows is estimated from its first few. */
 const sample = 5;
 
 function lengthOfRow(rows: readonly Row[]): number {
@@ -46,15 +46,15 @@ function lengthOfRow(rows: readonly Row[]): number {
     return some.flat().reduce((sum, value) => sum + (value?.length ?? 0) + 1, 0) / Math.max(1, some.length);
 }
 
-/** How long rows are read (ms) before what has come from the server is looked at. */
+/** How long rows are read (in milliseconds) before the server's answers get a turn. */
 const turn = 5;
 
-/** So many batches may wait for the server, so that neither it nor the reader rests while the other one is slow. */
+/** How many batches may wait for the server, so that neither the server nor the reader is idle while the other one is slow. */
 const batchesAhead = 3;
 
 const placeOf = ({ line, column }: LeftOutRow): string => `Line ${line.toLocaleString("en")}${column === undefined ? "" : `, ${column}`}`;
 
-/** Counts the rows of an import and tells of them. */
+/** Counts the rows of an import and reports progress. */
 class ImportCount {
     written = 0;
     leftOut = 0;
@@ -79,7 +79,7 @@ class ImportCount {
         this.leftOut += rows.length;
     }
 
-    /** `remains` says at the end what is in the table. */
+    /** `remains` describes at the end what is in the table. */
     async tell(isLast: boolean, remains?: string): Promise<void> {
         if (isLast || Date.now() - this.toldAt > tellEvery) {
             this.toldAt = Date.now();
@@ -91,11 +91,11 @@ class ImportCount {
     }
 }
 
-/** The whole reason in sentences: a second one of the server says what helps, such as who holds a lock. */
+/** Returns the error with the server's second sentence. That one often helps most, for example by naming the session that holds a lock. */
 const withReason = (error: Error & { detail?: string }): Error =>
     error.detail ? new Error(`${error.message.replace(/[^.]$/, "$&.")} ${error.detail}`, { cause: error }) : error;
 
-/** What the user is told of refused rows; `lines` tells where in the file each row of their batch began. */
+/** Refused rows as the user sees them. `lines` has the line in the file for each row of the batch. */
 const leftOutRows = (refused: readonly RefusedRow[], lines: readonly number[]): LeftOutRow[] =>
     refused.map(({ row, column, value, why }) => ({
         line: lines[row]!,
@@ -105,8 +105,8 @@ const leftOutRows = (refused: readonly RefusedRow[], lines: readonly number[]): 
     }));
 
 /**
- * Writes all rows of a source into a table. While the server takes one batch, the next ones are read. Rejects when the import
- * doesn't come to its end; what of it stays is the last thing that `progress` hears.
+ * Writes all rows of a source into a table. While the server works on one batch, the next ones are read. Rejects if the import doesn't
+ * finish; the last call of `progress` then describes what is left in the table.
  */
 export async function runImport(
     target: ImportTarget,
@@ -127,7 +127,7 @@ export async function runImport(
     });
     count.isLasting = writer.isLasting;
 
-    /** Rows that may need one which comes later, and where in the file they began. */
+    /** Rows that may refer to later rows, and their lines in the file. */
     let again: { rows: Row[]; lines: number[] } = { rows: [], lines: [] };
     let isLastTry = !writer.refersToItself;
 
@@ -144,19 +144,19 @@ export async function runImport(
         await count.tell(false);
     }
 
-    /** The batches in their order; after a failure none follows. */
+    /** Batches in order. After a failure, none of the later ones is written. */
     const waiting: Promise<void>[] = [];
     let last = Promise.resolve();
-    /** Of the rows that have been added to the next batch. */
+    /** The lines of the rows in the next batch. */
     let lines: number[] = [];
-    /** Those rows themselves, where they may have to be written again. */
+    /** The rows themselves, if they may have to be written again. */
     let rows: Row[] = [];
     async function writeNext(): Promise<void> {
         const [batch, itsLines, itsRows] = [writer.take(), lines, rows];
         lines = [];
         rows = [];
         last = last.then(() => write(batch, itsLines, itsRows));
-        // It is waited for, but later.
+        // The promise is awaited later. Until then, a rejection must not count as unhandled.
         last.catch(() => {});
         waiting.push(last);
         if (waiting.length > batchesAhead) {
@@ -185,7 +185,7 @@ export async function runImport(
         }
         await last;
     }
-    /** As long as some of them get in, others may follow. */
+    /** Tries the refused rows again as long as some of them succeed, since others may refer to those. */
     async function writeAgain(): Promise<void> {
         let before = Infinity;
         while (again.rows.length > 0) {
@@ -214,7 +214,7 @@ export async function runImport(
         count.written -= passedOver;
         if (passedOver > 0) {
             const them = passedOver === 1 ? "it" : "them";
-            notes.push(`A trigger took ${counted(passedOver, "more row")} and kept ${them} out, or put ${them} into another table.`);
+            notes.push(`A trigger accepted ${counted(passedOver, "more row")} but skipped ${them} or moved ${them} to another table.`);
         }
         await count.tell(true);
         return { written: count.written, leftOut: count.leftOut, notes };

@@ -9,25 +9,25 @@ import { Listeners, watchChanges } from "../watchState.ts";
 import type { ImportOptions, ImportOutcome, ImportProgress, LeftOutRow } from "./importTypes.ts";
 import type { DataImportRequests, ImportChange, ImportRun } from "./requests.ts";
 
-/** Nobody reads or corrects more of the rows that were left out. */
+/** The longest list of left-out rows that anyone would read, and the most that anyone would correct. */
 const mostListed = 1000;
 const mostKept = 100_000;
-/** Taking back what a server has of a large import takes a while (ms). */
+/** Rolling back a large import takes the server a while (in milliseconds). */
 const longestUndo = 10 * 60_000;
-/** The program's own end can't wait so long. */
+/** When the program ends, it can't wait that long. */
 const longestAtEnd = 3000;
 
 interface Run {
     now: ImportRun;
     listed: LeftOutRow[];
-    /** Why each row was left out, by its line. */
+    /** The reason why each row was left out, by its line. */
     reasons: Map<number, string>;
 }
 
 interface Surroundings {
     processes: Processes;
     targetOf: (connection: string) => Promise<Target>;
-    /** The database has another structure now. */
+    /** Called when the structure of the database has changed. */
     restructured: (connection: string, database: string | undefined) => void;
 }
 
@@ -36,7 +36,7 @@ export interface ImportRuns {
     end(): Promise<void>;
 }
 
-/** Imports that run, or have run since the program's start. Each goes on whether a window shows it or not. */
+/** Imports that are running or have run since the program started. An import continues whether or not a window shows it. */
 export function createImportRuns({ processes, targetOf, restructured }: Surroundings): ImportRuns {
     const runs = new BackgroundRuns<Run>();
     const changes = new Listeners<[ImportChange]>();
@@ -67,7 +67,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
             const order = { target: { target: inDatabase(target, database), schema, table, isNew }, plan, options };
             return doJob(processes, "import", order, signal, progress, longestUndo);
         });
-        const { remains = hasBegun ? `Check ${table} before you import again: some rows may be there.` : "Nothing was imported." } =
+        const { remains = hasBegun ? `Check ${table} before you import again: some rows may already be in it.` : "Nothing was imported." } =
             run.now;
         change(id, run, { ...ending, ...(ending.state !== "done" && { remains }) });
         if (isNew) {
@@ -109,7 +109,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                 async lasting({ signal }, id, typed) {
                     const run = runs.get(id);
                     if (!run) {
-                        throw new Error("This import isn't known any more. Import the file again to see what is left out.");
+                        throw new Error("This import is no longer available. Import the file again to see which rows are left out.");
                     }
                     const file = wholePath(typed);
                     const { reasons, now } = run;

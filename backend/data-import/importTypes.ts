@@ -1,16 +1,16 @@
-// An import has two halves: one reads the file and makes its texts values, the other writes rows into a table.
+// An import has two halves: one reads the file and converts its texts into values, the other writes rows into a table.
 import type { Target } from "../connections/savedConnection.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 
-/** One column of the table that gets the rows. */
+/** A column of the table that receives the rows. */
 export interface ImportColumn {
     name: string;
     type: CanonicalType;
 }
 
 /**
- * Rows ready to write: each value in the one spelling that all writers take ("2026-04-03 07:58:00", "12.50", "true", bytes as
- * pairs of hexadecimal digits). `lines` tells where in the file each began, from 1.
+ * Rows that are ready to write. Each value has the one spelling that all writers accept ("2026-04-03 07:58:00", "12.50", "true", bytes as
+ * pairs of hexadecimal digits). `lines` has the line in the file where each row begins, from 1.
  */
 export interface ImportRows {
     lines: number[];
@@ -25,76 +25,82 @@ export interface LeftOutRow {
     why: string;
 }
 
-/** What the file gives, block by block, in its order. The rows whose texts don't fit their columns come apart. */
+/** The rows of the file, block by block and in order. Rows whose texts don't fit their columns are listed separately. */
 export type RowSource = AsyncIterable<ImportRows & { leftOut: LeftOutRow[] }>;
 
-/** How the rows lie in a file. */
+/** How the rows are laid out in a file. */
 export type FileForm =
-    | { kind: "delimited"; encoding: string; delimiter: string; hasNames: boolean; /** How many values a line has. */ width: number }
-    /** `names` are those of all its objects, in the order in which they first come; `within` is the member that lists them. */
+    | { kind: "delimited"; encoding: string; delimiter: string; hasNames: boolean; /** The number of values per line. */ width: number }
+    /**
+     * `names` are the member names of all objects, in the order of their first appearance; `within` is the member that contains the list of
+     * rows.
+     */
     | { kind: "json"; encoding: string; names: string[]; within?: string }
-    /** Anything above the row `from` isn't part of the table: a title, a date. */
+    /** Everything above row `from` isn't part of the table, such as a title or a date. */
     | { kind: "xlsx"; sheet: string; hasNames: boolean; from: number };
 
-/** A column of the table and where its values come from. */
+/** A column of the table and the source of its values. */
 export interface FileColumn extends ImportColumn {
-    /** The number of the file's column, from 0. */
+    /** The column's number in the file, from 0. */
     from: number;
     /**
-     * What an empty value is. "as written" tells them apart as the file does: nothing is NULL, two quotes are an empty text. Where
-     * the type has no empty text, it is always NULL.
+     * What an empty value means. With "as written", no value at all is NULL and two quotes are an empty text, as in the file. If the type
+     * has no empty text, an empty value is always NULL.
      */
     empty: "null" | "text" | "as written";
-    /** A word that stands for NULL: "\N". */
+    /** A word that means NULL, such as "\N". */
     nullWord?: string;
-    /** The table takes no NULL there. */
+    /** Whether the table refuses NULL in this column. */
     isRequired?: boolean;
-    /** How "03/04/2026" is meant; missing where no value leaves it open. */
+    /** The order of day and month in dates such as "03/04/2026"; missing if no value is ambiguous. */
     dayFirst?: boolean;
 }
 
-/** What is read of a file, and how. It is a plain value, so that it can go to another process. */
+/** What to read from a file, and how. A plain value, so that it can be sent to another process. */
 export interface FilePlan {
     file: string;
-    /** The size (bytes) and the last change (ms since 1970) of the file that the plan was made for. Another one would be read wrongly. */
+    /**
+     * The size (in bytes) and the time of the last change (in milliseconds since 1970) of the file that the plan was made for. Any other
+     * file would be misread.
+     */
     size?: number;
     modified?: number;
     form: FileForm;
-    /** Whether numbers are written as "12,50". */
+    /** Whether numbers have a decimal comma, as in "12,50". */
     decimalComma: boolean;
     columns: FileColumn[];
 }
 
-/** Where the rows go. */
+/** The table that receives the rows. */
 export interface ImportTarget {
-    /** The connection, in the database that has the table. */
+    /** The connection, in the table's database. */
     target: Target;
-    /** Empty where the engine has none. */
+    /** Empty if the engine has no schemas. */
     schema: string;
     table: string;
-    /** The import makes the table, and takes it away again when it doesn't come to its end. */
+    /** Whether the import creates the table. If the import doesn't finish, the table is dropped again. */
     isNew: boolean;
 }
 
 export interface ImportOptions {
-    /** The first row that doesn't fit, or that the server refuses, ends the import. Otherwise such rows are left out. */
+    /** Whether the first row that doesn't fit, or that the server refuses, ends the import. Otherwise such rows are left out. */
     stopsAtBadRow: boolean;
 }
 
-/** How far it is, and what was left out since the last time. */
+/** The progress of an import, with the rows left out since the last report. */
 export interface ImportProgress {
-    /** Rows that the server has taken. */
+    /** Rows that the server has accepted. */
     written: number;
     leftOut: LeftOutRow[];
-    /** Whether the table can't take rows back. */
+    /** Whether the table can't undo changes. */
     isLasting: boolean;
-    /** What is in the table when the import hasn't finished, as a sentence. */
+    /** A sentence that says what is in the table after an import that didn't finish. */
     remains?: string;
 }
 
 export interface ImportOutcome {
     written: number;
     leftOut: number;
-    /** What else there is to know of the table, as sentences. */
+    /** Further sentences for the user about the table. */
     notes: string[];
 }

@@ -71,7 +71,7 @@ test.each(files)("%s", (_, text, names, rows) => {
     expect(read([...text], text)).toEqual(found);
 });
 
-test("a list that is broken in the middle says where, since nothing behind it can be found", () => {
+test("an error in the middle of a list is reported with its place, since nothing after it can be found", () => {
     expect(() => read(['[{"a":1},{"a" 2},{"a":3}]'], "")).toThrow(
         "Object 2 isn't valid JSON, so the ones after it can't be found. It begins with {\"a\" 2}",
     );

@@ -10,10 +10,10 @@ const [quote, comma, colon, openList, closeList, openObject, closeObject] = [...
     number,
 ];
 
-/** A larger object (in UTF-16 units) is none: somewhere a quote or a bracket is missing. */
+/** Anything longer (in UTF-16 units) isn't one object: a quote or a bracket is missing somewhere. */
 const largestObject = 1 << 27;
 
-/** What a piece ends in the middle of. */
+/** Returned when the text ends in the middle of a value. */
 const unfinished = -1;
 
 class SyntaxFault extends Error {
@@ -23,7 +23,7 @@ class SyntaxFault extends Error {
 const shortEscapes = new Set([...'"\\/bfnrt'].map((sign) => sign.charCodeAt(0)));
 const isHexadecimal = (code: number): boolean => (code >= 48 && code <= 57) || ((code | 32) >= 97 && (code | 32) <= 102);
 
-/** How long the escape at a place is; 0 when JSON doesn't know it. */
+/** Returns the length of the escape at this place, or 0 if it isn't valid in JSON. */
 function escapeLength(text: string, at: number): number {
     if (shortEscapes.has(text.charCodeAt(at + 1))) {
         return 2;
@@ -36,7 +36,7 @@ function escapeLength(text: string, at: number): number {
     return text[at + 1] === "u" ? 6 : 0;
 }
 
-/** The first escape of a text that JSON doesn't know, between two places. */
+/** Returns the first escape between two places that isn't valid in JSON. */
 function unknownEscape(text: string, from: number, to: number): string | undefined {
     for (let at = text.indexOf("\\", from); at >= 0 && at < to;) {
         const length = escapeLength(text, at);
@@ -48,7 +48,9 @@ function unknownEscape(text: string, from: number, to: number): string | undefin
     return undefined;
 }
 
-/** Parts of a JSON text, found without making values of them. Each tells where something ends, or that the text ends before. */
+/**
+ * Finds the parts of a JSON text without creating values. Each function returns where a part ends, or `unfinished` if the text ends first.
+ */
 const json = {
     afterBlanks(text: string, from: number): number {
         let at = from;
@@ -57,7 +59,7 @@ const json = {
         }
         return at;
     },
-    /** The place of the closing quote. */
+    /** Returns the place of the closing quote. */
     textEnd(text: string, open: number): number {
         for (let at = text.indexOf('"', open + 1); at >= 0; at = text.indexOf('"', at + 1)) {
             let slash = at - 1;
@@ -70,7 +72,7 @@ const json = {
         }
         return unfinished;
     },
-    /** Behind an object or a list. */
+    /** Returns the place after an object or a list. */
     nestedEnd(text: string, open: number): number {
         let depth = 0;
         for (let at = open; at < text.length; at++) {
@@ -88,7 +90,7 @@ const json = {
         }
         return unfinished;
     },
-    /** Behind a number, true, false or null. */
+    /** Returns the place after a number, true, false or null. */
     wordEnd(text: string, from: number): number {
         for (let at = from; at < text.length; at++) {
             const code = text.charCodeAt(at);
@@ -106,7 +108,7 @@ const json = {
         }
         return code === openObject || code === openList ? json.nestedEnd(text, from) : json.wordEnd(text, from);
     },
-    /** Where the value of a member begins whose name ends at `nameEnd`. */
+    /** Returns where the value of a member begins, given the end of its name. */
     memberValue(text: string, nameEnd: number): number {
         const at = json.afterBlanks(text, nameEnd + 1);
         if (at < text.length && text.charCodeAt(at) !== colon) {
@@ -125,9 +127,7 @@ function nameAt(text: string, from: number, to: number): string {
     return name.includes("\\") ? withoutEscapes(name) : name;
 }
 
-/**
- * The member of a text's only object that lists the rows, if they aren't the text's own objects. `text` may be a beginning.
- */
+/** If the text is one object, returns the name of the member with the list of rows. `text` may be just the beginning of a file. */
 export function listWithin(text: string): string | undefined {
     try {
         return findList(text);
@@ -168,11 +168,11 @@ function findList(text: string): string | undefined {
 }
 
 /**
- * Finds the objects of a text that comes in pieces: those of a list, of a list `within` an object, or one behind the other. Their
- * values stay as they were written.
+ * Finds the objects in a text that arrives in pieces: the objects in a list, in a list `within` an object, or one after the other. Their
+ * values stay as they are written.
  */
 export class JsonReader implements RowReader {
-    /** Those of all objects so far. */
+    /** The member names of all objects so far. */
     readonly names: string[];
     private readonly columns: Map<string, number>;
     private readonly within: string | undefined;
@@ -181,9 +181,9 @@ export class JsonReader implements RowReader {
     private place: "start" | "members" | "list" | "lines" = "start";
     private rest = "";
     private enough = 0;
-    /** The next backslash from the value on that is read. */
+    /** The next backslash after the start of the current value. */
     private slash = 0;
-    /** Why the object that is read can't be a row. */
+    /** Why the current object can't be a row. */
     private fault: string | undefined;
 
     constructor(names: readonly string[], within: string | undefined, take: RowTaker) {
@@ -205,7 +205,7 @@ export class JsonReader implements RowReader {
     }
 
     end(): void {
-        // A number at the very end has nothing behind it that ends it.
+        // A number is only complete once something follows it.
         this.rest += "\n";
         this.read();
         const isWhole = this.place === "lines" && this.rest.trim() === "";
@@ -230,7 +230,7 @@ export class JsonReader implements RowReader {
         this.rest = text.slice(at);
     }
 
-    /** Reads what begins at a place and answers where it ends. */
+    /** Reads the part that begins at this place and returns where it ends. */
     private step(text: string, at: number): number {
         const code = text.charCodeAt(at);
         switch (this.place) {
@@ -307,7 +307,7 @@ export class JsonReader implements RowReader {
         this.take.broken({ line: this.row.line, value, why });
     }
 
-    /** Finds an object's values and answers where it ends. */
+    /** Finds the values of an object and returns where the object ends. */
     private members(text: string, open: number): number {
         const { row, names } = this;
         this.fault = undefined;
@@ -343,7 +343,7 @@ export class JsonReader implements RowReader {
         return at + 1;
     }
 
-    /** Most objects have their members in the same order. */
+    /** Most objects list their members in the same order. */
     private columnOf(text: string, from: number, to: number, expected: number): number {
         const likely = this.names[expected];
         if (likely !== undefined && likely.length === to - from && text.startsWith(likely, from)) {
@@ -368,7 +368,7 @@ export class JsonReader implements RowReader {
             const isEscaped = this.slash < to;
             const unknown = isEscaped ? unknownEscape(text, from, to - 1) : undefined;
             if (unknown !== undefined) {
-                this.fault ??= `${this.names[column]} has ${unknown}, which means nothing in JSON. A backslash is written as \\\\`;
+                this.fault ??= `${this.names[column]} has ${unknown}, which isn't valid in JSON. A backslash is written as \\\\`;
             }
             this.row.set(column, from + 1, to - 1, isEscaped ? written.escaped : written.quoted);
         } else if (code === openObject || code === openList) {

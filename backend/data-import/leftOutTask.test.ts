@@ -7,7 +7,7 @@ import { saveLeftOut } from "./leftOutTask.ts";
 const folder = await mkdtemp(join(tmpdir(), "left-out-"));
 afterAll(() => rm(folder, { recursive: true }));
 
-test("rows that were left out are saved from the file that was imported, and from no other", async () => {
+test("left-out rows are saved only from the file that was imported", async () => {
     const source = join(folder, "stock.csv");
     await writeFile(source, "sep=;\nshelf;price\nA;1\nB;free\n");
     const { size, mtimeMs: modified } = await stat(source);

@@ -12,22 +12,22 @@ import type { FilePlan } from "./importTypes.ts";
 import { mustBeSame } from "./rowSource.ts";
 
 export interface LeftOutOrder {
-    /** Of the import. */
+    /** The plan of the import. */
     plan: FilePlan;
-    /** Why each row was left out, by its line. */
+    /** The reason why each row was left out, by its line. */
     reasons: Map<number, string>;
-    /** The file that gets them. */
+    /** The file to write. */
     file: string;
 }
 
-/** Others may read it as the user's settings say, like any file that a program saves for them. */
+/** The user's umask decides who else may read the file, as for any file that a program saves. */
 const usualMode = 0o666;
 
 const reasonColumn = "left out because";
 
 const { row: csvRow } = csvText({ columns: [], engine: "sqlite", withNames: false });
 
-/** Writes the rows that an import has left out as their file has them, so that they can be corrected and imported. */
+/** Writes the rows that an import left out, as they appear in the original file, so that they can be corrected and imported. */
 async function writeLeftOut({ plan, reasons }: LeftOutOrder, handle: FileHandle, signal: AbortSignal): Promise<void> {
     const { form } = plan;
     let text = "";
@@ -55,7 +55,7 @@ async function writeLeftOut({ plan, reasons }: LeftOutOrder, handle: FileHandle,
             }
         },
         broken({ line, value }) {
-            // Its quotes can't tell where its values end.
+            // Its quotes don't show where its values end.
             add(reasons.get(line) ?? "", form.kind === "delimited" ? value.split(form.delimiter) : [value]);
         },
     };

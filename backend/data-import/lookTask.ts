@@ -4,7 +4,7 @@ import { watchParent } from "../processes/parentWatch.ts";
 import { lookThrough } from "./lookThrough.ts";
 import type { FileKnown, FileSeen, LookPart } from "./requests.ts";
 
-/** The user is told no more often (ms). */
+/** The shortest time between two progress reports, in milliseconds. */
 const tellEvery = 100;
 
 export interface LookOrder {
@@ -12,7 +12,7 @@ export interface LookOrder {
     known: FileKnown;
 }
 
-/** Looks through a whole file, and says how long that took (ms). */
+/** Reads a complete file to guess its columns, and reports how long that took (in milliseconds). */
 export default job(
     async ({ file, known }: LookOrder, send: (part: LookPart) => Promise<void>, signal): Promise<FileSeen & { ms: number }> => {
         watchParent();

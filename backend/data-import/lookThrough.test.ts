@@ -14,7 +14,7 @@ async function look(content: string | Uint8Array, known = {}): Promise<FileSeen>
     return lookThrough(path, known, async () => {});
 }
 
-/** "price decimal(10,2)" */
+/** Writes a column as "price decimal(10,2)". */
 const written = ({ columns }: FileSeen): string[] =>
     columns.map(({ name, type }) => {
         const { kind, ...rest } = type;
@@ -26,7 +26,7 @@ const rowsOf = (count: number, row: (at: number) => string): string => Array.fro
 
 const stockCount = (at: number): string => `03/0${1 + (at % 9)}/2026 07:58;${1000 + at};A-04;${at % 7 ? "mia" : ""};${at % 50};12,50`;
 
-test("a count of stock: a semicolon, commas in numbers, a price that is none, and days that could be months", async () => {
+test("a stock list with semicolons, decimal commas, an invalid price and ambiguous dates", async () => {
     const seen = await look(
         `counted_at;product_id;shelf;counted_by;quantity;price\n${rowsOf(2000, stockCount)}04/04/2026 07:22;1;B;tom;1;free\n`,
     );
@@ -73,7 +73,7 @@ test.each<[what: string, values: string[], type: string]>([
     expect(written(await look(`column\n${values.join("\n")}\n`))).toEqual([`column ${type}`]);
 });
 
-test("days and months are told apart by the only row that does, wherever it stands", async () => {
+test("a single unambiguous row settles the order of day and month, wherever it is", async () => {
     const open = rowsOf(5000, () => "03/04/2026");
     expect((await look(`at\n${open}`)).columns[0]).toMatchObject({ type: { kind: "date" }, openDate: "03/04/2026" });
     expect((await look(`at\n${open}13/04/2026`)).columns[0]).toMatchObject({ type: { kind: "date" }, dayFirst: true });
@@ -82,7 +82,7 @@ test("days and months are told apart by the only row that does, wherever it stan
     expect([same.dayFirst, same.openDate]).toEqual([undefined, undefined]);
 });
 
-test("empty values are NULL unless the file tells them apart", async () => {
+test("empty values are NULL unless the file distinguishes them from empty texts", async () => {
     const seen = await look('id,note,shelf,both\n1,"",,\n2,a,b,""\n3,,c,d');
     expect(seen.columns.map(({ empty }) => empty)).toEqual(["null", "as written", "null", "as written"]);
     expect((await look('"id","note"\n"1",""\n"2","a"')).columns[1]!.empty).toBe("null");
@@ -91,7 +91,7 @@ test("empty values are NULL unless the file tells them apart", async () => {
     expect((await look("id,country\n1,NA\n2,DE")).columns[1]!.nullWord).toBeUndefined();
 });
 
-test("the encoding is known by all bytes: the only strange letter may be the last", async () => {
+test("the encoding is detected from all bytes, since the only unusual letter may be the last", async () => {
     const plain = rowsOf(200_000, (at) => `${at},Smith`);
     const latin = await look(Buffer.concat([Buffer.from(plain), Buffer.from("1,Zoë\n", "latin1")]));
     expect(latin.form).toMatchObject({ encoding: "windows-1252" });
@@ -103,7 +103,7 @@ test("the encoding is known by all bytes: the only strange letter may be the las
     expect(utf16.shown).toEqual([{ line: 2, values: ["1", "Zoë"] }]);
 });
 
-test("a line of names is known by its texts", async () => {
+test("a line of column names is recognised by its texts", async () => {
     expect(await look("Anna,12\nBob,13")).toMatchObject({ hasNames: false, rows: 2 });
     expect(await look("name,age\nBob,13")).toMatchObject({ hasNames: true, rows: 1 });
     expect(await look("name,age\nBob,13", { hasNames: false })).toMatchObject({ hasNames: false, rows: 2 });
@@ -114,24 +114,24 @@ test("a line of names is known by its texts", async () => {
     expect(written(withTitle)).toEqual(["name text", "age integer(32)"]);
 });
 
-test("a file that has grown a column has as many as most of its rows, which may begin late", async () => {
+test("a file that gained a column is read with the width of most of its rows, even if they begin late", async () => {
     const seen = await look(`a,b\n${rowsOf(30_000, (at) => `${at},x`)}${rowsOf(40_000, (at) => `${at},x,2026-04-03`)}`);
     expect(seen.form).toMatchObject({ width: 3 });
     expect(written(seen)).toEqual([" integer(32)", " text", " date"]);
 });
 
-test("in JSON quotes make a text, and a list in a value stays JSON", async () => {
+test("in JSON, quoted values are texts and nested lists stay JSON", async () => {
     const seen = await look('[{"id":1,"sku":"12","at":"2026-04-03","tags":["a"]},{"id":2,"sku":"13","at":null,"tags":[]}]');
     expect(written(seen)).toEqual(["id integer(32)", "sku text", "at date", "tags json(true)"]);
     expect(seen.form).toEqual({ kind: "json", encoding: "utf-8", names: ["id", "sku", "at", "tags"] });
 });
 
-test("a glance at the beginning gives other guesses at once", async () => {
+test("other settings can be previewed from the beginning of the file", async () => {
     const { start, size } = await look("a;b\n1;2\n1,5;3\n");
     expect(written(glance(start!, size, { delimiter: "," }))).toEqual(["a;b text"]);
 });
 
-test("what is no table says so", async () => {
+test("files without a table are refused with the reason", async () => {
     await expect(look(Buffer.from("d0cf11e0a1b11ae1", "hex"))).rejects.toThrow("Save it as XLSX");
     await expect(look(Buffer.from("PAR1\0\0\0\x15\x04\x15"))).rejects.toThrow("This isn't a text file.");
 });

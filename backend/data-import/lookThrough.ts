@@ -12,10 +12,10 @@ import { JsonReader, listWithin } from "./jsonReader.ts";
 import type { FileKnown, FileSeen, LookPart, RowsSeen } from "./requests.ts";
 import { openWorkbook, type Workbook } from "./xlsxReader.ts";
 
-/** How much of a file tells its kind and its delimiter (bytes). */
+/** How much of a file is read to detect its kind and its delimiter, in bytes. */
 const startSize = 1 << 17;
 
-/** How much of it is enough to show other guesses at once (bytes): reading it keeps nobody waiting. */
+/** How much of that is enough to preview other settings immediately, in bytes. */
 const shownSize = 1 << 14;
 
 type TextForm = Exclude<FileForm, { kind: "xlsx" }>;
@@ -33,7 +33,7 @@ async function startOf(file: string): Promise<{ start: Uint8Array; size: number;
 
 const begins = (start: Uint8Array, ...signs: number[]): boolean => signs.every((sign, at) => start[at] === sign);
 
-/** How many values most of the first lines have. */
+/** Returns the number of values in most of the first lines. */
 function widthOf(text: string, delimiter: string): number {
     const counts: number[] = [];
     const reader = new DelimitedReader(delimiter, { row: ({ count }) => counts.push(count), broken: () => {} });
@@ -42,7 +42,7 @@ function widthOf(text: string, delimiter: string): number {
     return usualCount(counts) || 1;
 }
 
-/** Tells by its beginning how a text has its rows. */
+/** Detects the layout of the rows from the beginning of a text. */
 function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm {
     if (known.delimiter === undefined && /^\s*(?:\[\s*[{\]]|\{\s*["}])/.test(text)) {
         const within = listWithin(text);
@@ -52,7 +52,7 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
     return { kind: "delimited", encoding, delimiter, width: widthOf(text, delimiter), hasNames: true };
 }
 
-/** What the rows of a text tell. The last one of a mere beginning is cut, so it doesn't count. */
+/** Collects what the rows of a text show. If the text is only the beginning of a file, its last row is cut off and doesn't count. */
 function createTextLook(
     form: TextForm,
     known: FileKnown,
@@ -76,7 +76,7 @@ function createTextLook(
     };
 }
 
-/** What the beginning of a text tells at once, while a look through all of it lasts. */
+/** Returns a first guess from the beginning of a text while the complete file is still being read. */
 export function glance(start: Uint8Array, size: number, known: FileKnown): FileSeen {
     const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : encodingOf(start);
     const text = textOf(start, encoding);
@@ -85,10 +85,10 @@ export function glance(start: Uint8Array, size: number, known: FileKnown): FileS
     return { ...look.result(start.length === size), size, start, ...(word && { word }) };
 }
 
-/** Of a sheet so many rows tell where its table begins. */
+/** The number of rows that decide where a sheet's table begins. */
 const firstRows = 100;
 
-/** The first row that has about as many cells as most: others above it are titles. */
+/** Returns the first row with about as many cells as most rows. Rows above it are titles. */
 async function tableStart({ rows }: Workbook, sheet: string): Promise<number> {
     const filled: { line: number; cells: number }[] = [];
     const take = {
@@ -103,7 +103,7 @@ async function tableStart({ rows }: Workbook, sheet: string): Promise<number> {
         }
     }
     const usual = usualCount(filled.slice(0, firstRows).map(({ cells }) => cells));
-    // A column may have no name.
+    // One or two columns may have no name.
     return filled.find(({ cells }) => cells >= usual * 0.7)?.line ?? 1;
 }
 
@@ -120,7 +120,7 @@ async function lookThroughSheet(file: string, size: number, known: FileKnown, te
     return { ...seen, form: { ...form, hasNames: seen.hasNames }, size, sheets };
 }
 
-/** Reads the whole file: what holds for its first rows needn't hold for the last. */
+/** Reads the complete file, because its last rows may be different from its first ones. */
 export async function lookThrough(file: string, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
     const { start, size, modified } = await startOf(file);
     if (begins(start, 0x50, 0x4b, 3, 4)) {

@@ -8,7 +8,7 @@ const guessed = (type: CanonicalType, isUtc = false): Record<EngineId, string> =
     return { mssql: first("mssql"), mysql: first("mysql"), oracle: first("oracle"), pgsql: first("pgsql"), sqlite: first("sqlite") };
 };
 
-test("a guess becomes what suits each server: texts get room, and times of Greenwich need no zone", () => {
+test("guessed types suit each server: texts get room to grow, and UTC times need no time zone", () => {
     expect(guessed({ kind: "text", length: 60, unit: "utf16" })).toEqual({
         mssql: "nvarchar(100)",
         mysql: "varchar(100)",
@@ -18,7 +18,7 @@ test("a guess becomes what suits each server: texts get room, and times of Green
     });
     const moment: CanonicalType = { kind: "timestamp", hasZone: true };
     expect(guessed(moment, true)).toMatchObject({ pgsql: "timestamp with time zone", mysql: "datetime(6)" });
-    // Another zone can't be left out.
+    // Any zone other than UTC must be kept.
     expect(guessed(moment).mysql).toMatch(/^varchar/);
     const offers = offeredTypes("mysql", [{ type: { kind: "date" } }])[0]!.map(({ written }) => written);
     expect(offers[0]).toBe("date");

@@ -3,7 +3,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import type { GuessedColumn, OfferedType } from "./requests.ts";
 
-/** What people choose among where a guess isn't what they want. */
+/** The types offered if the guess isn't what the user wants. */
 const usualTypes: CanonicalType[] = [
     { kind: "text" },
     { kind: "integer", bits: 32 },
@@ -21,15 +21,15 @@ const usualTypes: CanonicalType[] = [
     { kind: "binary" },
 ];
 
-/** In these a text of any length costs nothing. Elsewhere one without a limit can't have an index. */
+/** Engines where a text of any length costs nothing. In the others, a text column without a limit can't be indexed. */
 const hasFreeTexts: Partial<Record<EngineId, true>> = { pgsql: true, sqlite: true };
 const roomyLengths = [50, 100, 255, 1000, 4000];
 
-/** Whether the engine has no such type, so that a text takes its place. */
+/** Whether the engine has no such type and stores the values as texts. */
 const isHeldAsText = (engine: EngineId, type: CanonicalType): boolean =>
     type.kind !== "text" && engineTypes[engine].toCanonical(engineTypes[engine].fromCanonical(type)).kind === "text";
 
-/** What suits the engine, with some room: later rows will be longer than those of the first file. */
+/** Returns a type that suits the engine, with some room to spare: later rows may be longer than those in the first file. */
 function suitable(engine: EngineId, { type, isUtc }: Pick<GuessedColumn, "type" | "isUtc">): CanonicalType {
     if (type.kind === "timestamp" && isUtc && isHeldAsText(engine, type)) {
         return { ...type, hasZone: false };
@@ -42,7 +42,7 @@ function suitable(engine: EngineId, { type, isUtc }: Pick<GuessedColumn, "type" 
     return roomy === undefined ? { kind: "text" } : { ...type, length: roomy };
 }
 
-/** For each guess the types of a new column, the guessed one first. */
+/** Returns the types offered for each new column, with the guess first. */
 export function offeredTypes(engine: EngineId, guesses: readonly Pick<GuessedColumn, "type" | "isUtc">[]): OfferedType[][] {
     const write = (type: CanonicalType): OfferedType => ({ type, written: engineTypes[engine].fromCanonical(type) });
     const usual = usualTypes.filter((type) => !isHeldAsText(engine, type)).map(write);

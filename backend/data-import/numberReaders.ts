@@ -4,10 +4,10 @@ import { readNumber, type WrittenNumber } from "./writtenNumbers.ts";
 const notANumber = misfit("Not a number");
 const notWhole = misfit("Not a whole number");
 
-/** No number of 15 digits leaves the range of 64 bits, and all of them count exactly. */
+/** Every number with up to 15 digits fits in 64 bits and is exact. */
 const surelyExact = 15;
 
-/** No column of whole numbers has more digits. */
+/** Whole numbers never have more digits than this in any engine. */
 const longestInteger = 20;
 
 function isPlainInteger(text: string): boolean {
@@ -29,8 +29,8 @@ export function integerReader(bits: number, isUnsigned: boolean, decimalComma: b
     const most = isUnsigned ? 2n ** BigInt(bits) - 1n : 2n ** BigInt(bits - 1) - 1n;
     const least = isUnsigned ? 0n : -most - 1n;
     const [mostNumber, leastNumber] = [Number(most), Number(least)];
-    const tooLarge = misfit(`More than ${most.toLocaleString("en")}, the most that the column holds`);
-    const tooSmall = misfit(`Less than ${least.toLocaleString("en")}, the least that the column holds`);
+    const tooLarge = misfit(`More than ${most.toLocaleString("en")}, the column's maximum`);
+    const tooSmall = misfit(`Less than ${least.toLocaleString("en")}, the column's minimum`);
     return (text) => {
         if (isPlainInteger(text)) {
             const value = Number(text);
@@ -51,7 +51,10 @@ export function integerReader(bits: number, isUnsigned: boolean, decimalComma: b
 const withSign = ({ isNegative, whole, fraction, exponent }: WrittenNumber): string =>
     `${isNegative ? "-" : ""}${whole}${fraction === "" ? "" : `.${fraction}`}${exponent === undefined ? "" : `e${exponent}`}`;
 
-/** Moves the decimal sign, so that nothing is lost. A number whose exponent is beyond any column's digits stays as it is. */
+/**
+ * Moves the decimal point instead of calculating, so that no digit is lost. If the exponent is larger than any column allows, the number
+ * stays as it is.
+ */
 function withoutExponent({ exponent = "0", ...number }: WrittenNumber): WrittenNumber {
     const shift = Number(exponent);
     if (Math.abs(shift) > 1000) {
@@ -64,7 +67,7 @@ function withoutExponent({ exponent = "0", ...number }: WrittenNumber): WrittenN
     return { ...number, whole: all.slice(0, wholeDigits).replace(/^0+(?=\d)/, "") || "0", fraction: all.slice(wholeDigits) };
 }
 
-/** Whether it is written as all engines take it, within the column's digits. */
+/** Whether the number has the spelling that all engines accept, and fits the column's digits. */
 function isPlainDecimal(text: string, mostWhole: number, mostFraction: number): boolean {
     const { length } = text;
     const start = text.charCodeAt(0) === 45 ? 1 : 0;
@@ -81,7 +84,7 @@ function isPlainDecimal(text: string, mostWhole: number, mostFraction: number): 
     return point > start && point !== length - 1 && !hasZero && point - start <= mostWhole && length - point - 1 <= mostFraction;
 }
 
-/** Without a scale the point may be anywhere among the digits. */
+/** Without a scale, the decimal point may be anywhere among the digits. */
 export function decimalReader({ precision = Infinity, scale }: { precision?: number; scale?: number }, decimalComma: boolean): ValueReader {
     const mostWhole = precision - (scale ?? 0);
     const mostFraction = scale ?? Infinity;
@@ -89,7 +92,7 @@ export function decimalReader({ precision = Infinity, scale }: { precision?: num
     const tooLong = misfit(`More than ${mostWhole} digits before the decimal point`);
     const tooExact = mostFraction === 0 ? notWhole : misfit(`More than ${mostFraction} digits after the decimal point`);
     return (text) => {
-        // With a decimal comma "1.234" is more than a thousand.
+        // With a decimal comma, "1.234" is more than a thousand.
         if (!decimalComma && (scale !== undefined || text.length <= precision) && isPlainDecimal(text, mostWhole, mostFraction)) {
             return text;
         }

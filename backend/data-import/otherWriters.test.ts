@@ -1,4 +1,5 @@
-// What can be shown without a SQL Server and an Oracle: that the rows arrive, that the statements are valid SQL, and what becomes of the answers.
+// What can be tested without SQL Server and Oracle: that the rows arrive, that the statements are valid SQL, and how the answers are
+// handled.
 import { expect, test } from "vitest";
 import { scriptMakers } from "../../language/scripts.ts";
 import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
@@ -35,7 +36,7 @@ async function expectValid(engine: "mssql" | "oracle", statements: readonly stri
     }
 }
 
-test("SQL Server gets exact texts, converts them itself, and tells which rows it refuses", async () => {
+test("SQL Server receives exact texts, converts them itself, and reports the rows that it refuses", async () => {
     const columns: ImportColumn[] = [
         { name: "id", type: { kind: "integer", bits: 32 } },
         { name: "odd]name", type: { kind: "text", length: 20 } },
@@ -95,22 +96,22 @@ test("SQL Server gets exact texts, converts them itself, and tells which rows it
     expect(loaded).toEqual(rows.map((row, at) => [String(at), ...row]));
     expect(outcome).toMatchObject({ written: 6, leftOut: 2 });
     expect(leftOut).toEqual([
-        { line: 5, column: "id", value: "3", why: "Is no int" },
+        { line: 5, column: "id", value: "3", why: "Not a valid int" },
         { line: 7, why: "A row with the key (5) already exists" },
     ]);
     expect(statements.filter((text) => text.startsWith("insert bulk"))).toEqual([expect.stringContaining("#rows")]);
-    // The one with a parameter travels in another form.
+    // The statement with a parameter is sent in another form.
     const plain = statements.filter((text) => !text.startsWith("insert bulk") && !text.includes("@p1"));
     await expectValid("mssql", [...plain, columnFacts.text]);
     const inserts = statements.filter((text) => text.includes("INSERT INTO"));
     expect(inserts[0]).toContain("INSERT INTO dbo.t (id, [odd]]name], made, old, data, total)");
-    // A transaction that the server has ended would let each further insert stay.
+    // Once the server has ended the transaction, every further insert would be permanent.
     expect(inserts.filter((text) => !text.startsWith("IF @@TRANCOUNT = 0"))).toEqual([]);
 });
 
 const failed = (code: string, message: string): OracleFailure => Object.assign(new Error(`${code}: ${message}`), { code });
 
-test("an error in a trigger, which ends SQL Server's transaction, ends the import with the server's reason", async () => {
+test("a trigger error that ends SQL Server's transaction ends the import with the server's message", async () => {
     const why = "Violation of PRIMARY KEY constraint 'PK_log'.";
     const server = await startScriptedSqlServer((batch) => {
         if (batch.includes("sys.columns")) {
@@ -136,7 +137,7 @@ test("an error in a trigger, which ends SQL Server's transaction, ends the impor
     server.end();
 });
 
-test("Oracle gets all rows of a batch at once, converts their texts itself, and tells which ones it refuses", async () => {
+test("Oracle receives a complete batch at once, converts the texts itself, and reports the rows that it refuses", async () => {
     const columns: ImportColumn[] = [
         { name: "ID", type: { kind: "decimal", precision: 10, scale: 0 } },
         { name: "Odd name", type: { kind: "text", length: 20 } },

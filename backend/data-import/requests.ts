@@ -5,24 +5,24 @@ import type { Encoding } from "./encodingNames.ts";
 import type { FileColumn, FileForm, FilePlan, ImportOptions, LeftOutRow } from "./importTypes.ts";
 
 export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst"> {
-    /** As the file names it; "" where it doesn't. */
+    /** The column's name in the file, or "" if it has none. */
     name: string;
     type: CanonicalType;
-    /** Whether its times have a zone which needn't be said, so that they fit into a column without zones. */
+    /** Whether all its times are in UTC, so that they also fit a column without time zones. */
     isUtc?: boolean;
-    /** Whether it has empty values, so that it matters what they are. */
+    /** Whether it has empty values, so that the page must ask what they mean. */
     hasEmpty: boolean;
-    /** A date like "03/04/2026" where no row tells how these are meant. */
+    /** A date such as "03/04/2026", if no row settles the order of day and month. */
     openDate?: string;
 }
 
 export interface ShownRow {
     line: number;
-    /** Long ones are cut. */
+    /** Long values are cut. */
     values: (string | null)[];
 }
 
-/** What the user has said of a file's rows and needn't be guessed. */
+/** The settings for a file's rows that the user has chosen. They aren't guessed. */
 export interface RowsKnown {
     hasNames?: boolean;
     decimalComma?: boolean;
@@ -30,59 +30,59 @@ export interface RowsKnown {
 
 export interface RowsSeen extends Required<RowsKnown> {
     columns: GuessedColumn[];
-    /** Without the line of names. */
+    /** Without the row of column names. */
     rows: number;
-    /** The first ones, without that of names. */
+    /** The first rows, without the row of column names. */
     shown: ShownRow[];
 }
 
-/** What the user has said of a file. All else is guessed. */
+/** The settings for a file that the user has chosen. All others are guessed. */
 export interface FileKnown extends RowsKnown {
     encoding?: Encoding;
     delimiter?: string;
     sheet?: string;
 }
 
-/** What is known of a file after a look through all of it. */
+/** What is known about a file after it has been read completely. */
 export interface FileSeen extends RowsSeen {
     form: FileForm;
     /** In bytes. */
     size: number;
-    /** When it was last changed, in milliseconds since 1970; missing for a guess by its beginning. */
+    /** The time of the last change, in milliseconds since 1970; missing for a guess from the file's beginning. */
     modified?: number;
-    /** A workbook's. */
+    /** The sheets of a workbook. */
     sheets?: string[];
-    /** The file's beginning, by which other guesses can be tried at once; none of a workbook. */
+    /** The beginning of the file, for a preview of other settings; missing for a workbook. */
     start?: Uint8Array;
-    /** A word of it where nothing tells its encoding. */
+    /** The bytes of a word from the file, if nothing settles its encoding. */
     word?: Uint8Array;
 }
 
-/** How far a look is: the file's beginning, by which a first guess can be made, then which share of all (0 to 1) is read. */
+/** Progress while a file is read: first the beginning of the file, for a first guess, then the share read so far (0 to 1). */
 export type LookPart = { start: Uint8Array; size: number } | number;
 
-/** A value as the table will have it; or the file's own text, and why that doesn't fit. */
+/** A value as it will be in the table, or the text in the file and the reason why it doesn't fit. */
 export type PreviewCell = string | null | { written: string; why: string };
 
 export interface Checked {
-    /** How many rows can be imported. */
+    /** The number of rows that can be imported. */
     fitting: number;
-    /** How many can't. */
+    /** The number of rows that can't. */
     misfits: number;
-    /** The first of them. */
+    /** The first rows that can't be imported. */
     listed: LeftOutRow[];
 }
 
-/** A type that a new column can have, and how its server writes it. */
+/** A type for a new column, with its spelling on the server. */
 export interface OfferedType {
     type: CanonicalType;
     written: string;
 }
 
-/** Where the rows go. */
+/** The table that receives the rows. */
 export interface ImportPlace {
     connection: string;
-    /** Nothing for the one that the connection begins in. */
+    /** Missing for the connection's default database. */
     database?: string;
     schema: string;
     table: string;
@@ -90,9 +90,9 @@ export interface ImportPlace {
 }
 
 export interface ExpectedRows {
-    /** How many rows the file has. */
+    /** The number of rows in the file. */
     rows: number;
-    /** How many of them fit as far as the file tells. */
+    /** How many of them fit, as far as the file shows. */
     fitting: number;
 }
 
@@ -101,23 +101,23 @@ export interface ImportRun extends ExpectedRows {
     place: ImportPlace;
     plan: FilePlan;
     state: "running" | "cancelling" | "done" | "cancelled" | "failed";
-    /** Rows that are in. */
+    /** Rows that are in the table. */
     written: number;
     leftOut: number;
     /** In milliseconds since 1970. */
     started: number;
     ms: number;
-    /** Whether the table can't take rows back. */
+    /** Whether the table can't undo changes. */
     isLasting: boolean;
-    /** Why it failed. */
+    /** The reason if the import failed. */
     why?: string;
-    /** What is in the table after an import that failed or was cancelled, as a sentence. */
+    /** A sentence that says what is in the table after an import that failed or was cancelled. */
     remains?: string;
-    /** What else there is to know of the table, as sentences. */
+    /** Further sentences for the user about the table. */
     notes: string[];
 }
 
-/** `listed` follows those of the first rows left out that were told before; `from` says how many they were. */
+/** `listed` has the rows left out since the last message, `from` how many were sent before them. */
 export interface ImportChange {
     id: string;
     run: ImportRun;
@@ -126,32 +126,34 @@ export interface ImportChange {
 }
 
 export interface DataImportRequests {
-    /** Keeps a copy of a file that was dropped on the window, piece by piece, until the program ends. Answers its path. */
+    /** Stores a copy of a file that was dropped on the window, piece by piece, until the program ends. Returns its path. */
     keepDropped: (name: string, piece: Uint8Array, path?: string) => string;
-    /** Reads the whole file, for its last row may change what the first ones tell. `ms` says how long that took. */
+    /** Reads the complete file, since its last row may change what the first ones suggest. `ms` is the time that this took. */
     look: (file: string, known: FileKnown) => Lasting<LookPart, FileSeen & { ms: number }>;
-    /** What a text's beginning tells at once, when the user reads it in another way. `size` is that of the whole file. */
+    /**
+     * Returns a guess from the beginning of a text, for a preview when the user changes a setting. `size` is the size of the complete file.
+     */
     glance: (start: Uint8Array, size: number, known: FileKnown) => FileSeen;
-    /** The first rows as they will be written, column by column. */
+    /** Returns the first rows as they will be written, column by column. */
     preview: (columns: FileColumn[], decimalComma: boolean, rows: ShownRow[]) => PreviewCell[][];
-    /** Reads the whole file as an import would and finds the rows that don't fit. The parts tell what it has found until then. */
+    /** Reads the complete file as an import would and finds the rows that don't fit. The parts have the findings so far. */
     check: (plan: FilePlan) => Lasting<Checked, Checked>;
-    /** What the columns of a new table can be, for each guess. */
+    /** Returns the types offered for each column of a new table. */
     offeredTypes: (engine: EngineId, guesses: Pick<GuessedColumn, "type" | "isUtc">[]) => OfferedType[][];
-    /** What the columns of a table are, by their types in its database. */
+    /** Converts the column types of an existing table. */
     tableTypes: (engine: EngineId, types: string[]) => CanonicalType[];
-    /** Begins an import. It belongs to the back end and goes on without the tab whose id it has. */
+    /** Starts an import. It belongs to the back end and continues even if the tab with this id is closed. */
     start: (id: string, place: ImportPlace, plan: FilePlan, options: ImportOptions, expected: ExpectedRows) => void;
-    /** Tells of every import, first as it is, then as it changes, until the window ends. */
+    /** Sends every import as it is, and then its changes, until the window closes. */
     watch: () => Lasting<ImportChange>;
-    /** Ends an import and takes back what is in, where the table can do that. */
+    /** Cancels an import and undoes its changes if the table supports that. */
     cancel: (id: string) => void;
     /**
-     * Writes the rows that an import has left out into a new CSV file ("~" is the user's folder), as their own file has them and
-     * with the reason in front. Answers how many they are.
+     * Writes the rows that an import left out into a new CSV file ("~" is the user's home folder), as they appear in the original file,
+     * with the reason in the first column. Returns their number.
      */
     saveLeftOut: (id: string, file: string) => Lasting<never, number>;
-    /** Nobody looks at an ended import any more. */
+    /** Called when no tab shows an ended import any more. */
     forget: (id: string) => void;
 }
 

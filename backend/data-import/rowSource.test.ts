@@ -26,10 +26,10 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
             ["12.5", why("Not a whole number")],
             ["12 pcs", why("Not a whole number")],
             ["free", why("Not a number")],
-            ["2147483648", why("More than 2,147,483,647, the most that the column holds")],
+            ["2147483648", why("More than 2,147,483,647, the column's maximum")],
         ],
     ],
-    [{ kind: "integer", bits: 8, unsigned: true }, {}, [["-1", why("Less than 0, the least that the column holds")]]],
+    [{ kind: "integer", bits: 8, unsigned: true }, {}, [["-1", why("Less than 0, the column's minimum")]]],
     [{ kind: "integer", bits: 64 }, {}, [["9223372036854775807", "9223372036854775807"]]],
     [
         { kind: "decimal", precision: 6, scale: 2 },
@@ -66,7 +66,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
             ["2026-04-03", "2026-04-03 00:00:00"],
             ["2026-04-03T07:58:00.1230Z", "2026-04-03 07:58:00.123"],
             ["2026-04-03T07:58:00.1234", why("More than 3 decimal places in the seconds")],
-            ["2026-04-03T07:58:00+02:00", why("Has a time zone, which the column can't hold")],
+            ["2026-04-03T07:58:00+02:00", why("Has a time zone, which the column can't store")],
             ["03/14/2026", why("Not a date with a time")],
             ["2026-04-03 24:00", why("Not a date with a time")],
         ],
@@ -95,7 +95,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
         [
             ["03/04/2026", "2026-03-04"],
             ["2026-04-03 00:00:00", "2026-04-03"],
-            ["2026-04-03 07:58", why("Has a time of day, which a date can't hold")],
+            ["2026-04-03 07:58", why("Has a time of day, which a date can't store")],
             ["29.02.2027", why("Not a date")],
             ["03/04/26", why("Not a date")],
         ],
@@ -123,7 +123,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
         {},
         [
             ["0xFF00", "ff00"],
-            ["abc", why("Not bytes: they are written in pairs of the digits 0 to 9 and a to f")],
+            ["abc", why("Not bytes, which are written as pairs of the digits 0 to 9 and a to f")],
         ],
     ],
     [{ kind: "uuid" }, {}, [["{6F9619FF-8B86-D011-B42D-00C04FC964FF}", "6f9619ff-8b86-d011-b42d-00c04fc964ff"]]],
@@ -150,7 +150,7 @@ async function rowsOf(text: string, columns: FileColumn[], width: number): Promi
     return all;
 }
 
-test("rows come with their lines, those that don't fit with their reasons", async () => {
+test("rows come with their lines, and rows that don't fit with the reason", async () => {
     const columns: FileColumn[] = [
         { name: "count", from: 1, type: { kind: "integer", bits: 32 }, empty: "text", nullWord: "-" },
         { name: "note", from: 2, type: { kind: "text" }, empty: "as written" },
@@ -171,7 +171,7 @@ test("rows come with their lines, those that don't fit with their reasons", asyn
     });
 });
 
-test("a file that has changed since it was looked at isn't read by its old columns", async () => {
+test("a file that has changed since it was examined isn't read with its old columns", async () => {
     const file = join(folder, "changed.csv");
     await writeFile(file, "first,last\nAnna,Berg\n");
     const { form, decimalComma, size, modified } = await lookThrough(file, {}, async () => {});

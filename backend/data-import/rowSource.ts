@@ -9,12 +9,12 @@ import { createValueReader, hasEmptyText } from "./valueReaders.ts";
 
 type Block = ImportRows & { leftOut: LeftOutRow[] };
 
-/** What is told of a value that doesn't fit, in UTF-16 units. */
+/** How much of a value that doesn't fit is reported, in UTF-16 units. */
 const longestTold = 200;
-const missing = misfit("Empty, and the column needs a value");
+const missing = misfit("Empty, but the column needs a value");
 const told = (value: string): string => (value.length > longestTold ? `${value.slice(0, longestTold)}…` : value);
 
-/** Makes one column's values of what the file has there, or tells why there is none. */
+/** Returns a function that converts a text from the file into the column's value, or explains why it can't. */
 export function createColumnReader(column: FileColumn, decimalComma: boolean): (written: string | null) => string | null | Misfit {
     const { type, empty, nullWord, isRequired } = column;
     const read = createValueReader(column, decimalComma);
@@ -31,7 +31,7 @@ export function createColumnReader(column: FileColumn, decimalComma: boolean): (
     };
 }
 
-/** Makes the file's rows those of the table. */
+/** Converts the file's rows into rows of the table. */
 class RowMaker {
     block: Block = { lines: [], rows: [], leftOut: [] };
     private readonly columns: { name: string; from: number; read: ReturnType<typeof createColumnReader> }[];
@@ -77,7 +77,7 @@ class RowMaker {
     }
 }
 
-/** Fails when the file isn't the one that the plan was made for; `what` tells the user what that means. */
+/** Throws if the file has changed since the plan was made. `what` completes the message. */
 export async function mustBeSame({ file, size, modified }: FilePlan, what: string): Promise<void> {
     const now = await stat(file);
     if (modified !== undefined && (now.size !== size || now.mtimeMs !== modified)) {
@@ -88,8 +88,8 @@ export async function mustBeSame({ file, size, modified }: FilePlan, what: strin
 const lookAgain = "its columns were read. Look at it again before you import it.";
 
 /**
- * Each loop reads the file of the plan from its beginning, and fails when the file isn't the one that the plan was made for. A loop
- * that stops early closes the file.
+ * Each loop reads the plan's file from the beginning, and throws if the file has changed since the plan was made. A loop that stops early
+ * closes the file.
  */
 export const openRowSource = (plan: FilePlan): RowSource => ({
     async *[Symbol.asyncIterator]() {

@@ -1,14 +1,14 @@
-/** What a sheet's number shows by its format. */
+/** What a number in a sheet stands for, according to its format. */
 export type NumberFormat = "number" | "day" | "moment" | "clock" | "duration";
 
 const msInDay = 86_400_000;
 const msInHour = 3_600_000;
-/** The day of 1 January 1970 when days are counted from 1900, and when they are counted from 1904. */
+/** The day number of 1 January 1970 when days are counted from 1900 and from 1904. */
 const dayOf1970 = { from1900: 25_569, from1904: 24_107 };
-/** Counted from 1900, February of that year has one day too many: earlier days are off by one. */
+/** Excel counts a 29 February 1900 that never existed, so earlier dates are off by one. */
 const firstRightDay = 60;
 
-/** The formats that every workbook has without naming them. */
+/** Formats that every workbook has without listing them. */
 function builtInFormat(id: number): NumberFormat | undefined {
     if ((id >= 14 && id <= 17) || (id >= 27 && id <= 31) || id === 36 || (id >= 50 && id <= 58)) {
         return "day";
@@ -19,13 +19,13 @@ function builtInFormat(id: number): NumberFormat | undefined {
     return id === 22 ? "moment" : id === 46 ? "duration" : undefined;
 }
 
-/** Tells by a format's letters whether it shows dates or times: "dd.mm.yyyy hh:mm". */
+/** Recognises dates and times by the letters in a format, such as "dd.mm.yyyy hh:mm". */
 export function numberFormat(id: number, code = ""): NumberFormat {
     const known = builtInFormat(id);
     if (known) {
         return known;
     }
-    // Only what it shows for positive numbers counts, without texts, colours and languages.
+    // Only the section for positive numbers counts, without texts, colours and languages.
     const signs = code.split(";")[0]!.replaceAll(/"[^"]*"|\\.|_.|\*./g, "");
     if (/\[(?:h+|m+|s+)\]/i.test(signs)) {
         return "duration";
@@ -39,7 +39,7 @@ export function numberFormat(id: number, code = ""): NumberFormat {
 const withoutMs = (clock: string): string => clock.replace(/\.000$/, "");
 const padded = (number: number): string => String(number).padStart(2, "0");
 
-/** A number of days as the date or time that its format shows. */
+/** Converts a number of days into the date or time that its format shows. */
 export function sheetTime(text: string, format: Exclude<NumberFormat, "number">, isFrom1904: boolean): string {
     const days = Number(text);
     if (format === "duration") {
@@ -55,6 +55,6 @@ export function sheetTime(text: string, format: Exclude<NumberFormat, "number">,
     }
     const [day, clock] = moment.toISOString().slice(0, 23).split("T") as [string, string];
     const time = withoutMs(clock);
-    // A format may hide the day, but it is there.
+    // A format may hide the day, but the value still has one.
     return format === "clock" && days < 1 ? time : format === "day" && time === "00:00:00" ? day : `${day} ${time}`;
 }

@@ -5,13 +5,13 @@ import { plainTime, readTime } from "./writtenTimes.ts";
 const notADay = misfit("Not a date");
 const notATime = misfit("Not a time");
 const notAMoment = misfit("Not a date with a time");
-const hasClock = misfit("Has a time of day, which a date can't hold");
-const hasZone = misfit("Has a time zone, which the column can't hold");
+const hasClock = misfit("Has a time of day, which a date can't store");
+const hasZone = misfit("Has a time zone, which the column can't store");
 
-/** Nobody has said how "03/04/2026" is meant. */
+/** The user hasn't said yet which of the two is the day in "03/04/2026". */
 export const openOrder = misfit("Day and month could be either way round");
 
-/** A fraction of a second is never cut: undefined when the column can't hold it all. */
+/** Returns undefined if the column can't store the complete fraction of a second. It is never cut. */
 function clockWithin(clock: string, digits: number): string | undefined {
     const [seconds, fraction = ""] = clock.split(".") as [string, string?];
     if (/[1-9]/.test(fraction.slice(digits))) {
@@ -21,7 +21,7 @@ function clockWithin(clock: string, digits: number): string | undefined {
     return kept === "" ? seconds : `${seconds}.${kept}`;
 }
 
-/** It may go beyond a day, and back. */
+/** A duration may be longer than a day, or negative. */
 const duration = /^-?\d{2,3}:[0-5]\d:[0-5]\d(?:\.\d{1,6})?$/;
 
 export function momentReader(type: Extract<CanonicalType, { kind: "time" | "timestamp" }>, dayFirst: boolean | undefined): ValueReader {
@@ -29,7 +29,7 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
     const isMoment = kind === "timestamp";
     const wrong = isMoment ? notAMoment : notATime;
     const tooExact = misfit(
-        digits === 0 ? "Has parts of a second, which the column can't hold" : `More than ${digits} decimal places in the seconds`,
+        digits === 0 ? "Has fractions of a second, which the column can't store" : `More than ${digits} decimal places in the seconds`,
     );
     return (text) => {
         if (kind === "time" && type.isDuration && duration.test(text)) {
@@ -52,11 +52,11 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
         if (clock === undefined) {
             return tooExact;
         }
-        // Without its zone another time would be meant, but for the one that the world shares.
+        // Without its zone, the value would be another time, unless the zone is UTC.
         if (!type.hasZone && time.zone !== undefined && time.zone !== "+00:00") {
             return hasZone;
         }
-        // Without one it is meant in the connection's.
+        // Without a zone, the time is in the connection's time zone.
         return `${isMoment ? `${time.date} ` : ""}${clock}${(type.hasZone && time.zone) || ""}`;
     };
 }

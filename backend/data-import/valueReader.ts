@@ -1,4 +1,6 @@
-/** Makes a file's text a value in the spelling of `ImportRows`, or says why it is none: then the answer is an object. */
+/**
+ * Converts a text from the file into a value with the spelling of `ImportRows`. If that isn't possible, returns an object with the reason.
+ */
 export type ValueReader = (text: string) => string | Misfit;
 
 export interface Misfit {

@@ -7,7 +7,7 @@ import { misfit, type ValueReader } from "./valueReader.ts";
 const notTrueOrFalse = misfit("Neither true nor false");
 const notAUuid = misfit("Not a UUID");
 const notJson = misfit("Not JSON");
-const notBytes = misfit("Not bytes: they are written in pairs of the digits 0 to 9 and a to f");
+const notBytes = misfit("Not bytes, which are written as pairs of the digits 0 to 9 and a to f");
 
 const truths = new Map(
     Object.entries({
@@ -40,18 +40,18 @@ function isJson(text: string): boolean {
     }
 }
 
-/** How long a text is as its column counts. */
+/** The length of a text in the unit of its column. */
 const lengths = {
     characters: (text: string): number => (/[\ud800-\udbff]/.test(text) ? [...text].length : text.length),
     utf16: (text: string): number => text.length,
     utf8: (text: string): number => Buffer.byteLength(text),
 };
-/** No unit of UTF-16 takes more bytes of UTF-8. */
+/** The most bytes of UTF-8 that one UTF-16 unit can take. */
 const mostBytes = 3;
 
 const asItIs: ValueReader = (text) => text;
 
-/** Texts of every type but text come without blanks around them. */
+/** Values of every type except text are trimmed. */
 export function createValueReader({ type, dayFirst }: Pick<FileColumn, "type" | "dayFirst">, decimalComma: boolean): ValueReader {
     switch (type.kind) {
         case "boolean":
@@ -94,7 +94,7 @@ export function createValueReader({ type, dayFirst }: Pick<FileColumn, "type" | 
         }
         case "enum": {
             const values = new Set(type.values);
-            const notOne = misfit(`None of ${type.values.slice(0, 5).join(", ")}${type.values.length > 5 ? "…" : ""}`);
+            const notOne = misfit(`Not one of ${type.values.slice(0, 5).join(", ")}${type.values.length > 5 ? "…" : ""}`);
             return (text) => (values.has(text) ? text : notOne);
         }
         case "interval":
@@ -105,5 +105,5 @@ export function createValueReader({ type, dayFirst }: Pick<FileColumn, "type" | 
     }
 }
 
-/** Whether the type has an empty text, so that an empty value needn't be NULL. */
+/** Whether the type has an empty text, so that an empty value may be something other than NULL. */
 export const hasEmptyText = ({ kind }: CanonicalType): boolean => kind === "text" || kind === "other";

@@ -4,14 +4,14 @@ const comma = new RegExp(`^([-+]?)(\\d{1,3}(?:([.${groups}])\\d{3}(?:\\3\\d{3})*
 
 export interface WrittenNumber {
     isNegative: boolean;
-    /** Without signs between its digits, and without zeros in front: "1234". */
+    /** Without separators and without leading zeros: "1234". */
     whole: string;
     /** The digits after the decimal point: "50". */
     fraction: string;
     exponent?: string;
 }
 
-/** Reads "1,234.50", or with a decimal comma "1.234,50". */
+/** Reads "1,234.50", or "1.234,50" with a decimal comma. */
 export function readNumber(text: string, decimalComma: boolean): WrittenNumber | undefined {
     const [found, sign, whole = "", , fraction = "", exponent] = (decimalComma ? comma : point).exec(text) ?? [];
     if (found === undefined || (whole === "" && fraction === "")) {

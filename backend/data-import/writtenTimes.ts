@@ -1,4 +1,4 @@
-/** A date, a time of day or both, as somebody wrote them. */
+/** A date, a time of day or both, as written in a file. */
 export interface WrittenTime {
     /** "2026-04-03"; missing for a time of day. */
     date?: string;
@@ -6,7 +6,7 @@ export interface WrittenTime {
     clock?: string;
     /** "+02:00". */
     zone?: string;
-    /** Whether day and month can only be, or could be, the other way round; missing where year or month's name tell. */
+    /** Whether day and month can only be, or could be, swapped; missing if the year comes first or the month is a word. */
     order?: "day first" | "month first" | "either" | "same";
 }
 
@@ -30,8 +30,8 @@ const twoDigits = (text: string, at: number): number => {
 };
 
 /**
- * Whether it is written as all engines take it: 10 for "2026-04-03", 19 for "2026-04-03 07:58:00", else 0. Most are, and this is
- * many times as quick as a look at all other ways.
+ * Returns the length if the value has the spelling that all engines accept: 10 for "2026-04-03", 19 for "2026-04-03 07:58:00", otherwise 0.
+ * Most values do, and this check is many times faster than trying every other format.
  */
 export function plainTime(text: string, from: number, to: number): 0 | 10 | 19 {
     const length = to - from;
@@ -97,7 +97,7 @@ function readDay(text: string, dayFirst: boolean | undefined): { length: number;
     return undefined;
 }
 
-/** Undefined when the clock has no such time. */
+/** Returns undefined if there is no such time of day. */
 function readClock(text: string): Pick<WrittenTime, "clock" | "zone"> | undefined {
     const [found, hours, minutes, seconds = "0", fraction, half, zone] = clock.exec(text) ?? [];
     if (found === undefined) {
@@ -117,8 +117,8 @@ function readClock(text: string): Pick<WrittenTime, "clock" | "zone"> | undefine
 }
 
 /**
- * Reads a date, a time or both in the ways in which people and programs write them. `dayFirst` says how "03/04/2026" is meant;
- * without it each value is taken as it can be. Two digits don't tell a year.
+ * Reads a date, a time or both in the usual formats. `dayFirst` gives the order in "03/04/2026"; without it, each value is read in
+ * whichever way is valid. Years must have four digits.
  */
 export function readTime(text: string, dayFirst?: boolean): WrittenTime | undefined {
     const day = readDay(text, dayFirst);

@@ -34,7 +34,7 @@ async function rowsOf(path: string, sheet: string): Promise<Row[]> {
         broken: () => {},
     };
     for await (const _ of workbook.rows(sheet, take)) {
-        // All rows of so small a sheet come at once.
+        // A sheet this small arrives in one piece.
     }
     return rows;
 }
@@ -60,7 +60,7 @@ const parts = {
     "xl/worksheets/two.xml": `<worksheet><sheetData><row>${cells(1, "46115", "59", "46115.5")}${cells(2, "46115.33194444445")}${cells(3, "0.75")}${cells(4, "1.5")}${cells(5, "1.5")}</row></sheetData></worksheet>`,
 };
 
-test("a sheet's cells stand where they say, with texts and numbers as people see them", async () => {
+test("cells appear where their references say, with texts and numbers as spreadsheets show them", async () => {
     const path = await writeWorkbook(parts);
     const gap = Array.from({ length: 25 }, () => null);
     expect(await rowsOf(path, "Fish & chips")).toEqual([
@@ -70,7 +70,7 @@ test("a sheet's cells stand where they say, with texts and numbers as people see
     ]);
 });
 
-test("dates are known by their format", async () => {
+test("dates are recognised by their format", async () => {
     const path = await writeWorkbook(parts);
     expect(await rowsOf(path, "Two")).toEqual([
         [1, "2026-04-03", "1900-02-28", "2026-04-03 12:00:00", "2026-04-03 07:58:00", "18:00:00", "1.5", "36:00:00"],
@@ -85,7 +85,7 @@ test("dates are known by their format", async () => {
 const textRow = (line: number, ...values: string[]): string =>
     `<row r="${line}">${values.map((value) => `<c t="str"><v>${value}</v></c>`).join("")}</row>`;
 
-test("a title above a sheet's table is no part of it", async () => {
+test("a title above a sheet's table isn't part of it", async () => {
     const sheet = `<worksheet><sheetData>${textRow(1, "Stock of May")}${textRow(3, "shelf", "by", "note")}${textRow(4, "A", "mia", "x")}${textRow(5, "B", "tom")}${textRow(6, "C", "tom", "y")}</sheetData></worksheet>`;
     const path = await writeWorkbook({ ...parts, "xl/worksheets/two.xml": sheet });
     const seen = await lookThrough(path, { sheet: "Two" }, async () => {});

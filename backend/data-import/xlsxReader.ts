@@ -3,13 +3,13 @@ import { FileRow, written, type RowTaker } from "./fileRow.ts";
 import { numberFormat, sheetTime, type NumberFormat } from "./sheetTimes.ts";
 import { unpacked, zipEntries, type ZipEntry } from "./zipEntries.ts";
 
-/** All texts of a workbook are held while one of its sheets is read (in UTF-16 units). */
+/** All texts of a workbook are in memory while one of its sheets is read. The limit is in UTF-16 units. */
 const mostText = 1_000_000_000;
-/** Sheets have no more. */
+/** The largest number of columns in a sheet. */
 const mostColumns = 16_384;
 const mostRows = 1_048_576;
 
-/** Gives an entry's XML to a parser and tells after each piece which share of it (0 to 1) has been read. */
+/** Feeds the XML of an entry to a parser and yields the share read so far (0 to 1). */
 async function* parse(path: string, entry: ZipEntry | undefined, listen: (parser: SaxesParser) => void): AsyncGenerator<number> {
     if (!entry) {
         return;
@@ -27,11 +27,11 @@ async function* parse(path: string, entry: ZipEntry | undefined, listen: (parser
     parser.close();
 }
 
-/** Characters that XML has no place for stand as "_x000D_". */
+/** Characters that XML can't contain are written as "_x000D_". */
 const unescaped = (text: string): string =>
     text.includes("_x") ? text.replaceAll(/_x([\da-f]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16))) : text;
 
-/** "C7" is in column 2. */
+/** The cell "C7" is in column 2. */
 function columnOf(place: string): number {
     let column = 0;
     for (let at = 0; at < place.length && place.charCodeAt(at) >= 65; at++) {
@@ -40,7 +40,7 @@ function columnOf(place: string): number {
     return Math.min(column, mostColumns) - 1;
 }
 
-/** Spreadsheets write 4.1 as 4.0999999999999996. The shortest text for the same number is what they show. */
+/** Spreadsheets store 4.1 as 4.0999999999999996 and show the shortest text for the same number. */
 const longestShown = 15;
 function numberText(text: string): string {
     const isLong = text.length > longestShown && text.includes(".");
@@ -50,13 +50,13 @@ function numberText(text: string): string {
 
 export interface Workbook {
     sheets: string[];
-    /** Gives the rows of a sheet, and tells which share of it (0 to 1) has been read. */
+    /** Passes the rows of a sheet to `take` and yields the share read so far (0 to 1). */
     rows(sheet: string, take: RowTaker): AsyncGenerator<number>;
 }
 
-/** A workbook's parts that all sheets need. */
+/** The parts of a workbook that all sheets need. */
 class Parts {
-    /** Where each has its cells. */
+    /** The path of each sheet's cells. */
     readonly sheets = new Map<string, string>();
     readonly formats: NumberFormat[] = [];
     readonly texts: string[] = [];
@@ -72,7 +72,7 @@ class Parts {
 
     private async parseAll(name: string, listen: (parser: SaxesParser) => void): Promise<void> {
         for await (const _ of parse(this.path, this.entries.get(name), listen)) {
-            // Its listeners take all there is.
+            // The parser's listeners receive everything.
         }
     }
 
@@ -150,7 +150,7 @@ class Parts {
 /** Some programs write all names with a prefix. */
 const localName = (name: string): string => (name.includes(":") ? name.slice(name.indexOf(":") + 1) : name);
 
-/** Makes rows of what the parser finds in a sheet. Cells and rows that are empty may be missing there. */
+/** Builds rows from what the parser finds in a sheet. Empty cells and rows may be missing in the XML. */
 class SheetRows {
     private readonly parts: Parts;
     private readonly take: RowTaker;
@@ -193,7 +193,7 @@ class SheetRows {
             if (tag === "c") {
                 this.cell();
             } else if (tag === "row" && this.row.how.subarray(0, this.row.count).some((how) => how !== written.nothing)) {
-                // Cells may be there only for their colour or border.
+                // A cell may exist only for its colour or border.
                 this.row.text = this.text;
                 this.take.row(this.row);
             }
@@ -223,7 +223,7 @@ class SheetRows {
                 break;
             }
             default:
-                // Dates in their own spelling, and errors such as #N/A.
+                // Dates in ISO format, and errors such as #N/A.
                 this.add(value.replace(/^(\d{4}-\d\d-\d\d)T/, "$1 "), written.plain);
         }
         row.count = Math.max(row.count, column + 1);
@@ -240,13 +240,13 @@ class SheetRows {
     }
 }
 
-/** Looks into a workbook in the format of Excel since 2007. */
+/** Opens a workbook in Excel's format since 2007. */
 export async function openWorkbook(path: string): Promise<Workbook> {
     const entries = await zipEntries(path);
     const parts = new Parts(path, entries);
     await parts.readSheets();
     if (parts.sheets.size === 0) {
-        throw new Error("This file has no sheets. Excel's own format is XLSX; save others as that or as CSV.");
+        throw new Error("This file has no sheets. If it isn't an XLSX workbook, save it as XLSX or CSV and import that.");
     }
     let reading: Promise<void> | undefined;
     return {

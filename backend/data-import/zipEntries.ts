@@ -1,14 +1,14 @@
 import { openPromise, type Entry, type ZipFile } from "yauzl";
 
 export interface ZipEntry {
-    /** How many bytes it takes in the archive. */
+    /** The size in the archive, in bytes. */
     size: number;
     described: Entry;
 }
 
 async function openArchive(path: string): Promise<ZipFile> {
     try {
-        // Many programs write names in UTF-8 without saying so, which the library wouldn't believe.
+        // Many programs write names in UTF-8 without setting the flag for it, so the library would decode them wrongly.
         return await openPromise(path, { autoClose: false, decodeStrings: false });
     } catch (error) {
         throw (error as NodeJS.ErrnoException).code === undefined
@@ -17,7 +17,7 @@ async function openArchive(path: string): Promise<ZipFile> {
     }
 }
 
-/** The files in an archive by their names, as the list at its end has them. */
+/** Returns the files in an archive by name, from the list at its end. */
 export async function zipEntries(path: string): Promise<Map<string, ZipEntry>> {
     const archive = await openArchive(path);
     try {
@@ -31,7 +31,7 @@ export async function zipEntries(path: string): Promise<Map<string, ZipEntry>> {
     }
 }
 
-/** What an entry holds, in pieces, and how much of the entry has been read for them. */
+/** Yields the content of an entry in pieces, and how much of the entry has been read for each. */
 export async function* unpacked(path: string, { size, described }: ZipEntry): AsyncGenerator<{ bytes: Buffer; read: number }> {
     const archive = await openArchive(path);
     try {

@@ -72,7 +72,7 @@ test("a database of SQL Server is copied: structure, rows as exact texts, keys a
     );
     server.end();
 
-    expect(outcome.notes).toEqual(["The function dbo.Tax is left out: your login may not read its text."]);
+    expect(outcome.notes).toEqual(["The function dbo.Tax is left out: your login isn't allowed to read its text."]);
     expect(parts.filter((part) => part.is === "checked")).toEqual([
         { is: "checked", table: { schema: "dbo", name: "Customers" }, check: { rows: 2, difference: "Same count, other values" } },
         { is: "checked", table: { schema: "sales", name: "Orders" }, check: { rows: 0 } },

@@ -20,7 +20,7 @@ function typeText(type: UserType): string {
     }
 }
 
-/** Module texts mean what they mean under the settings that they were made under. */
+/** The text of a module depends on the settings under which it was created. */
 function moduleText({ options, definition }: SchemaObject & { definition: string }): string[] {
     const off = (["ansi_nulls", "quoted_identifier"] as const).filter((setting) => `${setting} off` in options);
     return [
@@ -52,7 +52,7 @@ function created(object: SchemaObject): string[] {
 
 const kindWords: Partial<Record<SchemaObject["kind"], string>> = { aggregate: "AGGREGATE", synonym: "SYNONYM" };
 
-/** What people wrote about an object that is no table; empty to take it away. */
+/** Sets the description of an object other than a table; an empty one removes it. */
 export function commentText(object: SchemaObject, before: string, after: string): string {
     const isOfTable = object.kind === "trigger";
     const kind = isOfTable ? "TABLE" : (kindWords[object.kind] ?? object.kind.toUpperCase());
@@ -62,7 +62,7 @@ export function commentText(object: SchemaObject, before: string, after: string)
     return `EXEC ${does} @name = N'MS_Description'${after === "" ? "" : `, @value = ${text(after)}`}, ${place}${inner}`;
 }
 
-/** Functions that a table's own expressions call. The server tells only of whole objects who needs whom. */
+/** Functions that a table's own expressions call. The server only reports dependencies between complete objects. */
 function calledFunctions(table: Table, functions: readonly SchemaObject[]): string[] {
     const expressions = [
         ...table.checks.map(({ expression }) => expression),
@@ -71,7 +71,7 @@ function calledFunctions(table: Table, functions: readonly SchemaObject[]): stri
     return functions.filter(({ schema, name }) => expressions.includes(`[${schema}].[${name}](`)).map(objectKey);
 }
 
-/** Statements that make the objects in an empty database. */
+/** Returns the statements that create the objects in an empty database. */
 export function mssqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const of = (...kinds: SchemaObject["kind"][]): SchemaObject[] => objects.filter(({ kind }) => kinds.includes(kind));
     const tables = objects.filter((object): object is Table => object.kind === "table");
@@ -85,7 +85,7 @@ export function mssqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
         ...tables.flatMap(mssqlTableDdl.indexes),
         ...of("view").flatMap((view) =>
             "indexes" in view
-                ? // The first makes it an indexed one.
+                ? // The first index turns it into an indexed view.
                   view.indexes.filter((index) => !isKey(index)).map((index) => mssqlTableDdl.createIndex(view, index))
                 : [],
         ),

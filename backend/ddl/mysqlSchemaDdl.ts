@@ -5,12 +5,12 @@ import { orderByNeeds } from "./orderByNeeds.ts";
 
 type WithText = SchemaObject & { definition: string };
 
-/** Statements that make the objects in an empty database. */
+/** Returns the statements that create the objects in an empty database. */
 export function mysqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const of = (...kinds: SchemaObject["kind"][]): WithText[] =>
         objects.filter((object): object is WithText => kinds.includes(object.kind) && "definition" in object);
     let mode: string | undefined;
-    /** A text means what it means under the mode that it was written in. */
+    /** The meaning of a text depends on the SQL mode in which it was written. */
     const underMode = (wanted: string, statement: string): string[] => {
         const isOther = wanted !== mode;
         mode = wanted;
@@ -19,7 +19,7 @@ export function mysqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const programs = (...kinds: SchemaObject["kind"][]): string[] =>
         of(...kinds).flatMap(({ options, definition }) => underMode(options["sql mode"] ?? "", definition));
     const tables = objects.flatMap((object) => (object.kind === "table" ? [mysqlTableDdl.createTable(object)] : []));
-    // A single table's text means the same under all usual modes, and so does a view's.
+    // The text of a single table or view means the same in all usual modes.
     const isMany = tables.length > 1;
     const calmly = (statement: string): string[] => (isMany || mode ? underMode("", statement) : [statement]);
     const statements = [
@@ -33,7 +33,7 @@ export function mysqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
         ...programs("event"),
     );
     return [
-        // Without these checks tables may name others that come later.
+        // Without these checks, a table may refer to one that is created later.
         ...(isMany ? ["SET foreign_key_checks = 0"] : []),
         ...statements,
         ...(mode === undefined ? [] : ["SET sql_mode = DEFAULT"]),

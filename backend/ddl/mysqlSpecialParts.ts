@@ -1,8 +1,8 @@
-/** What only the text of a table tells, as the server writes it: the rest of the model has all else. */
+/** The parts of a table that only its text shows, as the server writes them. Everything else is in the schema model. */
 export interface SpecialParts {
-    /** The whole clause, empty for a table in one piece. */
+    /** The complete clause; empty for a table without partitions. */
     partitions: string;
-    /** Periods, and what is kept of former rows; each with the column or key that it's about. */
+    /** Period definitions and system versioning, each with the column or key that it applies to. */
     rules: string[];
 }
 
@@ -10,7 +10,7 @@ const rule =
     /^ *(`(?:[^`]|``)+`) .*\b(WITHOUT SYSTEM VERSIONING|AS ROW START|AS ROW END)\b|(\bPERIOD FOR .*?),?$|(.*\bWITHOUT OVERLAPS\b.*?),?$/;
 
 export function specialParts(definition = ""): SpecialParts {
-    // No name, text or expression of the columns has a line of its own.
+    // No name, text or expression in the definition of a column contains such a line.
     const end = definition.indexOf("\n) ");
     const [inside, behind] = end < 0 ? ["", definition] : [definition.slice(0, end), definition.slice(end)];
     const at = behind.search(/\s(?:\/\*!\d+ )?PARTITION BY /);

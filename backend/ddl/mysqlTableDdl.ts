@@ -6,7 +6,7 @@ import { constraintName, enclosed, foreignKeyText, indented, optionText, type Ta
 const name = (text: string): string => nameInSql("mysql", text);
 const path = (table: TableName): string => pathInSql("mysql", table.schema, table.name);
 
-/** Defaults that need no parentheses; all others are expressions. */
+/** Defaults that need no parentheses. All others are expressions. */
 const plainDefault = /^(?:'|[bx]'|[-+]?\.?\d|(?:null|true|false)$|(?:current_timestamp|now|localtime|localtimestamp)\b|\()/i;
 
 function valueText({ value, options }: Column): string {
@@ -25,7 +25,7 @@ function valueText({ value, options }: Column): string {
 function columnText(column: Column): string {
     const { name: called, type, nullable, value, comment, options } = column;
     const words = `${optionText(options, "character set")}${optionText(options, "collate")}`;
-    // NULL is written, too: a timestamp without it is NOT NULL on some servers.
+    // NULL is written explicitly: on some servers, a timestamp without it is NOT NULL.
     const kind =
         value.from === "expression"
             ? ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`
@@ -49,7 +49,7 @@ function indexText({ name: called, role, parts, options }: Index): string {
     return `${isSpecial ? `${using} ` : ""}${kind}${own} (${keys.join(", ")})${behind}`;
 }
 
-/** The words of a table's options that are no settings. */
+/** Options of a table that aren't settings in its DDL. */
 const ownWords = new Set(["definition", "engine", "collate"]);
 
 export const tableSettings = ({ options, comment }: Pick<Table, "options" | "comment">): [word: string, value: string][] => [

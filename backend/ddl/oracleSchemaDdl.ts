@@ -6,7 +6,7 @@ import { isKey, optionText } from "./tableDdl.ts";
 
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("oracle", schema, name);
 
-/** A package's text and that of its body are statements of their own. */
+/** A package and its body are separate statements. */
 const programTexts = (definition: string): string[] => definition.split("\n/\n");
 
 function created(object: SchemaObject): string[] {
@@ -27,7 +27,7 @@ function created(object: SchemaObject): string[] {
     }
 }
 
-/** Statements that make the objects in an empty schema. */
+/** Returns the statements that create the objects in an empty schema. */
 export function oracleSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const of = (...kinds: SchemaObject["kind"][]): SchemaObject[] => objects.filter(({ kind }) => kinds.includes(kind));
     const tables = objects.filter((object): object is Table => object.kind === "table");

@@ -1,6 +1,6 @@
 import { objectKey, type SchemaObject } from "../metaInfo/schemaModel.ts";
 
-/** What others need comes first. A circle is entered where the list enters it. */
+/** Puts objects after those that they need. A circle begins with the object that comes first in the list. */
 export function orderByNeeds<Kind extends SchemaObject>(
     objects: readonly Kind[],
     needsOf: (object: Kind) => readonly string[] = ({ needs }) => needs,
@@ -8,7 +8,7 @@ export function orderByNeeds<Kind extends SchemaObject>(
     const byKey = new Map(objects.map((object) => [objectKey(object), object]));
     const sorted = new Set<Kind>();
     const entered = new Set<Kind>();
-    // Chains of views can be longer than the calls that an engine bears.
+    // An explicit stack, because a chain of views can be longer than the call stack allows.
     const open: { object: Kind; needs: string[] }[] = [];
     const enter = (object: Kind | undefined): void => {
         if (object && !entered.has(object)) {
@@ -31,7 +31,7 @@ export function orderByNeeds<Kind extends SchemaObject>(
     return [...sorted];
 }
 
-/** Whether something that the object needs needs the object. */
+/** Whether the object needs another one that, directly or indirectly, needs the object. */
 export function isInCircle(object: SchemaObject, byKey: ReadonlyMap<string, SchemaObject>): boolean {
     const own = objectKey(object);
     const seen = new Set<string>();

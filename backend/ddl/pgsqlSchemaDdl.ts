@@ -46,7 +46,7 @@ function created(object: SchemaObject, isBare = false): string[] {
     }
 }
 
-/** "VIEW app.totals", "TRIGGER touch ON app.orders": how COMMENT ON and DROP call an object. */
+/** Returns the object as COMMENT ON and DROP refer to it, such as "VIEW app.totals" or "TRIGGER touch ON app.orders". */
 export function calledInDdl(object: SchemaObject): string {
     const { kind, schema, signature } = object;
     const isOfTable = kind === "trigger" || kind === "rule" || kind === "policy";
@@ -63,7 +63,7 @@ export function calledInDdl(object: SchemaObject): string {
 export const commentText = (object: SchemaObject, comment: string): string =>
     `COMMENT ON ${calledInDdl(object)} IS ${comment === "" ? "NULL" : text(comment)}`;
 
-/** What an INSERT into a view gives to a column that it doesn't name. */
+/** Sets the value that an INSERT into a view uses for a missing column. */
 export const viewDefault = (view: View, { name: column, value }: Column, before: Column | undefined): string[] => {
     const [was, wanted] = [before?.value, value].map((given) => (given?.from === "default" ? given.expression : ""));
     return was === wanted
@@ -83,12 +83,12 @@ function commentTexts(object: SchemaObject): string[] {
 
 const isRoutine = (key: string): boolean => /^\["(?:function|aggregate)"/.test(key);
 
-/** Statements that make the objects in an empty database. */
+/** Returns the statements that create the objects in an empty database. */
 export function pgsqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const of = (...kinds: SchemaObject["kind"][]): SchemaObject[] => objects.filter(({ kind }) => kinds.includes(kind));
     const tables = objects.filter((object): object is Table => object.kind === "table");
     const byKey = new Map(objects.map((object) => [objectKey(object), object]));
-    // A default may call a function that reads the very table: then defaults and checks follow.
+    // A default may call a function that reads the same table. In that case, defaults and checks are added afterwards.
     const bare = new Set<SchemaObject>(tables.filter((table) => isInCircle(table, byKey)));
     const body = orderByNeeds(of("type", "table", "function", "procedure", "aggregate", "view", "materialized view"), (object) =>
         bare.has(object) ? object.needs.filter((need) => !isRoutine(need)) : object.needs,

@@ -17,7 +17,7 @@ import {
 const name = (text: string): string => nameInSql("pgsql", text);
 const path = (table: TableName): string => pathInSql("pgsql", table.schema, table.name);
 
-/** The words of the DDL among an object's options; all others are settings of its storage. */
+/** The options of an object that have their own keywords in the DDL. All others are storage settings. */
 const ownWords = new Set([
     "unlogged",
     "foreign",
@@ -47,14 +47,14 @@ function settingsText(options: Options): string {
     return settings.length > 0 ? ` WITH (${settings.map(([word, value]) => `${word} = ${textInSql("pgsql", value)}`).join(", ")})` : "";
 }
 
-/** A sequence's own words, for itself and for an identity column. */
+/** Returns the options of a sequence, for the sequence itself or for an identity column. */
 export const sequenceText = (options: Options): string =>
     ["increment by", "minvalue", "maxvalue", "start with", "cache", "cycle"]
         .map((word) => optionText(options, word))
         .join("")
         .trim();
 
-/** Whether its numbers fall. */
+/** Whether the sequence counts down. */
 export const countsDown = (sequence: Options): boolean => sequence["increment by"]?.startsWith("-") ?? false;
 
 export const firstNumber = (sequence: Options): string =>
@@ -65,7 +65,7 @@ export function identityText({ always, options }: { always: boolean; options: Op
     return `GENERATED ${always ? "ALWAYS" : "BY DEFAULT"} AS IDENTITY${words && ` (${words})`}`;
 }
 
-/** `isBare` leaves out the default, which may call what doesn't exist yet. */
+/** `isBare` omits the default, which may call something that doesn't exist yet. */
 export function columnText({ name: column, type, nullable, value, options }: Column, isBare = false): string {
     let given = "";
     if (value.from === "identity") {
@@ -79,7 +79,7 @@ export function columnText({ name: column, type, nullable, value, options }: Col
     return `${name(column)}${type && ` ${type}`}${optionText(options, "compression")}${optionText(options, "collate")}${given}${isRequired ? " NOT NULL" : ""}`;
 }
 
-/** What of a column only ALTER TABLE sets: how it's stored, and what is counted of it. */
+/** Returns the settings of a column that only ALTER TABLE supports: its storage and its statistics. */
 export function columnSettings({ options: { storage, statistics, settings } }: Column): string[] {
     return [
         ...(storage === undefined ? [] : [`SET STORAGE ${storage.toUpperCase()}`]),
@@ -88,7 +88,7 @@ export function columnSettings({ options: { storage, statistics, settings } }: C
     ];
 }
 
-/** What a table has of its own in the columns that it has from another one. */
+/** Returns what a table defines itself for a column that it inherits. */
 function ownClauses(column: Column): string[] {
     const { options, nullable } = column;
     const own = options.inherited ?? "";
@@ -105,11 +105,11 @@ const alterColumns = (table: Table, clausesOf: (column: Column) => string[]): st
     return clauses.length > 0 ? [`ALTER TABLE ONLY ${path(table)} ${clauses.join(", ")}`] : [];
 };
 
-/** Leaves the defaults of tables that have these columns from this one. */
+/** Sets the defaults of these columns without changing the tables that inherit them. */
 export const setOwnDefaults = (table: Table, columns: readonly Column[]): string[] =>
     alterColumns({ ...table, columns: [...columns] }, (column) => [defaultClause(column)]);
 
-/** A comment on a key, an index or a rule; none where the server is to make up its name. */
+/** Comments on a key, an index or a rule. Returns nothing if the server generates its name. */
 export function partComment(table: TableName, part: Index | ForeignKey | Check, comment = part.options.comment): string[] {
     if (comment === undefined || part.name === "") {
         return [];
@@ -136,7 +136,7 @@ function partsOf({ parts, options: own }: Index): { keys: string; included: stri
 
 const notDistinct = (options: Options): string => ("nulls not distinct" in options ? " NULLS NOT DISTINCT" : "");
 
-/** `isBare` leaves out defaults and checks. */
+/** `isBare` omits defaults and checks. */
 export function createTableText(table: Table, isBare = false): string {
     const { options } = table;
     const checks = isBare ? [] : table.checks.filter((check) => !("not valid" in check.options)).map(pgsqlTableDdl.check);
@@ -161,7 +161,7 @@ export function createTableText(table: Table, isBare = false): string {
     return `${create} ${inside}${options.inherits ? ` INHERITS (${options.inherits})` : ""}${tail}`;
 }
 
-/** Settings of an index that only ALTER TABLE makes. */
+/** Returns the settings of an index that only ALTER TABLE supports. */
 export const indexRoles = (table: TableName, { name: index, options }: Index): string[] => [
     ...("cluster" in options ? [`ALTER TABLE ${path(table)} CLUSTER ON ${name(index)}`] : []),
     ...("replica identity" in options ? [`ALTER TABLE ${path(table)} REPLICA IDENTITY USING INDEX ${name(index)}`] : []),

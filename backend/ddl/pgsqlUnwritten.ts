@@ -3,7 +3,7 @@ import type { AskRows } from "../catalogQuery.ts";
 const path = (catalog: string, prefix: string, name = `${prefix}name`): string =>
     `select oid, '${catalog}'::regclass as class, (${prefix}namespace::regnamespace)::text || '.' || ${name} from ${catalog}`;
 
-/** What a database can have besides what a schema model holds. */
+/** Objects that a database can contain but the schema model can't. */
 const question = `
     select what, count(*), array_to_string((array_agg(name order by name))[1:3], ', ') from (
         select 'Large objects' as what, oid, 0::oid as class, oid::text as name from pg_largeobject_metadata
@@ -18,7 +18,7 @@ const question = `
     ) o where (oid >= 16384 or class = 0) and not exists (select from pg_depend e where e.classid = o.class and e.objid = o.oid and e.deptype = 'e')
     group by what order by what`;
 
-/** A sentence for each kind of object that nothing here copies, compares or writes, where the database has such ones. */
+/** Returns a sentence for each kind of object in the database that can't be copied, compared or written. */
 export async function pgsqlUnwritten(ask: AskRows): Promise<string[]> {
     const rows = await ask({ text: question });
     return rows.map(([what, count, names]) => {

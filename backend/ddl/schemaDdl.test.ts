@@ -13,14 +13,14 @@ import { scriptText } from "./scriptText.ts";
 const { engines, make, within, end } = await openTestDatabases();
 afterAll(end);
 
-/** The structure that the statements make in a new database. */
+/** Runs the statements in a new database and returns its structure. */
 const made = async (engine: EngineId, name: string, statements: readonly string[]): Promise<DatabaseSchema> =>
     within(await make(engine, name, statements), schemaReaders[engine]);
 
 const byName = ({ objects }: DatabaseSchema): Record<string, unknown> =>
     Object.fromEntries(objects.map((object) => [`${object.kind} ${object.schema}.${object.name}(${object.signature})`, object]));
 
-test.each(engines)("the DDL of a schema makes the same schema in an empty database: %s", async (engine) => {
+test.each(engines)("the DDL of a schema creates the same schema in an empty database: %s", async (engine) => {
     const original = await made(engine, "original", exampleSchemas[engine]!.trim().split("\n"));
     const { statements, missing } = schemaDdl(engine, original.objects);
     const copy = await made(engine, "copy", statements);
@@ -31,7 +31,7 @@ test.each(engines)("the DDL of a schema makes the same schema in an empty databa
     expect(pieces.map(({ start, end }) => script.slice(start, end))).toEqual(statements.map((statement) => statement.trim()));
 });
 
-test.runIf(engines.includes("pgsql"))("what PostgreSQL writes in other words the first time stays so from then on", async () => {
+test.runIf(engines.includes("pgsql"))("expressions that PostgreSQL rewords once aren't reworded again", async () => {
     const script = [
         "create table public.states (code varchar(10) check (code in ('a', 'b')), n int default null::integer)",
         "create view public.nothing as select null::integer as n, code from public.states where code in ('a', 'b')",
@@ -44,9 +44,9 @@ test.runIf(engines.includes("pgsql"))("what PostgreSQL writes in other words the
 });
 
 test.each([
-    ["mssql", exampleMssqlCatalog, ["The function dbo.Tax is left out: your login may not read its text."]],
-    ["oracle", exampleOracleCatalog, ["The trigger HR.EMP_BI is left out: your login may not read its text."]],
-] as const)("the DDL of a schema shows no mark in our own editor: %s", async (engine, catalog, left) => {
+    ["mssql", exampleMssqlCatalog, ["The function dbo.Tax is left out: your login isn't allowed to read its text."]],
+    ["oracle", exampleOracleCatalog, ["The trigger HR.EMP_BI is left out: your login isn't allowed to read its text."]],
+] as const)("our own editor finds no errors in the DDL of a schema: %s", async (engine, catalog, left) => {
     const { objects } = await schemaReaders[engine](catalog);
     const { statements, missing } = schemaDdl(engine, objects);
     const script = scriptText(engine, statements);

@@ -15,26 +15,26 @@ const writers = {
 } as const satisfies Record<EngineId, (objects: readonly SchemaObject[]) => string[]>;
 
 export interface SchemaDdl {
-    /** In an order that runs in an empty database. */
+    /** In an order that works in an empty database. */
     statements: string[];
-    /** What can't be written, each with its reason as a sentence. */
+    /** What can't be written, with the reason, as sentences. */
     missing: string[];
 }
 
 const calledObject = ({ kind, schema, name }: SchemaObject): string => `The ${kind} ${[schema, name].filter(Boolean).join(".")}`;
 
-/** Why an object can't be written. A text that the login may not see would make another one of it. */
+/** Returns why an object can't be written. Without a text that the login isn't allowed to see, the result would be a different object. */
 function whyNot(object: SchemaObject): string | undefined {
     if ("definition" in object && object.definition === "") {
-        return `${calledObject(object)} is left out: your login may not read its text.`;
+        return `${calledObject(object)} is left out: your login isn't allowed to read its text.`;
     }
     if (object.kind === "table" && "foreign" in object.options) {
-        return `${calledObject(object)} is left out: its rows are in another database, and the way there isn't known.`;
+        return `${calledObject(object)} is left out: its rows are in another database, and the connection to it isn't known.`;
     }
     return undefined;
 }
 
-/** The DDL of objects of any kinds, with all that belongs to them: of a whole database, or of a single one. */
+/** Returns the DDL of objects of any kind with everything that belongs to them: of a complete database, or of a single object. */
 export function schemaDdl(engine: EngineId, objects: readonly SchemaObject[]): SchemaDdl {
     const written = objects.filter((object) => whyNot(object) === undefined);
     const withoutPartitions = engine === "oracle" ? written.filter(({ options }) => "partitioned" in options) : [];

@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** Statements that begin with them contain others, or must run alone. */
+/** Statements that begin with these words contain other statements, or must be run alone. */
 const programs: Partial<Record<EngineId, RegExp>> = {
     mssql: /^create\s+(?:or\s+alter\s+)?(?:view|proc|function|trigger|schema)/i,
     mysql: /^create\s+(?:or\s+replace\s+)?(?:definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s`'])+\s+|aggregate\s+)*(?:function|procedure|trigger|event|package)/i,
@@ -9,7 +9,7 @@ const programs: Partial<Record<EngineId, RegExp>> = {
 
 const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
-/** Statements as a script that the engine's own console and our editor cut into the same statements again. */
+/** Joins statements into a script that the engine's own console and our editor split into the same statements again. */
 export function scriptText(engine: EngineId, statements: readonly string[]): string {
     const isProgram = (statement: string): boolean => programs[engine]?.test(statement.replace(leadingComments, "")) ?? false;
     if (engine === "mssql" && statements.some(isProgram)) {

@@ -1,7 +1,9 @@
 import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import { sqliteTableDdl } from "./sqliteTableDdl.ts";
 
-/** Statements that make the objects in an empty database. SQLite looks at names only when they are used, so any order runs. */
+/**
+ * Returns the statements that create the objects in an empty database. SQLite resolves names only when they are used, so any order works.
+ */
 export function sqliteSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const tables = objects.filter((object): object is Table => object.kind === "table");
     return [

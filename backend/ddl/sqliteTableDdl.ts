@@ -4,10 +4,10 @@ import { constraintName, enclosed, foreignKeyText, indented, isKey, optionText, 
 
 const name = (text: string): string => nameInSql("sqlite", text);
 
-/** Defaults that need no parentheses: texts, numbers, words. */
+/** Defaults that need no parentheses: texts, numbers and words. */
 const plainDefault = /^(?:x?'(?:[^']|'')*'|"(?:[^"]|"")*"|[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?|\w+)$/i;
 
-/** `key` is the key that is part of the column's own text. */
+/** `key` is the key that is part of the column's own definition. */
 function columnText({ name: called, type, nullable, value, options }: Column, key?: Index): string {
     const conflict = wordsText(options, "on conflict");
     const isRowNumber = value.from === "identity";
@@ -36,7 +36,7 @@ const partsText = ({ parts }: Index): string =>
         })
         .join(", ");
 
-/** Keys that mean something else as a constraint of the table, by their column. */
+/** Returns keys that would have another meaning as a table constraint, by their column. */
 function ownKeys({ columns, indexes }: Table): Map<string, Index> {
     const byName = new Map(columns.map((column) => [column.name, column]));
     return new Map(
@@ -47,7 +47,7 @@ function ownKeys({ columns, indexes }: Table): Map<string, Index> {
                 return [];
             }
             const isPrimary = index.role === "primary key";
-            // A descending one has an index of its own there, and is the row's number here.
+            // As a table constraint, a descending key would get a separate index. In the column's definition, the column is the row id.
             const isOther = isPrimary && (part!.descending || column.value.from === "identity");
             const hasConflict = column.nullable && "on conflict" in column.options;
             return isOther || hasConflict ? [[column.name, index] as const] : [];
@@ -55,7 +55,7 @@ function ownKeys({ columns, indexes }: Table): Map<string, Index> {
     );
 }
 
-/** The text of a table; `noteOf` gives what people have written about a column, `behind` what about all else. */
+/** Returns the text of a table. `noteOf` returns the comments on a column, and `behind` contains all other comments. */
 export function sqliteTableText(table: Table, noteOf: (column: string) => string = () => "", behind = ""): string {
     const { options, columns, indexes, foreignKeys, checks } = table;
     const own = ownKeys(table);

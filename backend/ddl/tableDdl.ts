@@ -8,21 +8,24 @@ export type TableName = Pick<ObjectName, "schema" | "name">;
 export interface TableDdl {
     /** As written in CREATE TABLE and after ADD. */
     column(column: Column): string;
-    /** A key or an exclusion, as written in CREATE TABLE and after ADD. */
+    /** A key or an exclusion constraint, as written in CREATE TABLE and after ADD. */
     key(index: Index): string;
     foreignKey(key: ForeignKey): string;
     check(check: Check): string;
-    /** The whole statement. */
+    /** Returns the complete statement. */
     createIndex(table: TableName, index: Index): string;
-    /** The CREATE TABLE alone, with everything that it can contain. */
+    /** Returns only the CREATE TABLE, with everything that it can contain. */
     createTable(table: Table): string;
-    /** What CREATE TABLE can't contain, or what must wait for other tables: indexes, constraints that refer to others, comments and switches. */
+    /**
+     * Returns the statements for everything that CREATE TABLE can't contain, or that must wait for other tables: indexes, constraints that
+     * refer to others, comments and disabled parts.
+     */
     indexes(table: Table): string[];
     constraints(table: Table): string[];
     settings(table: Table): string[];
 }
 
-/** A table that is there for itself, with all that belongs to it. */
+/** Returns the statements for a single table with everything that belongs to it. */
 export const wholeTable = (ddl: TableDdl, table: Table): string[] => [
     ddl.createTable(table),
     ...ddl.indexes(table),
@@ -30,24 +33,24 @@ export const wholeTable = (ddl: TableDdl, table: Table): string[] => [
     ...ddl.settings(table),
 ];
 
-/** Indexes that are part of a table's own text. */
+/** Whether an index is part of the table's own definition. */
 export const isKey = ({ role }: Index): boolean => role === "primary key" || role === "unique key" || role === "exclusion";
 
-/** An option as the DDL writes it: " FILLFACTOR 70"; nothing where the object hasn't got it. */
+/** Returns an option as the DDL writes it, such as " FILLFACTOR 70", or an empty text if the object doesn't have it. */
 export const optionText = (options: Options, name: string, written = name.toUpperCase()): string =>
     name in options ? ` ${written}${options[name] && ` ${options[name]}`}` : "";
 
-/** The same for options whose value are words of the DDL, too: " DEFERRABLE INITIALLY DEFERRED". */
+/** Returns an option whose value also consists of keywords, such as " DEFERRABLE INITIALLY DEFERRED". */
 export const wordsText = (options: Options, name: string): string => optionText(options, name).toUpperCase();
 
 export const namesInSql = (engine: EngineId, names: readonly string[]): string => names.map((name) => nameInSql(engine, name)).join(", ");
 
 export const indented = (lines: readonly string[]): string => lines.map((line) => `    ${line}`).join(",\n");
 
-/** "CONSTRAINT x " before a constraint. */
+/** Returns "CONSTRAINT x " for the beginning of a constraint. */
 export const constraintName = (engine: EngineId, name: string): string => (name === "" ? "" : `CONSTRAINT ${nameInSql(engine, name)} `);
 
-/** An expression in parentheses, unless the server wrote it with its own. */
+/** Puts an expression in parentheses, unless the server already wrote it that way. */
 export function enclosed(expression: string): string {
     let depth = 0;
     const code = expression.replaceAll(/'(?:[^'\\]|\\.|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs, (text) => "x".repeat(text.length));
@@ -58,10 +61,10 @@ export function enclosed(expression: string): string {
     return expression.startsWith("(") && end === [...code].length - 1 ? expression : `(${expression})`;
 }
 
-/** What every engine writes alike; their own words follow. */
+/** Returns the part of a foreign key that all engines write the same way. Their own keywords follow. */
 export function foreignKeyText(engine: EngineId, key: ForeignKey): string {
     const { columns, targetSchema, targetTable, targetColumns, onDelete, onUpdate, options } = key;
-    // The last column may have a period, which others must cover.
+    // The last column may be a period that the other table must cover.
     const namesOf = (names: readonly string[]): string =>
         "period" in options
             ? `${namesInSql(engine, names.slice(0, -1))}, PERIOD ${namesInSql(engine, names.slice(-1))}`

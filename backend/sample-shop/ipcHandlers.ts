@@ -6,8 +6,8 @@ import type { Processes } from "../processes/processes.ts";
 import { SAMPLE_SHOP_CHANNELS, sampleShopId, type SampleShopRequests } from "./requests.ts";
 
 /**
- * The first start of the program makes the sample, so that there is something to query before any connection is. Settles
- * when it is there, or can't be.
+ * Creates the sample on the program's first start, so that there is something to query before any connection exists. Settles once the
+ * sample exists or has failed.
  */
 export async function registerSampleShopIpcHandlers(
     ipc: Ipc,
@@ -31,7 +31,7 @@ export async function registerSampleShopIpcHandlers(
     });
     if (await isFirstStart) {
         await make(new AbortController().signal).catch((error: Error) =>
-            console.error(`The sample database could not be made: ${error.message}`),
+            console.error(`The sample database couldn't be created: ${error.message}`),
         );
     }
 }

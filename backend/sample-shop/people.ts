@@ -1,11 +1,11 @@
-// Names as they are written where the people live. The sample exists to be queried, and real tables hold every script.
+// Names are written as in the people's own countries. The sample exists to be queried, and real tables contain every script.
 
 interface Region {
     country: string;
     cities: string[];
     given: string[];
     family: string[];
-    /** Puts a name together; a family name first unless this says otherwise. */
+    /** The text between the two names. The family name comes first unless `givenFirst` is set. */
     join?: string;
     givenFirst?: boolean;
 }

@@ -6,7 +6,7 @@ export const sampleShopId = "sample-shop";
 export interface SampleShopRequests {
     /** Whether no connection had ever been saved when the program started. */
     isFirstStart: () => boolean;
-    /** Makes the sample's database as it was in the beginning, and its connection if that was removed. */
+    /** Restores the sample's database to its original state, and its connection if that was removed. */
     renew: () => Lasting<never>;
 }
 

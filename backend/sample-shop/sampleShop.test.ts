@@ -7,7 +7,7 @@ import { remove } from "../../tools/systems.ts";
 import { firstQuery, moreQueries } from "../../src/sample-shop/queries.ts";
 import { makeSampleShop } from "./sampleShop.ts";
 
-test("the sample's figures agree with one another, and its last sales are recent", () => {
+test("the sample's figures are consistent, and its last sales are recent", () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const path = join(folder, "shop.db");
     const now = Date.now();

@@ -8,7 +8,7 @@ const counts = { suppliers: 41, products: 312, customers: 1200, sales: 4100 };
 const years = 3;
 const day = 86_400_000;
 
-/** The same numbers each time (xorshift), from 0 up to 1, which isn't reached. */
+/** Returns the same sequence of numbers each time (xorshift), from 0 up to but not including 1. */
 function createDice(): () => number {
     let state = 2_463_534_242;
     return () => {
@@ -38,13 +38,13 @@ const notes = [
 const dateOf = (time: number): string => new Date(time).toISOString().slice(0, 10);
 const momentOf = (time: number): string => new Date(time).toISOString().slice(0, 19).replace("T", " ");
 
-/** Fills the tables up to `now` (milliseconds since 1970), so that questions about last week find something. */
+/** Fills the tables with data up to `now` (in milliseconds since 1970), so that queries about last week find something. */
 function fill(database: DatabaseSyncInstance, now: number): void {
     const roll = createDice();
     const between = (from: number, to: number): number => from + Math.floor(roll() * (to - from + 1));
     const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(roll() * items.length)]!;
     const chance = (part: number): boolean => roll() < part;
-    /** Quarters of a euro: the only cents whose sums are exact in SQLite, which has no decimal numbers. */
+    /** Prices are in quarters of a euro. SQLite has no decimal numbers, and only sums of these are exact. */
     const price = (from: number, to: number): number => between(from * 4, to * 4) / 4;
     const inserter = (table: string, columns: number): ((...values: (string | number | null)[]) => void) => {
         const statement = database.prepare(`INSERT INTO ${table} VALUES (${Array(columns).fill("?").join(", ")})`);
@@ -106,7 +106,7 @@ function fill(database: DatabaseSyncInstance, now: number): void {
     const addLine = inserter("invoice_line", 6);
     const addPayment = inserter("payment", 5);
     let payments = 0;
-    // More and more is sold, and most of it to the first customers.
+    // Sales grow over time, and the first customers buy the most.
     const times = Array.from({ length: counts.sales }, () => now - Math.floor((1 - Math.sqrt(roll())) * years * 365 * day)).toSorted(
         (a, b) => a - b,
     );
@@ -169,10 +169,10 @@ function fill(database: DatabaseSyncInstance, now: number): void {
     }
 }
 
-/** How long it waits for sessions that are writing (ms). */
+/** How long to wait for sessions that are writing, in milliseconds. */
 const patience = 5000;
 
-/** What SQLite calls a file that it can't read: 11 is a damaged one, 26 no database at all. */
+/** SQLite's codes for a file that it can't read: 11 for a damaged database, 26 for a file that isn't a database. */
 const isUnreadable = (error: unknown): boolean => [11, 26].includes(((error as { errcode?: number }).errcode ?? 0) % 256);
 
 function removeAll(database: DatabaseSyncInstance): void {
@@ -196,7 +196,7 @@ function makeIn(path: string, now: number): void {
     }
 }
 
-/** Makes the sample, in place of whatever is in its file. Sessions that have it open find the new one. */
+/** Creates the sample and replaces whatever is in its file. Sessions that have it open see the new one. */
 export function makeSampleShop(path: string, now: number): void {
     try {
         makeIn(path, now);

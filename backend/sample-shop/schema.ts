@@ -1,4 +1,4 @@
-/** Amounts are in euros. SQLite has no decimal numbers, and a NUMERIC column would mix whole ones with others. */
+/** Amounts are in euros. SQLite has no decimal numbers, and a NUMERIC column would mix integers with floating-point numbers. */
 export const schema = `
 CREATE TABLE supplier (
     supplier_id INTEGER PRIMARY KEY,

@@ -8,10 +8,10 @@ import type { PlanServer } from "./planServer.ts";
 import { rowsAgainst } from "./rowsAgainst.ts";
 import { computesFrom, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 
-/** Something of a table that has a name of its own. */
+/** A part of a table that has a name of its own. */
 export type NamedPart = Index | ForeignKey | Check;
 
-/** How an engine changes a table piece by piece. The table has its new name already, unless something else is said. */
+/** How an engine changes a table piece by piece. The table already has its new name, unless stated otherwise. */
 export interface AlterWords {
     ddl: TableDdl;
     renameTable(from: TableName, to: string): string;
@@ -20,33 +20,33 @@ export interface AlterWords {
     renamePart(from: string, part: NamedPart): string;
     dropColumn(column: Column): string[] | Promise<string[]>;
     renameColumn(from: string, to: string): string;
-    /** In as many statements as it takes; none when only the name or the comment differs. */
+    /** Takes as many statements as needed, and none if only the name or the comment differs. */
     changeColumn(change: ColumnChange): Promise<DesignStep[]>;
-    /** What must run before and after the changes of columns. */
+    /** Statements that run before and after all changes of columns. */
     aroundChanges?: { first: DesignStep[]; last: DesignStep[] };
     addColumn(column: DesignColumn): string;
-    /** The server writes all rows when it adds such a column. */
+    /** Whether the server rewrites all rows when it adds this column. */
     writesRows(column: Column): boolean;
     addConstraint(text: string, part: NamedPart): string[];
     createIndex(index: Index): string[];
     changeOptions(before: Options, after: Options): string[];
     commentTable(before: string, after: string): string;
     commentColumn(column: string, before: string, after: string): string;
-    /** Why a column can't be dropped, renamed or changed just now, by its old name. */
+    /** Why a column can't be dropped, renamed or changed at the moment, by its old name. */
     whyNot?(column: string, does: "drop" | "rename"): string | undefined;
 }
 
 const costOfIndex = "Nobody can change rows until the index is built.";
 const costOfCheck = "All rows are read to check whether they satisfy it.";
 
-/** A statement for each change, in an order that runs: what is in the way goes first, what needs others comes last. */
+/** Returns a statement for each change in an order that works: obstacles are removed first, and parts that depend on others come last. */
 export async function alterSteps(engine: EngineId, changes: TableChanges, words: AlterWords, { count }: PlanServer): Promise<DesignStep[]> {
     const { before, after, indexes, checks, foreignKeys } = changes;
     const old = pathInSql(engine, before.schema, before.name);
     const steps: DesignStep[] = [];
     const add = (texts: string | readonly string[], does: DesignStep["does"], about: string, more: Partial<DesignStep> = {}): void => {
         const all = typeof texts === "string" ? [texts] : texts;
-        // What is told of a change belongs to the statement that makes it, the last one.
+        // Losses and costs belong to the last statement, which makes the actual change.
         steps.push(...all.map((sql, at): DesignStep => ({ sql, does, about, ...(at === all.length - 1 && more) })));
     };
     const whyNot = (column: string, does: "drop" | "rename"): Pick<DesignStep, "fails"> => {
@@ -74,7 +74,7 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
     };
     const plain = changes.addedColumns.filter(({ value }) => value.from !== "expression");
     const names = plain.map(({ name }) => name);
-    /** New columns come first where an old one is computed from them from now on. */
+    /** New columns are added first if an existing one will be computed from them. */
     const needed = changes.keptColumns.some((change) => computesFrom(engine, { ...change, before: change.after }, names)) ? plain : [];
     const addColumns = async (added: readonly DesignColumn[]): Promise<void> => {
         for (const column of added) {
@@ -85,7 +85,7 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
             });
         }
     };
-    // Most servers want a table to have a column at any time.
+    // On most servers, a table must always have a column.
     const isReplaced = engine !== "pgsql" && changes.keptColumns.length === 0;
     await (isReplaced ? addColumns(changes.addedColumns) : dropColumns());
     for (const { from, to } of changes.columnNames) {

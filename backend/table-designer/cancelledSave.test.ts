@@ -10,7 +10,7 @@ import { createTableDesigner } from "./tableDesigner.ts";
 const postgresql = await databaseServer("postgresql");
 
 test.runIf(postgresql)(
-    "a save that waits for others is cancelled in good order, and one whose answer is lost is known to be done",
+    "a save that waits for a lock can be cancelled cleanly, and one whose answer is lost is recognised as done",
     async () => {
         const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
         const connection = {
@@ -50,7 +50,7 @@ test.runIf(postgresql)(
         expect(saved).toMatchObject({ is: "refused", why: "You cancelled it.", done: 0, read: { design } });
         await other.query("rollback");
 
-        // The server hears the commit, and the connection breaks before its answer.
+        // The server receives the commit, but the connection breaks before its answer arrives.
         let isLost = false;
         const open: typeof sessions.open = async (...given) => {
             const session = await sessions.open(...given);

@@ -1,4 +1,4 @@
-// Views, triggers and routines whose texts name a column that will no longer be there. Their servers notice it only when they are used.
+// Views, triggers and routines whose texts name a column that will no longer exist. Their servers notice it only when they are used.
 import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 import { usesIn } from "../dependencies/usesIn.ts";
@@ -9,7 +9,7 @@ import type { PlanServer } from "./planServer.ts";
 
 type Named = Pick<TableDesign, "schema" | "name">;
 
-/** Kind, name and text of all that may name the table's columns, and "1" for the table's own triggers. */
+/** Returns the kind, name and text of everything that may name the table's columns, and "1" for the table's own triggers. */
 const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
     mysql: ({ name }) => ({
         text: `select 'view', table_name, view_definition, '0' from information_schema.views where table_schema = database()
@@ -19,7 +19,7 @@ const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
                 where routine_schema = database()`,
         parameters: [name],
     }),
-    // The server renames in views itself, and drops no column that they use.
+    // The server renames columns in views itself, and refuses to drop columns that views use.
     pgsql: ({ schema, name }) => ({
         text: `select coalesce('trigger ' || t.tgname, 'function ' || p.proname), '', p.prosrc, (t.oid is not null)::int
             from pg_proc p left join pg_trigger t on t.tgfoid = p.oid and not t.tgisinternal
@@ -35,7 +35,7 @@ const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
             OR EXISTS (SELECT 1 FROM sys.sql_expression_dependencies AS d WHERE d.referencing_id = o.object_id AND d.referenced_id = OBJECT_ID(@p1))`,
         parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
     }),
-    // Programs come line by line.
+    // The text of a program is stored line by line.
     oracle: ({ schema, name }) => ({
         text: `with t as (select :1 as owner, :2 as name from dual),
                 users as (select d.owner, d.name, d.type from all_dependencies d join t on t.owner = d.referenced_owner and t.name = d.referenced_name)
@@ -49,7 +49,7 @@ const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
 
 const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`);
 
-/** MySQL writes a view's columns with the name that the table has in it. */
+/** MySQL puts the table's name or alias before each column in the text of a view. */
 function isInView(text: string, table: string, column: string): boolean {
     const [from, what] = [table, column].map((name) => escaped(quotedName("mysql", name)));
     return [...text.matchAll(new RegExp(String.raw`${from}(?: (${"`(?:[^`]|``)+`"}))?(?=[ ,)]|$)`, "g"))].some(
@@ -72,7 +72,7 @@ const usesColumn = (engine: EngineId, user: User, table: string, column: string)
         ? isInView(user.text, table, column)
         : mentions(engine, user.text, column) && (user.isOwnTrigger || usesTable(engine, user, table));
 
-/** What else of the database stops working with these changes, in sentences. */
+/** Returns sentences about everything else in the database that these changes would break. */
 export async function brokenUsers(
     engine: EngineId,
     before: TableDesign,
@@ -86,7 +86,7 @@ export async function brokenUsers(
     if (!question || (gone.length === 0 && !isRenamed)) {
         return undefined;
     }
-    // Who may not see the others' texts can't be told.
+    // A login that isn't allowed to see these texts gets no warning.
     const rows = await ask(question(before)).catch(() => []);
     const users = new Map<string, User>();
     for (const [kind = "", name = "", text = "", isOwn] of rows.map((row) => row.map((value) => String(value ?? "")))) {
@@ -97,7 +97,7 @@ export async function brokenUsers(
     const broken = [...users.values()].flatMap((user) => {
         const columns = gone.filter((column) => usesColumn(engine, user, before.name, column));
         const used = columns.length > 0 ? columns.join(", ") : isRenamed && usesTable(engine, user, before.name) ? before.name : "";
-        return used === "" ? [] : `The ${user.called} uses ${used}. Change it, too, or it won't work any more.`;
+        return used === "" ? [] : `The ${user.called} uses ${used}. Change it as well, or it will stop working.`;
     });
     return broken.length > 0 ? broken.join(" ") : undefined;
 }

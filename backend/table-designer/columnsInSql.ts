@@ -1,12 +1,12 @@
-// Finds the columns that an expression speaks of. The window uses it, too.
+// Finds the columns in an expression. The window uses these functions too.
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, quotedName } from "../../language/sqlNames.ts";
 import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
 
-/** A draft calls its new columns by ids, which begin with this sign. No database allows it in a name. */
+/** In a draft, new columns are referred to by ids, which begin with this character. No database allows it in a name. */
 export const idSign = "\0";
 
-/** What a design calls a column that goes while another one has its name, so that nobody takes the one for the other. */
+/** The name of a dropped column in a design where another column has taken its name, so that the two can't be confused. */
 export const droppedName = (column: string): string => `${column} (dropped)`;
 
 interface FoundName {
@@ -19,7 +19,7 @@ interface FoundName {
 const comments = String.raw`--[^\n]*|\/\*[^]*?\*\/`;
 const texts = String.raw`\be'(?:[^'\\]|\\.|'')*'|'(?:[^']|'')*'`;
 const mysqlTexts = String.raw`'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"`;
-/** Types, some of which make good names of columns. */
+/** Types. Some of them are also common names for columns. */
 const types = String.raw`::\s*(?:(?:character|bit) varying|double precision|time(?:stamp)?(?:\(\d\))? with(?:out)? time zone|[\w".]+)(?:\(\d+(?:, *\d+)?\))?|\bas\s+\w+(?:\(\d+(?:, *\d+)?\))?|\bconvert\(\[?\w+\]?`;
 /** Other words that aren't columns: units of time, collations and sequences. */
 const others = String.raw`\bextract\s*\(\s*\w+\s+from\b|\binterval\s+'[^']*'\s+\w+|\bcollate\s+\S+|\b(?:next|last)val\s*\([^)]*\)`;
@@ -27,7 +27,7 @@ const names = String.raw`"(?<double>(?:[^"]|"")+)"|${"`(?<back>(?:[^`]|``)+)`"}|
 
 const [usual, mysql] = [texts, mysqlTexts].map((quoted) => new RegExp([comments, quoted, types, others, names].join("|"), "giu"));
 
-/** Names of functions and tables don't count, nor fields of a value. */
+/** Finds names that may be columns. Names of functions and tables don't count, nor do fields of a value. */
 function namesIn(engine: EngineId, expression: string): FoundName[] {
     return [...expression.matchAll(engine === "mysql" ? mysql! : usual!)].flatMap((found): FoundName[] => {
         const { double, back, bracket, plain } = found.groups!;
@@ -38,7 +38,7 @@ function namesIn(engine: EngineId, expression: string): FoundName[] {
     });
 }
 
-/** Whether the server takes a name for that of a column. */
+/** Whether the server reads a name in an expression as this column. */
 function means(engine: EngineId, { name, isQuoted }: FoundName, column: string): boolean {
     if (name.startsWith(idSign)) {
         return name === column;
@@ -52,27 +52,27 @@ function means(engine: EngineId, { name, isQuoted }: FoundName, column: string):
     return name.toLowerCase() === column.toLowerCase();
 }
 
-/** Whether an expression speaks of a column. */
+/** Whether an expression uses a column. */
 export const mentions = (engine: EngineId, expression: string, column: string): boolean =>
     namesIn(engine, expression).some((name) => means(engine, name, column));
 
-/** What columns are called, by what they were called. */
+/** The new names of columns, by their old names. */
 export type Renames = ReadonlyMap<string, string>;
 
-/** The expression as it is written once columns have other names. */
+/** Returns the expression with the new names of its columns. */
 export function renamedIn(engine: EngineId, expression: string, renames: Renames): string {
     if (renames.size === 0) {
         return expression;
     }
     const found = namesIn(engine, expression);
-    // These servers quote all columns, and their other words may look like some.
+    // These servers quote all columns, and other words may look like columns.
     const isServers = (engine === "mysql" || engine === "mssql") && found.some(({ isQuoted }) => isQuoted);
     let written = "";
     let end = 0;
     for (const name of found) {
         const [, to] = isServers && !name.isQuoted ? [] : ([...renames].find(([from]) => means(engine, name, from)) ?? []);
         if (to !== undefined && !means(engine, name, to)) {
-            // PostgreSQL alone decides by the name whether it needs quotes.
+            // Only in PostgreSQL does the name alone decide whether it needs quotes.
             const isBare = !name.isQuoted || engine === "pgsql";
             written += expression.slice(end, name.from) + (/^\0\w+$/.test(to) ? to : (isBare ? nameInSql : quotedName)(engine, to));
             end = name.to;
@@ -81,11 +81,14 @@ export function renamedIn(engine: EngineId, expression: string, renames: Renames
     return written + expression.slice(end);
 }
 
-/** The parts of a table once its columns have other names. Keys that lead from the table to itself name its columns twice. */
+/**
+ * Returns functions that convert the parts of a table to the new names of its columns. A foreign key from the table to itself names its
+ * columns twice.
+ */
 export const renamedParts = (engine: EngineId, renames: Renames) => {
     const name = (column: string): string => renames.get(column) ?? column;
     const inSql = (expression: string): string => renamedIn(engine, expression, renames);
-    /** The options that hold an expression. */
+    /** Converts the options that contain an expression. */
     const options = <Part extends { options: Options }>(part: Part, words: readonly string[]): Part => {
         const found = words.filter((word) => word in part.options);
         return found.length === 0
@@ -95,7 +98,7 @@ export const renamedParts = (engine: EngineId, renames: Renames) => {
     return {
         column<Own extends Column>(column: Own): Own {
             const { value } = column;
-            // Elsewhere a default can't speak of columns.
+            // In other engines, a default can't use columns.
             const speaks = value.from === "expression" || (value.from === "default" && engine === "mysql");
             return options(speaks ? { ...column, value: { ...value, expression: inSql(value.expression) } } : column, ["check"]);
         },

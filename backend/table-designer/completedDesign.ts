@@ -7,7 +7,7 @@ import type { DesignColumn, TableDesign } from "./designTypes.ts";
 const primaryKey = ({ indexes }: TableDesign): string[] =>
     indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
 
-/** What servers decide where the user has left it open, and wouldn't all do by themselves. */
+/** Fills in what the user has left open, since not all servers would do that themselves. */
 export function completedDesign(engine: EngineId, before: TableDesign | undefined, design: TableDesign): TableDesign {
     const { columns, indexes } = engine === "sqlite" || engine === "mysql" ? withCountingKey(engine, before, design) : design;
     const key = primaryKey({ ...design, indexes });
@@ -32,14 +32,14 @@ export function completedDesign(engine: EngineId, before: TableDesign | undefine
     };
 }
 
-/** Types whose values have no letters. */
+/** Types whose values contain no letters. */
 const withoutLetters =
     /^(?:(?:big|small|tiny|medium)?(?:int|serial)|integer|decimal|numeric|number|real|float|double|date|time|bool|uuid|bytea|(?:var)?binary|(?:tiny|medium|long)?blob|bit|money|year)/i;
 
 function completedColumn(engine: EngineId, before: TableDesign | undefined, column: DesignColumn): DesignColumn {
     const { was, type, value, options } = column;
     if (engine === "sqlite" && value.from === "identity" && type.toUpperCase() !== "INTEGER") {
-        // Only such a column counts.
+        // Only a column with this exact type can be numbered automatically.
         return { ...column, type: "INTEGER" };
     }
     const { collate, "character set": characterSet, ...others } = options;
@@ -47,7 +47,7 @@ function completedColumn(engine: EngineId, before: TableDesign | undefined, colu
     return isOther && (collate ?? characterSet) !== undefined && withoutLetters.test(type) ? { ...column, options: others } : column;
 }
 
-/** Here a column counts only as a key; in SQLite it's always the table's primary one. */
+/** In these engines, an automatically numbered column must be a key; in SQLite, it must be the table's primary key. */
 function withCountingKey(
     engine: "mysql" | "sqlite",
     before: TableDesign | undefined,
@@ -62,7 +62,7 @@ function withCountingKey(
     }
     const counted = before?.columns.some(({ name, value }) => name === counting.was && value.from === "identity") ?? false;
     if (counted && engine === "sqlite") {
-        // Who takes the key away takes the counting with it.
+        // Dropping the key also ends the automatic numbering.
         const still = (column: DesignColumn): DesignColumn => (column === counting ? { ...column, value: { from: "nothing" } } : column);
         return { columns: columns.map(still), indexes };
     }

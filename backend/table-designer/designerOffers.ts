@@ -3,9 +3,9 @@ import type { AskRows } from "../catalogQuery.ts";
 import type { DesignerOffers } from "./designTypes.ts";
 
 interface Offered {
-    /** The usual ones first; sizes are examples of what people change. */
+    /** The usual types come first. The sizes are examples for the user to change. */
     types: string;
-    /** The types that this server has of its own or by its users. */
+    /** Asks for types that only this server has, or that its users have defined. */
     asked?: string;
     isTransactional: boolean;
 }
@@ -50,7 +50,7 @@ export const isTransactional = (engine: EngineId): boolean => offered[engine].is
 
 export async function designerOffers(engine: EngineId, ask: AskRows): Promise<DesignerOffers> {
     const { types, asked, isTransactional } = offered[engine];
-    // Who may not see them can still write their names.
+    // A login that can't see these types can still enter their names.
     const rows = asked ? await ask({ text: asked }).catch(() => []) : [];
     return {
         engine,

@@ -20,7 +20,7 @@ const planners = {
     sqlite: sqlitePlan,
 } as const satisfies Record<EngineId, (changes: TableChanges, server: PlanServer) => Promise<DesignStep[]>>;
 
-/** The table without what only the designer knows. */
+/** Returns the table without the properties that only the designer uses. */
 const tableOf = (design: TableDesign): Table => ({ ...design, columns: design.columns.map(({ was: _was, ...column }) => column) });
 
 function planNewTable(engine: EngineId, design: TableDesign): DesignStep[] {
@@ -29,7 +29,7 @@ function planNewTable(engine: EngineId, design: TableDesign): DesignStep[] {
     return wholeTable(tableDdl[engine], table).map((sql) => ({ sql, does: "add", about: design.name }));
 }
 
-/** The statements that make a table what the design wants, in an order that runs. `before` is missing for a new table. */
+/** Returns the statements that turn a table into its design, in an order that works. `before` is missing for a new table. */
 export async function planDesignerSave(
     engine: EngineId,
     before: TableDesign | undefined,

@@ -14,16 +14,16 @@ const name = (text: string): string => nameInSql("mysql", text);
 
 const isVirtual = ({ value }: Column): boolean => value.from === "expression" && !value.stored;
 
-/** A virtual column can't become another kind, nor another one virtual. */
-const mustBeMadeAnew = ({ before, after }: ColumnChange): boolean => isVirtual(before) !== isVirtual(after);
+/** A virtual column can't become any other kind, nor the other way round. */
+const mustBeRecreated = ({ before, after }: ColumnChange): boolean => isVirtual(before) !== isVirtual(after);
 
 const copies = "All rows are rewritten, and nobody can change them in the meantime.";
 
 const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
 
-/** The columns that stay where they are: the longest row of them that is in order already. */
+/** Returns the columns that needn't be moved: the longest sequence that is already in order. */
 function settledColumns(positions: readonly number[]): ReadonlySet<number> {
-    /** For each column the longest row that ends with it: how long it is, and the column before the last. */
+    /** For each column, the longest ordered sequence that ends with it: its length and the column before the last. */
     const rows: { length: number; before: number }[] = [];
     for (const [at, position] of positions.entries()) {
         let row = { length: 1, before: -1 };
@@ -46,15 +46,15 @@ const withoutWas = ({ was: _was, ...column }: DesignColumn): Column => column;
 
 interface Clause extends DesignStep {
     copies?: boolean;
-    /** What must be gone before columns are renamed, and the renaming itself. */
+    /** In which round the clause must run if columns are renamed on their own: "drop" removes what is in the way. */
     round?: "drop" | "rename";
 }
 
-/** Columns of the table that foreign keys of all tables lead to. */
+/** The table's columns that foreign keys of any table refer to. */
 const targetColumns = `select distinct referenced_column_name from information_schema.key_column_usage
     where table_schema = database() and referenced_table_schema = database() and referenced_table_name = ?`;
 
-/** Whether columns must be renamed by a statement that does nothing else, as the server wants it for those of foreign keys. */
+/** Whether columns must be renamed by a statement of their own. The server requires that for columns of foreign keys. */
 async function isRenamedAlone(
     { before, after, keptColumns, droppedColumns, addedColumns, indexes, checks, foreignKeys }: TableChanges,
     ask: PlanServer["ask"],
@@ -73,7 +73,7 @@ async function isRenamedAlone(
         return false;
     }
     if (addedColumns.some(({ name: called }) => renamed.includes(called))) {
-        // Its keys would be taken for those of the new column.
+        // Otherwise the server would attach the old column's keys to the new one.
         return true;
     }
     const targets = await ask({ text: targetColumns, parameters: [before.name] });
@@ -83,14 +83,16 @@ async function isRenamedAlone(
 
 const versioned = "WITH SYSTEM VERSIONING";
 
-/** An index that queries pass over is the same one. */
+/** An index that queries ignore is otherwise the same index. */
 const shownOptions = ({ options: { ignored: _ignored, invisible: _invisible, ...options } }: Index): Index["options"] => options;
 
 const dropIndex = ({ role, name: called }: Index): string => (role === "primary key" ? "DROP PRIMARY KEY" : `DROP INDEX ${name(called)}`);
 
-/** One ALTER TABLE for everything that can be combined: the server commits each statement, so all of it happens or nothing. */
+/**
+ * Combines everything possible into one ALTER TABLE. The server commits each statement, so these changes are made together or not at all.
+ */
 export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
-    const changes = withColumnsMadeAnew(found, mustBeMadeAnew);
+    const changes = withColumnsMadeAnew(found, mustBeRecreated);
     const { before, after, indexes, checks, foreignKeys } = changes;
     const path = pathInSql("mysql", before.schema, before.name);
     const clauses: Clause[] = [];
@@ -120,7 +122,8 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         const told = await droppedColumnLoss("mysql", path, column, count);
         let called = column.name;
         if (isAlone && changes.columnNames.some(({ to }) => to === column.name)) {
-            // Another one gets its name first, and it can't go before those that are computed from it are changed.
+            // Another column takes this name first, and this one can't be dropped before the columns that are computed from it have
+            // changed.
             while (taken.has(called.toLowerCase())) {
                 called += "_";
             }
@@ -147,7 +150,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
                 does: "add",
                 about: column.name,
                 copies: column.value.from === "expression" && column.value.stored,
-                ...(!isGiven && { costs: `The rows that are there get an empty value or 0 for ${column.name}.` }),
+                ...(!isGiven && { costs: `Existing rows get an empty value or 0 for ${column.name}.` }),
             });
             continue;
         }
@@ -214,7 +217,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     const [own, other] = [specialParts(before.options.definition), specialParts(after.options.definition)];
     const versions = [own, other].map(({ rules }) => rules.includes(versioned));
     const [ownRules, otherRules] = [own, other].map(({ rules }) => rules.filter((rule) => rule !== versioned));
-    // With periods of its own a table is versioned from its beginning.
+    // A table with its own period columns is versioned from its creation.
     const isSwitched = versions[0] !== versions[1] && ![...ownRules!, ...otherRules!].some((rule) => /SYSTEM_TIME/i.test(rule));
     if (!isDeepStrictEqual(ownRules, otherRules) || (versions[0] !== versions[1] && !isSwitched)) {
         throw new Error("The table's periods and row history can't be changed here.");
@@ -222,7 +225,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     for (const [word, value] of wanted.filter(([other, given]) => old.get(other) !== given)) {
         clauses.push({ sql: `${word} = ${value}`, does: "change", about: before.name, copies: word !== "COMMENT" });
     }
-    // Beside other changes it would leave the foreign keys of other tables with the old name.
+    // Combined with other changes, the renaming would leave foreign keys of other tables with the old name.
     const newName: Clause[] =
         before.name === after.name
             ? []
@@ -230,7 +233,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
 
     const oldKeys = [...foreignKeys.dropped.map((key) => key.name), ...foreignKeys.renamed.map(({ from }) => from)];
     const drops = oldKeys.map((called): Clause => ({ sql: `DROP FOREIGN KEY ${name(called)}`, does: "drop", about: called }));
-    // The server can't always drop and add them at once.
+    // The server can't always drop and add foreign keys in one statement.
     const rounds = isAlone
         ? (["drop", "rename", undefined] as const).map((round) => [
               ...drops.filter(() => round === "drop"),
@@ -244,11 +247,11 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         const isWhole = other.partitions === "";
         const table = isWhole ? path : pathInSql("mysql", after.schema, after.name);
         const sql = `ALTER TABLE ${table} ${isWhole ? "REMOVE PARTITIONING" : other.partitions}`;
-        // Keys that partitions don't allow come when they are gone, and those that they need are there before them.
+        // Partitioning is removed before any keys that it wouldn't allow are added. It is added after the keys that it needs.
         steps.splice(isWhole ? 0 : steps.length, 0, { sql, does: "change", about: before.name, costs: copies });
     }
     if (before.options.engine === "Aria" && after.options.engine !== "Aria" && !("page_checksum" in after.options)) {
-        // Otherwise the server leaves it with the table.
+        // Otherwise the server keeps this option.
         steps.push({
             sql: `ALTER TABLE ${pathInSql("mysql", after.schema, after.name)} PAGE_CHECKSUM = DEFAULT`,
             does: "change",
@@ -262,13 +265,13 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
             does: "change",
             about: before.name,
             costs: copies,
-            ...(versions[0] && { loses: "What its rows have been before is gone." }),
+            ...(versions[0] && { loses: "The history of its rows is lost." }),
         });
     }
     if (steps.length === 0 || !versions[0]) {
         return steps;
     }
-    // Former rows change with the others; the server wants to be told that it may do that.
+    // The change also affects the row history, which the server must be told to allow.
     const allowed = (value: string): DesignStep => ({
         sql: `SET system_versioning_alter_history = ${value}`,
         does: "change",

@@ -12,8 +12,8 @@ import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("oracle", text);
 
-/** A column with values of its own and a virtual one can't become each other. */
-const mustBeMadeAnew = ({ before, after }: ColumnChange): boolean =>
+/** A virtual column can't become an ordinary one, nor the other way round. */
+const mustBeRecreated = ({ before, after }: ColumnChange): boolean =>
     (before.value.from === "expression") !== (after.value.from === "expression");
 
 function valueWords({ before, after }: ColumnChange): string {
@@ -23,7 +23,7 @@ function valueWords({ before, after }: ColumnChange): string {
     }
     switch (value.from) {
         case "nothing":
-            // A default can't be taken away, only be nothing.
+            // A default can't be removed, only set to NULL.
             return before.value.from === "identity" ? " DROP IDENTITY" : " DEFAULT NULL";
         case "default":
             return ` DEFAULT ${value.expression}`;
@@ -41,7 +41,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
     const retyped = found.keptColumns.filter((change) => change.before.type !== change.after.type).map((change) => change.after.name);
     const changes = withColumnsMadeAnew(
         found,
-        (change) => mustBeMadeAnew(change) || computedFromDropped(found, change) || computesFrom("oracle", change, retyped),
+        (change) => mustBeRecreated(change) || computedFromDropped(found, change) || computesFrom("oracle", change, retyped),
     );
     const { before, after } = changes;
     const table = { schema: before.schema, name: after.name };
@@ -57,7 +57,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
         if (column.value.from === "identity" && wanted.value.from === "default") {
             steps.push({ sql: alter(`MODIFY (${name(wanted.name)} DROP IDENTITY)`), does: "change", about: was });
         }
-        // Only what differs: the server refuses to be told again that a column is NOT NULL.
+        // Only differences are listed: the server refuses to set NOT NULL on a column that already has it.
         const words = [
             isOtherType ? ` ${wanted.type}` : "",
             valueWords(change),

@@ -32,25 +32,25 @@ import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
 
-/** Views whose text names a column of the table. */
+/** Views whose text uses a column of the table. */
 const dependentViews = `select distinct a.attname, n.nspname, c.relname from pg_depend d
     join pg_rewrite r on d.classid = 'pg_rewrite'::regclass and r.oid = d.objid join pg_class c on c.oid = r.ev_class
     join pg_namespace n on n.oid = c.relnamespace join pg_attribute a on a.attrelid = d.refobjid and a.attnum = d.refobjsubid
     where d.refclassid = 'pg_class'::regclass and d.refobjid = $1::regclass and d.refobjsubid > 0 and c.oid <> d.refobjid order by 2, 3`;
 
-/** Whether the server turns one type into the other without being told how, or when it is. */
+/** Whether the server converts one type to the other on assignment, and whether it does so with an explicit cast. */
 const assignable = `select $1::regtype = t.oid or t.typcategory = 'S' or exists (select from pg_cast c
     where c.castsource = $1::regtype and c.casttarget = t.oid and c.castcontext <> 'e'), t.oid is not null and exists (select from pg_cast c
     where c.castsource = $1::regtype and c.casttarget = t.oid) from (select to_regtype($2) as oid) w left join pg_type t on t.oid = w.oid`;
 
-/** From the smallest on. */
+/** From the smallest to the largest. */
 const wholeNumbers = ["smallint", "integer", "bigint"];
 
-/** The sequence that belongs to a column and has its type. */
+/** The sequence that belongs to a column and has the column's type. */
 const ownSequence = `select pg_get_serial_sequence($1, $2) from pg_sequence
     where seqrelid = pg_get_serial_sequence($1, $2)::regclass and seqtypid = $3::regtype`;
 
-/** What a sequence has unless told otherwise. */
+/** The default settings of a sequence. */
 const usualSequence: Record<string, string> = {
     "increment by": "increment by 1",
     minvalue: "no minvalue",
@@ -72,8 +72,8 @@ function identityChanges(before: ColumnValue & { from: "identity" }, after: Colu
 
 const isVirtual = ({ value }: Column): boolean => value.from === "expression" && !value.stored;
 
-/** Values that come from an expression can't always begin or end to do so. */
-const mustBeMadeAnew =
+/** A column can't always start or stop being computed from an expression. */
+const mustBeRecreated =
     (version: number) =>
     ({ before, after }: ColumnChange): boolean => {
         const [old, wanted] = [before.value, after.value];
@@ -141,7 +141,7 @@ function optionClauses(before: Options, after: Options): string[] {
 
 const settingNames = (settings = ""): string[] => settings.split(", ").flatMap((setting) => setting.split("=")[0] || []);
 
-/** How the server keeps the column's values and counts them. */
+/** Changes how the server stores the column's values and gathers statistics about them. */
 async function storageClauses({ before, after }: ColumnChange, ask: PlanServer["ask"]): Promise<string[]> {
     const [was, wanted] = [before.options, after.options];
     const changed = columnSettings({
@@ -161,7 +161,7 @@ async function storageClauses({ before, after }: ColumnChange, ask: PlanServer["
     return gone.length > 0 ? [...changed, `RESET (${gone.join(", ")})`] : changed;
 }
 
-/** Types, defaults and whether there must be a value, in one statement for each column. */
+/** Changes the type, the default and the NOT NULL constraint of a column in one statement. */
 async function changeColumn(
     change: ColumnChange,
     path: string,
@@ -174,18 +174,18 @@ async function changeColumn(
     const steps: DesignStep[] = [];
     const isTyped = isOtherType(change) || change.before.options.collate !== options.collate;
     const { first, last } = valueClauses(change, isTyped);
-    /** The sequence that has counted until now. */
+    /** The sequence that has numbered the column so far. */
     let counter: string | undefined;
     let staysThere = false;
     if (change.before.value.from === "default" && value.from === "identity") {
-        // Numbers have come from a sequence of the column's own, whose place the identity's takes.
+        // The column may have its own sequence, which the identity's sequence will replace.
         const [[sequence] = []] = await ask({ text: "select pg_get_serial_sequence($1, $2)", parameters: [old, was] });
         if (typeof sequence === "string" && keepsSequence?.(sequence)) {
             counter = sequence;
             staysThere = true;
         } else if (typeof sequence === "string") {
             steps.push({ sql: `ALTER TABLE ${path} ${alter}${first.pop()}`, does: "change", about: was });
-            // It stays until the new one goes on where it is, and leaves its name to that.
+            // The old sequence gives up its name to the new one. It is kept until the new one continues from its value.
             const [, schema = "", own = ""] = /^(.*\.)?("(?:[^"]|"")+"|[^."]+)$/.exec(sequence) ?? [];
             const between = name(`${shortName(own.replace(/^"|"$/g, "").replaceAll('""', '"'))}_1`);
             steps.push({ sql: `ALTER SEQUENCE ${sequence} OWNED BY NONE`, does: "change", about: was });
@@ -198,7 +198,7 @@ async function changeColumn(
     if (isTyped) {
         const [[isAssignable, isCast] = []] =
             change.before.type === type ? [["true"]] : await ask({ text: assignable, parameters: [change.before.type, type] });
-        // Types of people's own meet as texts.
+        // Values of user-defined types are converted by way of text.
         const using = isAssignable === "true" ? "" : ` USING ${name(change.after.name)}${isCast === "true" ? "" : "::text"}::${type}`;
         clauses.push(`TYPE ${type}${optionText(options, "collate")}${using}`);
         if (!keepsRows("pgsql", change.before.type, type)) {
@@ -208,7 +208,7 @@ async function changeColumn(
     if (change.before.nullable && !nullable) {
         clauses.push("SET NOT NULL");
         Object.assign(told, await missingValues("pgsql", old, was, count));
-        told.costs ??= "All rows are read to see whether each has a value.";
+        told.costs ??= "All rows are read to check that each has a value.";
     }
     clauses.push(...last);
     if (!change.before.nullable && nullable) {
@@ -224,7 +224,7 @@ async function changeColumn(
         steps.push({ sql, does: "change", about: was, ...told });
     }
     if (!isOnlyTable && value.from === "default" && wholeNumbers.indexOf(type) > wholeNumbers.indexOf(change.before.type)) {
-        // A sequence of the column's own would still end where the smaller numbers do.
+        // The column's own sequence would still end at the limit of the smaller type.
         const [[sequence] = []] = await ask({ text: ownSequence, parameters: [old, was, change.before.type] });
         if (typeof sequence === "string") {
             steps.push({ sql: `ALTER SEQUENCE ${sequence} AS ${type}`, does: "change", about: was });
@@ -257,7 +257,7 @@ const withoutComment = <Part extends NamedPart>(part: Part): Part => {
     return { ...part, options };
 };
 
-/** A new comment rebuilds nothing: parts without any other difference stay, and only their comments change. */
+/** If only the comment of a part differs, the part isn't rebuilt. */
 function commentChanges<Part extends NamedPart>(
     parts: PartChanges<Part>,
 ): { parts: PartChanges<Part>; comments: { part: Part; comment: string }[] } {
@@ -306,10 +306,13 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
     const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
     const retyped = found.keptColumns.filter(isOtherType).map(({ after: column }) => column.name);
     const depends = (change: ColumnChange): boolean => computesFrom("pgsql", change, retyped);
-    const isAnew = found.keptColumns.some((change) => mustBeMadeAnew(0)(change) || depends(change));
+    const isAnew = found.keptColumns.some((change) => mustBeRecreated(0)(change) || depends(change));
     const [[written] = []] = isAnew ? await ask({ text: "select current_setting('server_version_num')::int / 10000" }) : [];
     const version = Number(written);
-    /** Such a column stays: it is computed from nothing while the others get their types. A virtual one can't do that beside checks. */
+    /**
+     * Such a column is kept: its expression is NULL while the other columns get their types. For a virtual column, that isn't possible if
+     * the table has checks.
+     */
     const hasChecks = before.checks.length + after.checks.length > 0;
     const canWait = ({ before: column, after: wanted }: ColumnChange): boolean =>
         version >= 17
@@ -318,7 +321,7 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
         && wanted.nullable
         && isDeepStrictEqual(column.value, wanted.value);
     const isMadeAnew = (change: ColumnChange): boolean =>
-        mustBeMadeAnew(version)(change) || computedFromDropped(found, change) || (depends(change) && !canWait(change));
+        mustBeRecreated(version)(change) || computedFromDropped(found, change) || (depends(change) && !canWait(change));
     const waiting = found.keptColumns.filter((change) => depends(change) && !isMadeAnew(change));
     const changes = withColumnsMadeAnew(found, isMadeAnew);
     const again = found.keptColumns.filter(isMadeAnew).map(({ after: column }) => column);
@@ -384,10 +387,13 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
         },
         server,
     );
-    // Nothing is lost of its values, but of what belongs to the column itself.
+    // The column's values aren't lost, but its position and its own privileges are.
     return steps.map((step) =>
         step.does === "drop" && again.some(({ was }) => was === step.about)
-            ? { ...step, costs: `${step.about} is made again: it becomes the last column, without the rights that were given on it alone.` }
+            ? {
+                  ...step,
+                  costs: `${step.about} is recreated: it becomes the last column and loses privileges that were granted on it alone.`,
+              }
             : step,
     );
 }

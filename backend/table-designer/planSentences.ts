@@ -9,11 +9,11 @@ type Told = Pick<DesignStep, "loses" | "fails">;
 
 export const rewriteCost = "All rows are rewritten, and nobody can read the table in the meantime.";
 
-/** The words whose values differ. */
+/** Returns the options whose values differ. */
 export const changedOptions = (before: Options, after: Options): string[] =>
     [...new Set([...Object.keys(before), ...Object.keys(after)])].filter((word) => before[word] !== after[word]);
 
-/** Values that go with a column. Those of an expression can be computed again. */
+/** Reports the values that are lost with a column. Values of an expression can be computed again. */
 export async function droppedColumnLoss(
     engine: EngineId,
     path: string,
@@ -30,7 +30,7 @@ export async function droppedColumnLoss(
     return { loses: filled === undefined ? `${name} is dropped with all its values.` : `${name} has values in ${counted(filled)}.` };
 }
 
-/** Rows that lack a value which they must have from now on; all of them for a new column. */
+/** Reports rows without a value in a column that will require one. For a new column, these are all rows. */
 export async function missingValues(
     engine: EngineId,
     path: string,
@@ -44,13 +44,13 @@ export async function missingValues(
     }
     const who = missing === undefined ? "" : `${counted(missing)} ${missing === 1 ? "has" : "have"} no value for ${called}. `;
     return who
-        ? { fails: `${who}${column === undefined ? "Give it a default, or allow NULL." : "Give them one first, or allow NULL."}` }
+        ? { fails: `${who}${column === undefined ? "Give it a default, or allow NULL." : "Enter the values first, or allow NULL."}` }
         : {};
 }
 
-/** Types whose columns give themselves a value. */
+/** Types whose columns fill themselves. */
 const fillingTypes: Partial<Record<EngineId, RegExp>> = { pgsql: /^(?:big|small)?serial/i, mssql: /^(?:rowversion|timestamp)$/i };
 
-/** Whether a new column gives the rows that are there a value, though its design names none. A type of the users' own may do so. */
+/** Whether existing rows get a value for a new column even though its design has none. A user-defined type may also do that. */
 export const fillsItself = (engine: EngineId, { type }: Column): boolean =>
     type.includes(".") || (fillingTypes[engine]?.test(type) ?? false);

@@ -1,5 +1,5 @@
-// The designer's law: whatever people change of a table, what is read afterwards is what they designed, every value that the change
-// isn't about is the same, and triggers, views and other tables still work, unless the plan has said otherwise.
+// The designer's law: whatever the user changes, the table is then what was designed, no other value has changed, and triggers, views and
+// other tables still work, unless the plan said otherwise.
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -43,7 +43,7 @@ afterAll(async () => {
 
 interface Words {
     schema: string;
-    /** Makes the table `t` of some columns, with what uses it. */
+    /** Statements that create a table `t`, followed by those for objects that use it. */
     tables: readonly string[][];
     clear: string[];
     wider: Record<string, string>;
@@ -108,7 +108,7 @@ const words: Record<"pgsql" | "mysql" | "sqlite", Words> = {
     },
     pgsql: {
         schema: "public",
-        // The designer's own session has none.
+        // The designer's own session has no search path.
         clear: ["reset search_path", "drop table if exists child", ...common.clear],
         number: "integer",
         wider: { integer: "bigint" },
@@ -142,7 +142,7 @@ const words: Record<"pgsql" | "mysql" | "sqlite", Words> = {
     },
 };
 
-/** Numbers that look random, and are the same each time. */
+/** Returns random-looking numbers that are the same for the same seed. */
 function randomFrom(seed: number): (below: number) => number {
     let state = seed * 2654435761;
     return (below) => {
@@ -160,7 +160,7 @@ const column = (name: string, type: string): Column => ({
     options: noOptions,
 });
 
-/** Does to a draft what people do in the window, and tells it. */
+/** Changes a draft as a user might do in the window, and returns a description of the change. */
 function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, random: (below: number) => number): [Draft, string] {
     const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!;
     const live = draft.columns.filter(({ isDropped }) => !isDropped);
@@ -212,7 +212,7 @@ function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, rand
         case 10: {
             const added = sections.checks.add(draft);
             const name = written(one.now.name);
-            // As the server writes it.
+            // The expression as the server writes it.
             const text = engine === "pgsql" ? `((${name} IS NULL) OR (${name} <> '-1'::integer))` : `${name} is null or ${name} <> -1`;
             return [type("checks", "Each row must meet", added.id, text, added.draft), `check ${text}`];
         }
@@ -240,7 +240,7 @@ function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, rand
     }
 }
 
-/** Names that the server makes up, the order of parts and quotes are its own affair. */
+/** Ignores generated names, the order of parts, and quotes, which are up to the server. */
 const settled = (engine: EngineId, design: TableDesign): string[] => {
     const sorted = (parts: readonly object[]): string[] =>
         parts
@@ -264,13 +264,13 @@ const settled = (engine: EngineId, design: TableDesign): string[] => {
 
 const call = () => ({ signal: new AbortController().signal, send: async () => {} });
 
-/** More of them, or others, when somebody looks for faults. */
+/** Set DESIGNS and SEED to search for faults with more designs, or with others. */
 const count = Number(process.env.DESIGNS ?? 20);
 const first = Number(process.env.SEED ?? 1);
 
 const running = [...(postgresql ? (["pgsql"] as const) : []), ...(mariadb ? (["mysql"] as const) : []), "sqlite" as const];
 test.each(running)(
-    "%s: whatever is designed is what is there afterwards, and nothing else has changed",
+    "%s: after any save, the table is what was designed, and nothing else has changed",
     { timeout: 600_000 },
     async (engine) => {
         const session = await sessions.open(engine);
@@ -355,7 +355,7 @@ test.each(running)(
                 steps.map((step) => step.sql),
             );
             if (done.is !== "saved") {
-                // It says what it would break, and changes nothing.
+                // The save reports what it would break and changes nothing.
                 const isTold =
                     done.is === "refused"
                     && /^error in view \w+ after drop column|^The view \w+ doesn't work|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed/.test(
@@ -375,7 +375,7 @@ test.each(running)(
             if (JSON.stringify(now) !== JSON.stringify(old)) {
                 fault("other values", [old, now, sql]);
             }
-            // A column that must be made again comes last, which is told.
+            // A recreated column comes last, as the plan says.
             const isLast = steps.some(({ costs }) => costs?.includes("becomes the last column"));
             const [wanted, there] = [after, done.read.design!].map((design) =>
                 settled(
@@ -409,7 +409,7 @@ test.each(running)(
             saved++;
         }
         expect(faults.slice(0, 8)).toEqual([]);
-        // Some designs can't be tables, or are refused with what is in their way.
+        // Some designs aren't valid tables, or are refused because something is in the way.
         expect(saved, JSON.stringify(refused)).toBeGreaterThan(count * 0.7);
     },
 );

@@ -10,7 +10,7 @@ import type { ReadDesign } from "./requests.ts";
 
 type Named = Pick<TablePlace, "schema" | "name">;
 
-/** What each server keeps about the number of a table's rows; counting would take long. */
+/** Each server's own estimate of the number of rows. Counting them would take too long. */
 const estimates: Partial<Record<EngineId, (table: Named) => Statement>> = {
     pgsql: ({ schema, name }) => ({
         text: `select c.reltuples::bigint from pg_class c join pg_namespace n on n.oid = c.relnamespace

@@ -8,24 +8,24 @@ import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
 import type { TableChanges } from "./tableChanges.ts";
 
-/** By their names before the save; none where a column is new. */
+/** Returns the columns' names before the save, or undefined if one of them is new. */
 function oldNames(changes: TableChanges, columns: readonly string[]): string[] | undefined {
     const names = columns.map((column) => changes.after.columns.find(({ name }) => name === column)?.was);
     return names.every((name) => name !== undefined) ? names : undefined;
 }
 
-/** What can't be counted is left for the server to say. */
+/** If the rows can't be counted, the server will report the problem during the save. */
 async function countOrNothing(count: PlanServer["count"], query: string): Promise<number> {
     return (await count(query).catch(() => 0)) ?? 0;
 }
 
-/** Whether all rows that are there get one and the same value of a new column. */
+/** Whether a new column gets the same value in all existing rows. */
 const isOneValue = (engine: EngineId, { was, nullable, value }: DesignColumn): boolean =>
     was === undefined
     && ((value.from === "default" && /^(?:'|[-+]?\.?\d)/.test(value.expression))
         || (engine === "mysql" && !nullable && value.from === "nothing"));
 
-/** Rows that a new key, index, foreign key or check doesn't allow. */
+/** Counts the rows that a new key, index, foreign key or check doesn't allow. */
 export async function rowsAgainst(
     engine: EngineId,
     changes: TableChanges,
@@ -36,7 +36,7 @@ export async function rowsAgainst(
     const name = (text: string): string => nameInSql(engine, text);
     const dropped: readonly unknown[] = [...changes.indexes.dropped, ...changes.foreignKeys.dropped, ...changes.checks.dropped];
     if (dropped.includes(part)) {
-        // It was there before, and only gives way to another change.
+        // The part existed before. It is only dropped and recreated because of another change.
         return {};
     }
     if ("role" in part) {
@@ -48,7 +48,7 @@ export async function rowsAgainst(
         if (designed.length === keys.length && designed.every((column) => isOneValue(engine, column))) {
             const rows = await countOrNothing(count, `SELECT COUNT(*) FROM ${path}`);
             const what = designed.map((column) => column.name).join(" and ");
-            return rows < 2 ? {} : { fails: `${counted(rows)} get the same value of ${what}.` };
+            return rows < 2 ? {} : { fails: `${counted(rows)} would get the same value for ${what}.` };
         }
         const columns = keys.some(({ isExpression }) => isExpression)
             ? undefined
@@ -60,7 +60,7 @@ export async function rowsAgainst(
             return {};
         }
         const names = columns.map(name);
-        // SQL Server counts NULLs as equal.
+        // SQL Server treats NULLs as equal.
         const filled = engine === "mssql" ? "" : ` WHERE ${names.map((column) => `${column} IS NOT NULL`).join(" AND ")}`;
         const groups = `SELECT 1 AS n FROM ${path}${filled} GROUP BY ${names.join(", ")} HAVING COUNT(*) > 1`;
         const twice = await countOrNothing(count, `SELECT COUNT(*) FROM (${groups}) ${engine === "oracle" ? "" : "AS "}d`);
@@ -105,5 +105,7 @@ export async function rowsAgainst(
         count,
         `SELECT COUNT(*) FROM ${path} o WHERE ${filled} AND NOT EXISTS (SELECT 1 FROM ${target} t WHERE ${same})`,
     );
-    return orphans === 0 ? {} : { fails: `${counted(orphans)} ${orphans === 1 ? "refers" : "refer"} to no row of ${part.targetTable}.` };
+    return orphans === 0
+        ? {}
+        : { fails: `${counted(orphans)} ${orphans === 1 ? "refers" : "refer"} to a missing row of ${part.targetTable}.` };
 }

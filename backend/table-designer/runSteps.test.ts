@@ -7,7 +7,7 @@ import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { runSteps } from "./runSteps.ts";
 
-test("SQL Server takes all back when it refuses one", async () => {
+test("SQL Server rolls everything back when it refuses a statement", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const asked: string[] = [];
     const done = say.done({ last: true });

@@ -6,20 +6,23 @@ import type { DesignStep } from "./designTypes.ts";
 import { newFault, sqliteFaults, type SqliteFaults } from "./sqliteFaults.ts";
 
 export interface RefusedStep {
-    /** Missing when all have run, but the database wouldn't work as before. */
+    /** Missing if all steps have run, but the database would no longer work as before. */
     step?: DesignStep;
     error: Error;
-    /** Steps that stay done. */
+    /** The number of steps that remain in effect. */
     done: number;
-    /** Whether nothing ran, since the structure is no longer the one that the steps were written for. */
+    /** Whether nothing was run because the structure has changed since the steps were written. */
     isOutdated?: boolean;
-    /** Whether the session was lost, so that nobody knows if the server has finished the step. Without a step that is the commit. */
+    /**
+     * Whether the session was lost, so that the server may or may not have finished the step. If `step` is missing, this refers to the
+     * commit.
+     */
     isUnknown?: boolean;
 }
 
 /**
- * SQLite's number of the database's structure, which changes with it. A table that is rebuilt loses whatever others have added since
- * it was read; other servers change a table piece by piece.
+ * Returns SQLite's version number of the database structure, which grows with every change. Rebuilding a table would drop whatever others
+ * have added since it was read. Other servers change a table piece by piece.
  */
 export async function structureNumber(session: BackendSession, engine: EngineId): Promise<string | undefined> {
     const [[number] = []] = engine === "sqlite" ? await session.rows("PRAGMA schema_version") : [];
@@ -27,8 +30,8 @@ export async function structureNumber(session: BackendSession, engine: EngineId)
 }
 
 /**
- * Runs the statements, all or none where the engine can take them back. Answers what the server refused. `structure` is the number
- * that the structure had when the statements were last compared with it.
+ * Runs the statements: all or none if the engine can roll them back. Returns what the server refused. `structure` is the structure's number
+ * at the time when the statements were last checked against it.
  */
 export async function runSteps(
     session: BackendSession,
@@ -41,7 +44,7 @@ export async function runSteps(
     const { strictly, foreignKeys, begin, commit, rollback } = explorerProviders[engine];
     const isOne = isTransactional(engine);
     if (engine === "pgsql") {
-        // The catalog was read without it, but people write names as their sessions understand them.
+        // The catalog is read without a search path, but users write names as they would in their own sessions.
         await session.query("RESET search_path");
     }
     if (strictly) {
@@ -58,7 +61,7 @@ export async function runSteps(
     }
     if ((await structureNumber(session, engine)) !== structure) {
         await session.query(rollback);
-        return { error: new Error("Somebody else has just changed the structure of the database."), done: 0, isOutdated: true };
+        return { error: new Error("Someone else has just changed the structure of the database."), done: 0, isOutdated: true };
     }
     for (const [at, step] of steps.entries()) {
         told(at);

@@ -7,13 +7,13 @@ import type { Cell } from "../sessions/engineSession.ts";
 const name = (text: string): string => nameInSql("sqlite", text);
 
 export interface SqliteFaults {
-    /** Views and triggers that name something missing, as sentences. */
+    /** Sentences about views and triggers that refer to something missing. */
     broken: Set<string>;
-    /** How many rows name no row, by their table and the one that they refer to. */
+    /** The number of rows that refer to missing rows, by their table and the table that they refer to. */
     orphans: Map<string, number>;
 }
 
-/** The server's words. A cancel or a lost session is no fault of the database. */
+/** Returns the server's message. A cancel or a lost session isn't a fault of the database, so it is thrown again. */
 function refusalOf(error: unknown): string {
     if (error instanceof StatementError) {
         return error.message;
@@ -21,7 +21,7 @@ function refusalOf(error: unknown): string {
     throw error;
 }
 
-/** What doesn't work in the database. SQLite itself notices only when it is used. */
+/** Finds everything that doesn't work in the database. SQLite itself notices only when it is used. */
 export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
     const broken = new Set<string>();
     const tryOut = async (text: string, sentence: (why: string) => string): Promise<void> => {
@@ -33,7 +33,7 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
     };
     const views = await ask({ text: "SELECT name FROM sqlite_schema WHERE type = 'view'" });
     for (const view of views.map(([view]) => String(view))) {
-        await tryOut(`SELECT * FROM ${name(view)} LIMIT 0`, (why) => `The view ${view} doesn't work any more: ${why}.`);
+        await tryOut(`SELECT * FROM ${name(view)} LIMIT 0`, (why) => `The view ${view} no longer works: ${why}.`);
     }
     const triggered = await ask({
         text: `SELECT t.name, (SELECT c.name FROM pragma_table_info(t.name) AS c LIMIT 1) FROM sqlite_schema AS t
@@ -46,7 +46,7 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
             `UPDATE ${path} SET ${name(column)} = ${name(column)}`,
             `INSERT INTO ${path} DEFAULT VALUES`,
         ]) {
-            await tryOut(`EXPLAIN ${change}`, (why) => `A trigger of ${table} doesn't work any more: ${why}.`);
+            await tryOut(`EXPLAIN ${change}`, (why) => `A trigger of ${table} no longer works: ${why}.`);
         }
     }
     const orphans = await ask({ text: 'SELECT "table", parent, COUNT(*) FROM pragma_foreign_key_check GROUP BY 1, 2' }).catch(
@@ -59,14 +59,17 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
         broken,
         orphans: new Map(
             orphans.map(([table, parent, count]): [string, number] => [
-                `of ${String(table)} refer to no row of ${String(parent)}`,
+                `of ${String(table)} refer to a missing row of ${String(parent)}`,
                 Number(count),
             ]),
         ),
     };
 }
 
-/** What is worse than before, as a sentence. Rows that name no row may have been there already, and be fewer now. */
+/**
+ * Returns a sentence about what is worse than before. Some rows may already have referred to missing ones, and there may be fewer of them
+ * now.
+ */
 export function newFault(before: SqliteFaults, now: SqliteFaults): string | undefined {
     const sum = ({ orphans }: SqliteFaults): number => [...orphans.values()].reduce((one, other) => one + other, 0);
     const grown = sum(now) > sum(before) ? [...now.orphans].find(([whose, count]) => count > (before.orphans.get(whose) ?? 0)) : undefined;

@@ -1,4 +1,4 @@
-// What people have written into the text of a SQLite table, and what nothing else tells: comments, and the names of its keys.
+// Finds what only the text of a SQLite table shows: comments, and the names of its keys.
 import { allTokens, isCode, unquote, type Token } from "../metaInfo/sqliteText.ts";
 import type { ForeignKey, Index } from "../metaInfo/schemaModel.ts";
 import type { TableDesign } from "./designTypes.ts";
@@ -9,11 +9,11 @@ interface Definition {
 }
 
 export interface TableNotes {
-    /** By the columns' names. */
+    /** Comments by the name of their column. */
     ofColumns: Map<string, string[]>;
-    /** Of constraints, and of the table itself. */
+    /** Comments on constraints and on the table itself. */
     others: string[];
-    /** By the kind of a key and its columns. */
+    /** The names of keys, by their kind and columns. */
     names: Map<string, string>;
 }
 
@@ -83,7 +83,7 @@ export function notesOf(text: string): TableNotes {
     return notes;
 }
 
-/** The keys of a design with the names that they have had. */
+/** Returns the design with the original names of its keys. */
 export function withKeyNames(design: TableDesign, { names }: TableNotes): TableDesign {
     const before = new Map(design.columns.map(({ name, was = name }) => [name, was]));
     const named = <Key extends Index | ForeignKey>(key: Key, kind: Kind, columns: readonly string[]): Key => {

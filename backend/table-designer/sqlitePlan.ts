@@ -18,7 +18,7 @@ const text = (value: string): string => textInSql("sqlite", value);
 
 const isChanged = <Part>({ dropped, renamed, added }: PartChanges<Part>): boolean => dropped.length + renamed.length + added.length > 0;
 
-/** Whether ALTER TABLE can add it: the rows that are there get a constant. */
+/** Whether ALTER TABLE can add the column. That requires a constant value for existing rows. */
 function canBeAdded({ nullable, value }: DesignColumn): boolean {
     switch (value.from) {
         case "nothing":
@@ -38,8 +38,8 @@ const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
 const counts = ({ value }: Column): boolean => value.from === "identity" && "autoincrement" in value.options;
 
-/** Whether the table must be rebuilt, since ALTER TABLE can do so little. */
-function mustBeMadeAnew({ before, after, keptColumns, addedColumns, indexes, foreignKeys, checks }: TableChanges): boolean {
+/** Whether the table must be rebuilt, since ALTER TABLE supports only a few changes. */
+function mustBeRecreated({ before, after, keptColumns, addedColumns, indexes, foreignKeys, checks }: TableChanges): boolean {
     const keys = { dropped: indexes.dropped.filter(isKey), renamed: [], added: indexes.added.filter(isKey) };
     const kept = before.columns.map(({ name: was }) => was).filter((was) => keptColumns.some(({ after: column }) => column.was === was));
     const order = after.columns.map(({ was }) => was);
@@ -57,7 +57,7 @@ function mustBeMadeAnew({ before, after, keptColumns, addedColumns, indexes, for
 const isRetyped = (change: ColumnChange | undefined): boolean =>
     change !== undefined && change.before.type !== change.after.type && /int|real|floa|doub|num|dec/i.test(change.after.type);
 
-/** Texts that are one number in a column of numbers: "1" and "01". */
+/** Finds texts that become the same number in a numeric column, such as "1" and "01". */
 async function doubledByTypes(
     { before, keptColumns }: TableChanges,
     { parts, options }: Index,
@@ -75,7 +75,7 @@ async function doubledByTypes(
     return twice ? { fails: `${counted(twice, "value")} of ${old.join(" and ")} would occur in several rows.` } : {};
 }
 
-/** What is copied into the new table. Rows keep their own numbers, by which others may know them, such as a full-text search. */
+/** Returns the columns to copy into the new table. Rows keep their row ids, since others may refer to them, such as a full-text index. */
 function copiedColumns({ before, after, keptColumns }: TableChanges): { from: string; to: string }[] {
     const copied = keptColumns
         .filter((change) => !isComputed(change.after))
@@ -90,11 +90,11 @@ function copiedColumns({ before, after, keptColumns }: TableChanges): { from: st
     return [{ from: number, to: counting ? name(counting.name) : number }, ...copied];
 }
 
-/** A comment that ends before its line does. */
+/** Converts a line comment into a block comment, so that text can follow on the same line. */
 const block = (comment: string): string =>
     comment.startsWith("--") ? `/* ${comment.slice(2).replaceAll("*/", "* /").trim()} */` : comment;
 
-/** The table's text with what people have written into the old one. */
+/** Returns the text of the new table with the comments from the old one. */
 function newTable(design: TableDesign, written: string): string {
     const notes = notesOf(written);
     const before = new Map(design.columns.map((column) => [column.name, column.was]));
@@ -105,7 +105,7 @@ function newTable(design: TableDesign, written: string): string {
     );
 }
 
-/** The triggers of the table, as they will be once the renaming has been done. */
+/** Returns the table's triggers as they will be after the renaming. */
 async function triggersAfter(before: string, after: string, renames: readonly DesignStep[], { ask }: PlanServer): Promise<string[]> {
     const triggersOf = async (table: string): Promise<string[]> => {
         const text = "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE ORDER BY rowid";
@@ -115,7 +115,8 @@ async function triggersAfter(before: string, after: string, renames: readonly De
     if (renames.length === 0 || old.length === 0) {
         return old;
     }
-    // Only SQLite itself can rename in their texts. Others can still read, and it is rolled back at once.
+    // Only SQLite itself can rename columns in the triggers' texts. Others can still read in the meantime, and the renaming is rolled back
+    // immediately.
     await ask({ text: "BEGIN IMMEDIATE" });
     try {
         for (const { sql } of renames) {
@@ -136,7 +137,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         steps.push({ sql: `ALTER TABLE ${old} RENAME TO ${name(after.name)}`, does: "change", about: before.name });
     }
     const alter = (clause: string): string => `ALTER TABLE ${name(after.name)} ${clause}`;
-    /** Columns that go, under the names that they have by then: another one may want theirs. */
+    /** Dropped columns with their names at that time. They are renamed if another column takes their name. */
     const gone = changes.droppedColumns.map((column) => {
         let between = column.name;
         while (
@@ -154,12 +155,12 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         steps.push({ sql: alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`), does: "change", about: from });
     }
     const renames = [...steps];
-    // No table can be without columns, not even for a moment.
-    const isAnew = mustBeMadeAnew(changes) || changes.keptColumns.length === 0;
+    // A table must always have at least one column.
+    const isAnew = mustBeRecreated(changes) || changes.keptColumns.length === 0;
     if (isAnew && before.options.definition) {
         throw new Error("SQLite can't change a virtual table. Create a new one.");
     }
-    // An index has no other way to get a new name.
+    // An index can't be renamed, only recreated.
     const oldIndexes = [...indexes.dropped, ...indexes.renamed.map(({ from, part }) => ({ ...part, name: from }))].filter(
         (index) => !isKey(index),
     );
@@ -229,7 +230,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         parameters: [before.name],
     });
     const copied = copiedColumns(changes);
-    // No row may give way to another one, whatever the table's keys say for new rows.
+    // No row may replace another, whatever conflict clause the table's keys have.
     const copy = `INSERT OR ABORT INTO ${name(between)} (${copied.map(({ to }) => to).join(", ")}) SELECT ${copied.map(({ from }) => from).join(", ")} FROM ${name(after.name)}`;
     const more = {
         ...(loses && { loses }),
@@ -241,12 +242,12 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         step(copy, more);
     }
     if (before.columns.some(counts) && after.columns.some(counts)) {
-        // The numbers of rows that are gone must not come again.
+        // The numbers of deleted rows must not be used again.
         step(`DELETE FROM sqlite_sequence WHERE name = ${text(between)}`);
         step(`INSERT INTO sqlite_sequence (name, seq) SELECT ${text(between)}, seq FROM sqlite_sequence WHERE name = ${text(after.name)}`);
     }
     step(`DROP TABLE ${name(after.name)}`);
-    // Views and other tables' triggers that name the table must keep its name.
+    // Views and other tables' triggers that refer to the table must keep its name.
     step("PRAGMA legacy_alter_table = ON");
     step(`ALTER TABLE ${name(between)} RENAME TO ${name(after.name)}`);
     step("PRAGMA legacy_alter_table = OFF");

@@ -16,7 +16,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true, force: true });
 });
 
-/** Rebuilds a table; `meanwhile` comes before each statement of the save. */
+/** Rebuilds a table. `meanwhile` is called before each statement of the save. */
 async function rebuild(table: string, meanwhile: (sql: string) => void): Promise<DesignSaved> {
     let isSaving = false;
     const designer = createTableDesigner({
@@ -56,7 +56,7 @@ function inDatabase(sql: string): unknown[] {
     return rows.map((row) => ({ ...(row as object) }));
 }
 
-test("what others add to a table just before it is rebuilt stays", async () => {
+test("changes that others make just before a table is rebuilt are kept", async () => {
     inDatabase("create table joined(id integer, note text)");
     inDatabase("insert into joined values (1, 'a')");
     const saved = await rebuild("joined", (sql) => {

@@ -5,7 +5,7 @@ import type { Check, Column, ForeignKey, Index, Table } from "../metaInfo/schema
 import { droppedName, idSign, mentions, renamedParts, type Renames } from "./columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "./designTypes.ts";
 
-/** What becomes of the keys, indexes or checks of a table. */
+/** How the keys, indexes or checks of a table change. */
 export interface PartChanges<Part> {
     dropped: Part[];
     renamed: { from: string; part: Part }[];
@@ -13,18 +13,18 @@ export interface PartChanges<Part> {
 }
 
 export interface ColumnChange {
-    /** As it was, but under its new name. */
+    /** The old column under its new name. */
     before: Column;
     after: DesignColumn;
 }
 
-/** What parts two designs of one table. Whatever stood there before is told by the columns' new names. */
+/** The differences between two designs of a table. The old parts use the new names of columns. */
 export interface TableChanges {
     engine: EngineId;
     before: Table;
     after: TableDesign;
     droppedColumns: Column[];
-    /** In an order in which no name is taken; those that change places go by a third name. */
+    /** Ordered so that each new name is free. Columns that swap names use a temporary one. */
     columnNames: { from: string; to: string }[];
     keptColumns: ColumnChange[];
     addedColumns: DesignColumn[];
@@ -62,7 +62,7 @@ function partChanges<Part extends { name: string; named: boolean }>(before: read
         if (free >= 0) {
             renamed.push({ from: same.name, part });
         } else {
-            // They have each other's names, so one of them is created again.
+            // The parts swap names, so one of them is recreated.
             gone.push(same);
             added.push(part);
         }
@@ -92,20 +92,20 @@ function renamesInOrder(renames: { from: string; to: string }[], taken: Readonly
 
 const duplicate = (names: readonly string[]): string | undefined => names.find((name, at) => names.indexOf(name) !== at);
 
-/** Whether a column is or was computed from one of these. */
+/** Whether a column is or was computed from one of these columns. */
 export const computesFrom = (engine: EngineId, { before, after }: ColumnChange, columns: readonly string[]): boolean =>
     [before, after].some(
         ({ value }) => value.from === "expression" && columns.some((column) => mentions(engine, value.expression, column)),
     );
 
-/** Whether a column was computed from one that goes, so that the server wouldn't let it go. */
+/** Whether a column was computed from a dropped one, so that the server would refuse to drop it. */
 export const computedFromDropped = ({ engine, after, droppedColumns }: TableChanges, { before: { value } }: ColumnChange): boolean =>
     value.from === "expression"
     && droppedColumns.some(({ name }) =>
         mentions(engine, value.expression, after.columns.some((column) => column.name === name) ? idSign + name : name),
     );
 
-/** What belongs to a table and speaks of a column, by what people call it. */
+/** Whether a part of the table uses a column, by the column's current name. */
 export const usesColumn = {
     index: (engine: EngineId, { parts, options }: Index, column: string): boolean =>
         parts.some((part) => (part.isExpression ? mentions(engine, part.column, column) : part.column === column))
@@ -114,14 +114,14 @@ export const usesColumn = {
     check: (engine: EngineId, { expression }: Check, column: string): boolean => mentions(engine, expression, column),
 };
 
-/** Fails with a sentence where the design can't be a table. `dropped` are the columns that go; there are none for a new table. */
+/** Throws a sentence if the design isn't a valid table. `dropped` are the dropped columns; undefined for a new table. */
 export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, checks }: TableDesign, dropped?: readonly string[]): void {
     if (name.trim() === "") {
         throw new Error("The table has no name yet.");
     }
-    // PostgreSQL has tables without columns, which may stay as they are.
+    // PostgreSQL allows tables without columns, and an existing one may stay that way.
     if (columns.length === 0 && dropped?.length !== 0) {
-        throw new Error("The table has no column yet.");
+        throw new Error("The table has no columns yet.");
     }
     const nameless = columns.findIndex((column) => column.name === "");
     if (nameless >= 0) {
@@ -132,7 +132,7 @@ export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, 
         isCutName(engine, other),
     );
     if (tooLong !== undefined) {
-        throw new Error(`The name ${tooLong} is too long for PostgreSQL. Write a shorter one.`);
+        throw new Error(`The name ${tooLong} is too long for PostgreSQL. Enter a shorter one.`);
     }
     const twice = duplicate(names);
     if (twice !== undefined) {
@@ -166,20 +166,22 @@ export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, 
         }
         const lost = named.find((column) => !names.includes(column)) ?? dropped?.find((column) => !names.includes(column) && uses(column));
         if (lost !== undefined) {
-            throw new Error(`${called} uses ${lost}, which isn't a column of the table. Choose another one, or drop it, too.`);
+            throw new Error(`${called} uses ${lost}, which isn't a column of the table. Choose another one, or drop it as well.`);
         }
         const replaced = dropped?.find((column) => uses(droppedName(column)));
         if (replaced !== undefined) {
-            throw new Error(`${called} uses the ${replaced} that is dropped. Change it to use another column, or drop it as well.`);
+            throw new Error(
+                `${called} uses the old ${replaced}, which will be dropped. Change it to use another column, or drop it as well.`,
+            );
         }
     }
 }
 
-/** The server's own name for a part may change with it, the user's may not. */
+/** A name that the server generated may change with the part. A name that the user chose may not. */
 const ownNames = <Part extends { name: string; named: boolean }>(before: readonly Part[], after: readonly Part[]): Part[] =>
     after.map((part) => (before.some(({ name }) => name === part.name) ? part : { ...part, named: part.name !== "" }));
 
-/** A table's parts under other names of its columns, and of the table itself. */
+/** Returns a table's parts with new names for the columns and the table itself. */
 function renamedTable<Own extends Table | TableDesign>(engine: EngineId, table: Own, own: Table, name: string, renames: Renames): Own {
     const parts = renamedParts(engine, renames);
     return {
@@ -196,13 +198,13 @@ function renamedTable<Own extends Table | TableDesign>(engine: EngineId, table: 
 
 const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
-/** `before` as the catalog has it. All that `after` says of columns goes by their new names. */
+/** `before` is the table from the catalog. The result uses the new names of columns throughout. */
 export function tableChanges(engine: EngineId, before: Table, after: TableDesign): TableChanges {
     const byName = new Map(before.columns.map((column) => [column.name, column]));
     const names = new Set(after.columns.map(({ name }) => name));
     const kept = after.columns.filter(({ was }) => was !== undefined && byName.has(was));
     const renames = new Map(kept.filter(({ was, name }) => was !== name).map(({ was, name }) => [was!, name]));
-    // An old name that no other column has now still means the same column.
+    // If no other column has taken an old name, that name still means the same column.
     const left = new Map([...renames].filter(([was]) => !names.has(was)));
     const design = renamedTable(
         engine,
@@ -217,9 +219,9 @@ export function tableChanges(engine: EngineId, before: Table, after: TableDesign
         left,
     );
     const gone = before.columns.filter(({ name }) => !kept.some(({ was }) => was === name));
-    // A column can't go while another one is computed from it.
+    // A column can't be dropped while another one is computed from it.
     const droppedColumns = [...gone.filter(isComputed).toReversed(), ...gone.filter((column) => !isComputed(column))];
-    // What spoke of a column that goes is another thing once it speaks of a new one with that name.
+    // A part that used a dropped column has changed if it now uses a new column with the same name.
     const replaced = droppedColumns.filter(({ name }) => names.has(name)).map(({ name }) => [name, idSign + name] as const);
     const old = renamedTable(engine, before, before, after.name, new Map([...renames, ...replaced]));
     const oldColumns = new Map(before.columns.map(({ name }, at) => [name, old.columns[at]!]));
@@ -249,8 +251,8 @@ export function tableChanges(engine: EngineId, before: Table, after: TableDesign
 }
 
 /**
- * Has columns dropped and made again where the engine can't change them, and with them what would be lost on the way. They must
- * be without values of their own.
+ * Drops and recreates columns that the engine can't change, and the parts that would be lost with them. These columns must not have values
+ * of their own.
  */
 export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: ColumnChange) => boolean): TableChanges {
     const anew = changes.keptColumns.filter(isMadeAnew);
@@ -263,14 +265,14 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
             anew.map(({ after }) => after.name),
         ),
         keptColumns: changes.keptColumns.filter((change) => !anew.includes(change)),
-        // They may be computed from those that go for good.
+        // These may be computed from the dropped columns, so they come first.
         droppedColumns: [...anew.map(({ before, after }) => ({ ...before, name: after.was! })), ...changes.droppedColumns],
         columnNames: changes.columnNames.filter(({ from }) => !anew.some(({ after }) => after.was === from)),
         addedColumns: [...changes.addedColumns, ...anew.map(({ after }) => after)],
     };
 }
 
-/** Has everything dropped and made again that uses one of the columns, by their new names. */
+/** Drops and recreates everything that uses one of the columns, given by their new names. */
 export function withPartsMadeAnew(changes: TableChanges, names: readonly string[]): TableChanges {
     const again = <Part extends object>(
         parts: PartChanges<Part>,

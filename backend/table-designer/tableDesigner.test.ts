@@ -32,7 +32,7 @@ afterAll(async () => {
 
 const call = () => ({ signal: new AbortController().signal, send: async () => {} });
 
-/** The designer as the window asks it, for one table. */
+/** Calls the designer for one table, as the window does. */
 function designerOf(connection: string, schema: string, table: string) {
     const designer = createTableDesigner({
         open: sessions.open,
@@ -48,7 +48,7 @@ function designerOf(connection: string, schema: string, table: string) {
     return { read, plan, save };
 }
 
-/** A design as it is read after a save; whether a name was made up depends on the other names. */
+/** A design as it is read after a save. Whether a name counts as generated depends on the other names. */
 const settled = (design: TableDesign | undefined): unknown =>
     JSON.parse(
         JSON.stringify({ ...design, columns: design?.columns.map((column) => ({ ...column, was: column.name })) }, (key, value: unknown) =>
@@ -66,10 +66,10 @@ const newColumn = (name: string, type: string, more: Partial<DesignColumn> = {})
     ...more,
 });
 
-/** Changes the design that the one before has left. The texts are as the server writes them. */
+/** Changes the design that the previous change produced. The texts are written as the server writes them. */
 type Change = [what: string, change: (design: TableDesign, column: (name: string) => DesignColumn) => void];
 
-/** Each time, what is read afterwards must be what was designed. */
+/** After each change, the table must be what was designed. */
 async function saveAll(connection: string, schema: string, table: string, changes: readonly Change[]): Promise<void> {
     let name = table;
     for (const [what, change] of changes) {
@@ -127,7 +127,7 @@ analyze app.orders`;
     });
     afterAll(() => server.close());
 
-    test("saving what was read gives no statement", async () => {
+    test("saving an unchanged design needs no statements", async () => {
         await expectNoStatement("pgsql", "app", ["orders", "parts", "parts_24", "base", "child", "fast", "none", "customers"]);
         const { offers, rows } = await designerOf("pgsql", "app", "orders").read();
         expect(rows).toBe(3);
@@ -203,7 +203,7 @@ analyze app.orders`;
         expect(await server.rows("insert into app.purchases (customer, tags) values (1, 5) returning id")).toEqual([["4"]]);
     });
 
-    test("a new table, and what its design lacks", async () => {
+    test("a new table, and what its design is missing", async () => {
         const { read, plan, save } = designerOf("pgsql", "app", "");
         expect((await read()).design).toBeUndefined();
         const id = newColumn("id", "integer", { value: { from: "identity", always: true, options: {} } });
@@ -229,7 +229,7 @@ analyze app.orders`;
             ],
             checks: [{ name: "", named: false, options: {}, expression: "of > 0" }],
         };
-        await expect(plan(undefined, { ...design, columns: [] })).rejects.toThrow("has no column yet");
+        await expect(plan(undefined, { ...design, columns: [] })).rejects.toThrow("has no columns yet");
         await expect(plan(undefined, { ...design, columns: [id, newColumn("id", "text")] })).rejects.toThrow("Two columns are called id");
         await expect(plan(undefined, { ...design, columns: [id] })).rejects.toThrow("The index notes_of_idx uses of, which isn't a column");
         const saved = await save(undefined, design);
@@ -240,7 +240,7 @@ analyze app.orders`;
         expect(await save(undefined, design)).toMatchObject({ is: "changed", read: { design: { name: "notes" } } });
     });
 
-    test("what takes long to count is told without a number", async () => {
+    test("a loss that takes too long to count is reported without a number", async () => {
         await server.query("create table app.waiting (id int, note text)");
         await server.query("insert into app.waiting values (1, 'x')");
         await server.query("begin");
@@ -258,7 +258,7 @@ analyze app.orders`;
         expect(steps).toMatchObject([{ sql: "ALTER TABLE app.waiting DROP COLUMN note", loses: "note is dropped with all its values." }]);
     });
 
-    test("a text becomes a number without a false alarm, and larger numbers have a sequence that reaches them", async () => {
+    test("a text becomes a number without a false alarm, and a sequence grows with its column's type", async () => {
         await server.query("create table app.priced (id serial primary key, price text)");
         await server.query("insert into app.priced (price) values ('7.5'), ('8'), ('9.990'), ('007')");
         const { read, plan, save } = designerOf("pgsql", "app", "priced");
@@ -269,14 +269,14 @@ analyze app.orders`;
         expect((await plan(before, after)).map(({ loses }) => loses)).toEqual([
             undefined,
             undefined,
-            "1 value of price changes in numeric(9,2).",
+            "1 value of price would change when converted to numeric(9,2).",
         ]);
         expect(await save(before, after)).toMatchObject({ is: "saved" });
         await server.query("select setval('app.priced_id_seq', 2147483647)");
         expect(await server.rows("insert into app.priced default values returning id")).toEqual([["2147483648"]]);
     });
 
-    test("others' changes, views in the way, values that go, and what the server refuses", async () => {
+    test("other users' changes, dependent views, lost values and refusals by the server", async () => {
         await server.query("create table app.calls (id int primary key, phone varchar(20), minutes numeric(5,2), who text)");
         await server.query("insert into app.calls values (1, '0123456789', 1.25, null), (2, null, 2, 'x')");
         await server.query("create view app.phones as select phone from app.calls");
@@ -290,8 +290,8 @@ analyze app.orders`;
         after.checks = [{ name: "long", named: true, expression: "minutes > 1.5", options: noOptions }];
         expect(await plan(before, after)).toMatchObject([
             { fails: "The view app.phones uses phone. Drop it first, and create it again afterwards." },
-            { loses: "1 value of minutes changes in numeric(5,1).", costs: expect.stringContaining("rewritten") },
-            { fails: "1 row has no value for who. Give them one first, or allow NULL." },
+            { loses: "1 value of minutes would change when converted to numeric(5,1).", costs: expect.stringContaining("rewritten") },
+            { fails: "1 row has no value for who. Enter the values first, or allow NULL." },
             { fails: "1 row doesn't satisfy minutes > 1.5." },
         ]);
         after.checks = [];
@@ -333,7 +333,7 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
     });
     afterAll(() => server.close());
 
-    test("saving what was read gives no statement", () => expectNoStatement("mysql", "", ["orders", "parts", "versions", "aria"]));
+    test("saving an unchanged design needs no statements", () => expectNoStatement("mysql", "", ["orders", "parts", "versions", "aria"]));
 
     const changes: Change[] = [
         [
@@ -390,7 +390,7 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
         ]);
     });
 
-    test("a column that counts becomes the key of a new table", async () => {
+    test("a column that counts up becomes the key of a new table", async () => {
         const counting = newColumn("id", "int", { value: { from: "identity", always: false, options: {} } });
         const design = { ...described("table", "", "numbers"), columns: [counting], indexes: [], foreignKeys: [], checks: [] };
         const { read } = await designerOf("mysql", "", "").save(undefined, design);
@@ -400,7 +400,7 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
         });
     });
 
-    test("what was done before a refusal is told", async () => {
+    test("statements that ran before a refusal are reported", async () => {
         await server.query("create table calls (id int primary key, customer int, foreign key (customer) references customers (id))");
         await server.query("insert into calls values (1, 1)");
         const { read, save } = designerOf("mysql", "", "calls");
@@ -417,7 +417,7 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
     });
 });
 
-/** Gives one column another type. */
+/** Changes the type of one column. */
 const retype = async (table: string, column: number, type: string) => {
     const { read, plan, save } = designerOf("sqlite", "", table);
     const { design: before } = await read();
@@ -455,7 +455,7 @@ create virtual table found using fts5(body, title)`;
     afterAll(() => server.close());
     const tables = ["orders", "lines", "two", "typed", "descending", "untyped", "found"];
 
-    test("saving what was read gives no statement", () => expectNoStatement("sqlite", "", tables));
+    test("saving an unchanged design needs no statements", () => expectNoStatement("sqlite", "", tables));
 
     const changes: Change[] = [
         [
@@ -491,7 +491,7 @@ create virtual table found using fts5(body, title)`;
         ],
     ];
 
-    test("after a save the table is what was designed, and all others work", async () => {
+    test("after a save the table is what was designed, and all other tables work", async () => {
         await saveAll("sqlite", "", "orders", changes);
         await server.query("update purchases set n = n + 1 where id = 1");
         expect(await server.rows("select id, n, g, title, customer, extra is null from purchases order by id")).toEqual([
@@ -504,7 +504,7 @@ create virtual table found using fts5(body, title)`;
         await expect(server.query("insert into purchases (title) values ('')")).rejects.toThrow("filled");
     });
 
-    test("a table that is made anew keeps its row numbers, comments and names, and no row gives way", async () => {
+    test("a rebuilt table keeps its row ids, comments and names, and no row is replaced", async () => {
         const script = `
 create table plain (t text, n int /* it's counted */, -- twice\\n constraint pair unique (t, n) on conflict replace, foreign key (t, n) references two (a, b) -- why\\n)
 insert into plain values ('one', 1), ('two', 2), ('1', 3)

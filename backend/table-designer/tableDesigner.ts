@@ -16,9 +16,9 @@ import { designOf, readDesign } from "./readDesign.ts";
 import type { DesignSaved, ReadDesign, TableDesignerRequests } from "./requests.ts";
 import { runSteps, structureNumber } from "./runSteps.ts";
 
-/** All counts of a plan together may take so long (ms). */
+/** The time limit for all counts of a plan together, in milliseconds. */
 const countingTime = 3000;
-/** Reading a table after a save may take so long (ms). */
+/** The time limit for reading a table after a save, in milliseconds. */
 const readingTime = 60_000;
 
 interface Surroundings {
@@ -32,7 +32,7 @@ const asker =
     (statement) =>
         session.rows(statement, { signal, mostRows: Infinity });
 
-/** Few changes need a look at the server, so a session is opened by the first question. */
+/** Most plans need nothing from the server, so a session is opened only for the first question. */
 function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSignal): PlanServer & { end: () => void } {
     let session: Promise<BackendSession> | undefined;
     let limit: Promise<"too late"> | undefined;
@@ -59,7 +59,7 @@ function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSign
             if (found !== "too late") {
                 return found;
             }
-            // Not every engine can stop, so the next question gets another session.
+            // Not every engine can cancel the count, so the next question uses another session.
             counted.catch(() => {});
             isLate = true;
             end();
@@ -68,7 +68,7 @@ function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSign
     };
 }
 
-/** Whether the table is no longer what the user changed. */
+/** Whether the table is no longer the one that the user changed. */
 async function isOther(engine: EngineId, ask: AskRows, place: TablePlace, before: TableDesign | undefined, after: TableDesign) {
     const table = await readTable(engine, ask, before ? place : after);
     return before ? !table || !isDeepStrictEqual(designOf(table), before) : table !== undefined;
@@ -85,7 +85,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         try {
             return await task(session, engine);
         } finally {
-            // Nobody needs to wait for its process to end.
+            // There is no need to wait for its process to end.
             void session.close();
         }
     }
@@ -129,10 +129,10 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                         return { is: "changed", read: await readAnew(before ? place.name : after.name) };
                     }
                     if (engine === "pgsql") {
-                        // The catalog was read without it, but people write names as their sessions understand them.
+                        // The catalog is read without a search path, but users write names as they would in their own sessions.
                         await session.query("RESET search_path");
                     }
-                    // What it loses and costs has been told.
+                    // The losses and costs have already been shown, so nothing is counted.
                     const steps = await planDesignerSave(engine, before, after, { ask, count: async () => undefined });
                     const statements = steps.map(({ sql }) => sql);
                     if (!isDeepStrictEqual(statements, shown)) {
@@ -150,12 +150,12 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     const { error, done, step, isUnknown } = refused;
                     const { code, detail } = error as Partial<StatementError>;
                     const why = [error.message, detail].filter(Boolean).join(" ");
-                    // Where it is no transaction, the table may have its new name already.
+                    // If the save isn't one transaction, the table may already have its new name.
                     const old = before ? await readAnew(place.name) : undefined;
                     const now = old?.design ? old : await readAnew(after.name);
                     const isAllOrNothing = !step || steps.length === 1;
                     if (isUnknown && isAllOrNothing && now.design && !isDeepStrictEqual(now.design, before)) {
-                        // Only the server's answer was lost.
+                        // The changes were made, and only the server's answer was lost.
                         return { is: "saved", read: now };
                     }
                     return {

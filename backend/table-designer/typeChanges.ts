@@ -6,7 +6,7 @@ import type { PlanServer } from "./planServer.ts";
 
 interface Size {
     base: string;
-    /** Absent where there is no limit. */
+    /** Empty if there is no limit. */
     sizes: number[];
 }
 
@@ -15,14 +15,14 @@ function sizeOf(type: string): Size {
     return { base: `${before.trim()}${behind && ` ${behind.trim()}`}`.trim(), sizes: sizes ? sizes.split(",").map(Number) : [] };
 }
 
-/** Types whose length only limits what comes in. */
+/** Types whose length only limits new values. */
 const growing =
     /^(?:n?varchar2?|character varying|bit varying|varbit|varbinary|timestamp|time|interval|datetime2|datetimeoffset|n?varchar)\b/;
 
-/** What a number of so many digits takes in SQL Server. */
+/** The number of bytes that SQL Server uses for a number with this many digits. */
 const decimalBytes = (digits = 18): number => [9, 19, 28, 38].findIndex((most) => digits <= most) * 4 + 5;
 
-/** Whether a type takes all values of another one as they lie there. */
+/** Whether all values fit the new type without being rewritten. */
 export function keepsRows(engine: EngineId, from: string, to: string): boolean {
     const [old, wanted] = [sizeOf(from), sizeOf(to)];
     if (from === to) {
@@ -40,11 +40,11 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
         return engine === "mysql" && /^(?:enum|set)\(/i.test(from) && to.startsWith(`${from.slice(0, -1)},`);
     }
     if (engine === "mysql" && old.base === "varchar" && old.sizes[0]! <= 63 && wanted.sizes[0]! > 63) {
-        // From 256 bytes on a text's length takes two; a character may take four.
+        // From 256 bytes on, the length of a text takes two bytes instead of one. A character can take up to four bytes.
         return false;
     }
     if (Object.hasOwn(integerBytes, old.base.split(" ")[0]!)) {
-        // The number after them is only a display width.
+        // The number in parentheses is only a display width.
         return true;
     }
     if (/^(?:numeric|decimal|number)$/.test(old.base) && old.sizes.length > 0) {
@@ -57,19 +57,19 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
     return growing.test(old.base) && (wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!));
 }
 
-/** How many there are for whole numbers of a size, in bytes. */
+/** The sizes of the integer types, in bytes. */
 const integerBytes: Record<string, number> = { tinyint: 1, smallint: 2, mediumint: 3, int: 4, integer: 4, bigint: 8 };
 
 interface Misfit {
-    /** Fits the values that the other type can't hold as they are. */
+    /** Matches the values that can't be stored unchanged in the new type. */
     condition: string;
-    /** Whether the server refuses them, rather than to cut them. */
+    /** Whether the server refuses these values instead of cutting them. */
     isRefused: boolean;
 }
 
 const textTypes = /^(?:character|varchar|char|bpchar|n?varchar2?|n?char|(?:tiny|medium|long)?text|n?clob)\b/i;
 
-/** Fits texts that are longer. Blanks at their ends are cut without a word. */
+/** Matches texts that are too long. Trailing spaces are cut silently, so they don't count. */
 const isLonger: Partial<Record<EngineId, (column: string, length: number) => string>> = {
     pgsql: (column, length) => `length(rtrim(${column}::text)) > ${length}`,
     mysql: (column, length) => `CHAR_LENGTH(RTRIM(${column})) > ${length}`,
@@ -92,23 +92,23 @@ function mysqlMisfit(column: string, from: string, to: string): Misfit | undefin
         return { condition: `CAST(${column} AS DECIMAL(${first || 10}, ${second})) <> ${column}`, isRefused: false };
     }
     if (isTime && /^(?:date|datetime|time|timestamp)$/.test(kind)) {
-        // Nothing can be cast to a timestamp, which is as fine as a datetime.
+        // CAST doesn't support timestamp, but datetime has the same precision.
         const cast = `${kind === "timestamp" ? "datetime" : kind}${first ? `(${first})` : ""}`;
         return { condition: `CAST(${column} AS ${cast}) <> ${column}`, isRefused: false };
     }
     return undefined;
 }
 
-/** A value as a text that tells it from others: 1.50 is the same number as 1.5, but 007 may be a code, and no 7. */
+/** Returns a value as a text for comparison. 1.50 is the same number as 1.5, but 007 may be a code, which isn't the same as 7. */
 const pgsqlText = (value: string, to: string): string =>
     /^(?:numeric|real|double precision)\b/.test(to)
         ? String.raw`regexp_replace(${value}::text, '\.0*$|(\.\d*[1-9])0+$', '\1')`
         : `${value}::text`;
 
-/** "all fit" where there is nothing to look for; nothing where only the server knows. */
+/** Returns "all fit" if no value can be affected, and undefined if only the server knows. */
 function misfitOf(engine: EngineId, column: string, from: string, to: string): Misfit | "all fit" | undefined {
     if (engine === "sqlite") {
-        // Texts that look like numbers become numbers when the column does: "007" is 7 then.
+        // In a numeric column, texts that look like numbers become numbers, so "007" becomes 7.
         const number = `CAST(CAST(${column} AS NUMERIC) AS TEXT)`;
         const looksLikeNumber = `typeof(${column}) = 'text' AND ${column} GLOB '*[0-9]*' AND NOT ${column} GLOB '*[^0-9.eE+-]*'`;
         const isForNumbers = /int|real|floa|doub|num|dec|date|bool/i.test(to);
@@ -133,12 +133,12 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
             return { condition: `${column} IS NOT NULL AND (${isOther})`, isRefused: false };
         }
         case "oracle":
-            // It changes other types only where there are no values.
+            // Other types can be changed only while the column is empty.
             return /^date$/i.test(from) && /^timestamp/i.test(to) ? "all fit" : { condition: `${column} IS NOT NULL`, isRefused: true };
     }
 }
 
-/** What becomes of a column's values under another type. */
+/** Reports what happens to a column's values when its type changes. */
 export async function typeChangeLoss(
     engine: EngineId,
     path: string,
@@ -153,7 +153,7 @@ export async function typeChangeLoss(
         return {};
     }
     const countWhere = (condition: string): Promise<number | undefined> => count(`SELECT COUNT(*) FROM ${path} WHERE ${condition}`);
-    // Some types have no way back, or can't be compared.
+    // Some types can't be converted back, or can't be compared.
     const found = misfit && (await countWhere(misfit.condition).catch(() => undefined));
     if (misfit && found !== undefined) {
         const values = `${counted(found, "value")} of ${column}`;
@@ -162,13 +162,13 @@ export async function typeChangeLoss(
         }
         return misfit.isRefused
             ? { fails: `${values} ${found === 1 ? "doesn't" : "don't"} fit into ${to}.` }
-            : { loses: `${values} ${found === 1 ? "changes" : "change"} in ${to}.` };
+            : { loses: `${values} would change when converted to ${to}.` };
     }
     if (engine === "pgsql") {
         try {
             await countWhere(`${name}::${to} IS NULL`);
         } catch (error) {
-            return { fails: `Not every value of ${column} can become ${to}: ${(error as Error).message}.` };
+            return { fails: `Some values of ${column} can't be converted to ${to}: ${(error as Error).message}.` };
         }
     }
     return { loses: `Values of ${column} that don't fit into ${to} are cut or refused.` };

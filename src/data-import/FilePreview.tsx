@@ -8,11 +8,11 @@ import type { TabProps } from "../tabs/tabKind.ts";
 import { choiceOf, isText, isTime, type PlannedColumn, type TableColumn } from "./importPlan.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
 
-/** More would make each change slow to show. */
+/** With more cells, each change would be slow to show. */
 const mostCells = 5000;
 const leastRows = 15;
 
-/** Of the rows that are known those that have room. */
+/** Returns as many of the known rows as there is room for. */
 export const previewRows = ({ shown, columns }: FileSeen): FileSeen["shown"] =>
     shown.slice(0, Math.max(leastRows, Math.floor(mostCells / Math.max(1, columns.length))));
 
@@ -23,7 +23,7 @@ interface EmptyChoice extends Pick<ColumnChoice, "empty" | "hasNullWord"> {
     label: string;
 }
 
-/** What the values of a column can mean that may be no values. */
+/** The possible meanings of empty values and of words such as "NULL" in a column. */
 function emptyChoices({ column, guess: { hasEmpty, empty, nullWord } }: PlannedColumn): EmptyChoice[] {
     if (!column) {
         return [];
@@ -88,7 +88,7 @@ function EmptyValues({ planned, choose }: { planned: PlannedColumn; choose: (cho
 
 const leftOut = "not imported";
 
-/** The type of a new column, or which one of the table gets the values. */
+/** Chooses the type of a new column, or the column of the table that receives the values. */
 function Becomes({
     planned,
     table,
@@ -158,7 +158,7 @@ function Cell({ value, isRight }: { value: PreviewCell; isRight: boolean }): Rea
     return <td className={isRight ? "number" : undefined}>{value}</td>;
 }
 
-/** The file's first rows as they will be written, with what each column becomes. */
+/** Shows the file's first rows as they will be written, and what becomes of each column. */
 export function FilePreview({ state, setState, engine, seen, columns, table, preview }: PreviewProps): ReactNode {
     const { form } = seen;
     const choices = seen.columns.map((_, from) => choiceOf(state.columns, seen.columns, from));
@@ -188,7 +188,7 @@ export function FilePreview({ state, setState, engine, seen, columns, table, pre
                                             className="column-name"
                                             aria-label={`Name of column ${from + 1}`}
                                             spellCheck={false}
-                                            // The columns follow a moment later, when the next letter may be there already.
+                                            // The plan follows a moment later. By then, the user may have typed the next letter.
                                             value={choices[from]?.into ?? column.name}
                                             onChange={({ target }) => choose(from, { into: target.value })}
                                         />

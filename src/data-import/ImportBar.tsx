@@ -9,7 +9,7 @@ import { chooseImportFile } from "./chooseImportFile.ts";
 import type { ImportState } from "./importState.ts";
 import { newTableName, schemaOf } from "./importTarget.ts";
 
-/** Names of new columns are none of a table that is there, and the other way round. */
+/** Names chosen for new columns don't apply to an existing table, nor the other way round. */
 const withoutNames = (columns: ImportState["columns"]): ImportState["columns"] =>
     Object.fromEntries(Object.entries(columns).map(([from, choice]) => [from, { ...choice, into: undefined }]));
 
@@ -21,7 +21,7 @@ const withTarget = (state: ImportState, target: Pick<ImportState, "connection" |
     columns: state.table === undefined && target.table === undefined ? state.columns : withoutNames(state.columns),
 });
 
-/** A table that is there, or the name of a new one. */
+/** Chooses an existing table, or the name of a new one. */
 function Target({ state, setState }: TabProps<ImportState>): ReactNode {
     const connection = useConnection(state.connection);
     useMetaInfoStore();
@@ -92,7 +92,7 @@ function Target({ state, setState }: TabProps<ImportState>): ReactNode {
     );
 }
 
-/** What goes where. */
+/** Shows the file and the table that receives its rows. */
 export function ImportBar(props: TabProps<ImportState>): ReactNode {
     const { id, state, setState } = props;
     const { connection, database, file } = state;

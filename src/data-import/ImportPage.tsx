@@ -44,7 +44,7 @@ function Unreadable({ id, state, why }: TabProps<ImportState> & { why: string })
     );
 }
 
-/** A file before its import: how it is read, what its columns become, and what doesn't fit. */
+/** A file before its import: how it is read, what its columns become, and which rows don't fit. */
 function Preparation(props: TabProps<ImportState>): ReactNode {
     const { id, state } = props;
     const draft = useImportDraft(id);
@@ -80,11 +80,7 @@ function Preparation(props: TabProps<ImportState>): ReactNode {
             </div>
             <MisfitPanel {...props} draft={draft} />
             <footer className="script-status">
-                <span>
-                    {isWhole
-                        ? `The whole file was read in ${shownDuration(ms ?? 0)}`
-                        : `${Math.round(share * 100)}% of the file has been read`}
-                </span>
+                <span>{isWhole ? `File read in ${shownDuration(ms ?? 0)}` : `${Math.round(share * 100)}% of the file has been read`}</span>
                 {rows < seen.rows && <span>The first {counted(rows)} are shown</span>}
                 <span className="status-position">{sizeText(seen.size)}</span>
             </footer>
@@ -94,7 +90,7 @@ function Preparation(props: TabProps<ImportState>): ReactNode {
 
 export default function ImportPage(props: TabProps<ImportState>): ReactNode {
     const { id, state } = props;
-    // What the table is may become known only now.
+    // The structure of the table may still be loading.
     useMetaInfoStore();
     const { provenance } = databaseOf(state.connection ?? "", state.database);
     const engine = useConnection(state.connection)?.engine;
@@ -102,7 +98,7 @@ export default function ImportPage(props: TabProps<ImportState>): ReactNode {
     const run = useImportRun(id);
     const isPrepared = run === undefined;
     useEffect(() => {
-        // Files are corrected in other programs.
+        // The user may have corrected the file in another program.
         const comeBack = (): void => void readIfChanged(id);
         if (isPrepared) {
             comeBack();

@@ -27,7 +27,7 @@ export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState
                 <small>
                     {isChecked || misfits > 0
                         ? `of ${seen!.rows.toLocaleString("en")}`
-                        : draft.columns.some(({ column }) => column) && "The file is still being read for them"}
+                        : draft.columns.some(({ column }) => column) && "The file is still being checked"}
                 </small>
                 {misfits > 0 && <CopyRows rows={checked!.listed} kind={kind} />}
                 <span className="push" />
@@ -41,7 +41,7 @@ export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState
                         />
                         Leave them out
                     </label>
-                    <label data-hint="Then no row is imported">
+                    <label data-hint="If a row doesn't fit, nothing is imported">
                         <input
                             type="radio"
                             name={`misfits ${id}`}

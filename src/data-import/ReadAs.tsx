@@ -15,7 +15,7 @@ const delimiters = new Map([
 
 export const delimiterName = (delimiter: string): string => delimiters.get(delimiter) ?? delimiter;
 
-/** "Zoë" in one encoding and "Zoл" in another: people know which it is. */
+/** Shows "Zoë" in one encoding and "Zoл" in another, so that the user can see which one is right. */
 const wordIn = (encoding: string, word: Uint8Array | undefined): string =>
     word === undefined ? "" : `: ${new TextDecoder(encoding).decode(word).replaceAll("\uFFFD", "?")}`;
 
@@ -24,12 +24,12 @@ interface ReadAsProps extends TabProps<ImportState> {
     columns: readonly PlannedColumn[];
 }
 
-/** How the file is read: each guess, to be changed. */
+/** Shows how the file is read. Each guess can be changed. */
 export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNode {
     const { form, sheets, word, decimalComma } = seen;
     const { known } = state;
     const read = (more: FileKnown): void => {
-        // Then it has other columns.
+        // With another delimiter or sheet, the columns are different.
         const isOther = more.delimiter !== undefined || more.sheet !== undefined;
         setState({ ...state, known: { ...known, ...more }, ...(isOther && { columns: {} }) });
     };
@@ -51,7 +51,7 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
         }
     }
 
-    // Where a value tells it, there is nothing to choose.
+    // If a value settles the order, there is nothing to choose.
     const isOpen = columns.some(({ column, guess }) => column && isTime(column.type) && guess.openDate !== undefined);
     const order = isOpen ? state.dayFirst : undefined;
     return (
@@ -62,7 +62,7 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
                     <select
                         className="field"
                         value={form.encoding}
-                        data-hint={word && "The file doesn't say which it is. Choose the one in which the word looks right"}
+                        data-hint={word && "The file doesn't say which encoding it has. Choose the one that shows the word correctly"}
                         onChange={({ target }) => read({ encoding: target.value as Encoding })}
                     >
                         {Object.entries(encodings).map(([encoding, name]) => (

@@ -7,7 +7,7 @@ import { rowPlaces } from "./importPlan.ts";
 
 const cell = (text: string | number = ""): string => String(text).replaceAll(/\s+/g, " ");
 
-/** Puts the list into the clipboard, as spreadsheets take it. */
+/** Copies the list to the clipboard in a form that spreadsheets accept. */
 async function copyRows(rows: readonly LeftOutRow[], place: string): Promise<void> {
     const lines = rows.map(({ line, column, value, why }) => [line, column, value, why].map(cell).join("\t"));
     await navigator.clipboard.writeText([`${place}\tColumn\tValue\tWhy`, ...lines].join("\n"));
@@ -18,7 +18,7 @@ export const CopyRows = ({ rows, kind }: { rows: readonly LeftOutRow[]; kind: Fi
     <IconButton icon="copy" label="Copy the list" onClick={() => void copyRows(rows, rowPlaces[kind])} />
 );
 
-/** Rows that aren't in the table, and why. While an import runs they change seldom. */
+/** Lists the rows that aren't in the table, with the reasons. During an import the list seldom changes, so it is memoized. */
 export const RowList = memo(function RowList({ rows, kind }: { rows: readonly LeftOutRow[]; kind: FileForm["kind"] }): ReactNode {
     return (
         <div className="scroll selectable">

@@ -15,10 +15,10 @@ import { forgetRun, isUnderWay, saveLeftOut, showRows, type ShownRun } from "./i
 import { delimiterName } from "./ReadAs.tsx";
 import { CopyRows, RowList } from "./RowList.tsx";
 
-/** Before that a guess of the time left is worth nothing (ms). */
+/** An earlier estimate of the time left would be worthless (in milliseconds). */
 const surelyBegun = 1500;
 
-/** "Days before months, Windows-1252, semicolon" */
+/** Returns a text such as "Days before months, Windows-1252, semicolon". */
 function howItIsRead({ form, columns }: FilePlan): string {
     const order = columns.find(({ dayFirst }) => dayFirst !== undefined)?.dayFirst;
     const parts = [
@@ -44,21 +44,21 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
         case "running":
             return (
                 <h1 className="sentence">
-                    {written.toLocaleString("en")} of {counted(fitting)} are imported.
-                    <small className="muted">{timeLeft(run)}It goes on when this tab is closed.</small>
+                    {written.toLocaleString("en")} of {counted(fitting)} imported.
+                    <small className="muted">{timeLeft(run)}It continues if you close this tab.</small>
                 </h1>
             );
         case "cancelling":
             return (
                 <h1 className="sentence">
-                    <Ring /> {isLasting ? "Stopping the import" : "Removing the imported rows again"}
-                    {!isLasting && <small className="muted">With many rows the server needs a while for that.</small>}
+                    <Ring /> {isLasting ? "Stopping the import" : "Removing the imported rows"}
+                    {!isLasting && <small className="muted">This can take a while if there are many rows.</small>}
                 </h1>
             );
         case "done":
             return (
                 <h1 className="sentence">
-                    {counted(written)} {written === 1 ? "is" : "are"} in {table}.
+                    {counted(written)} imported into {table}.
                     <small className="muted">{[`It took ${shownDuration(ms)}.`, ...notes].join(" ")}</small>
                 </h1>
             );
@@ -82,7 +82,7 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
     }
 }
 
-/** What goes on costs something when it is cancelled; what has ended leads on. */
+/** While an import is running, shows what a cancel would do; afterwards, the next steps. */
 function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
     const { state, place, isLasting } = run;
     const { table, isNew } = place;
@@ -92,10 +92,10 @@ function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
             <>
                 <h2>
                     {isNew
-                        ? `${table} is half filled`
+                        ? `${table} is only partly filled`
                         : stays
-                          ? `${table} can't take rows back: what is in stays`
-                          : `Others will see the rows in ${table} once all are imported`}
+                          ? `${table} can't undo changes: imported rows will stay`
+                          : `Others will see the rows in ${table} once the import is finished`}
                 </h2>
                 <span className="push" />
                 <button
@@ -105,7 +105,11 @@ function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
                     data-hint={hintOf("cancelImport")}
                     onClick={() => void importRequests.cancel(id)}
                 >
-                    {isNew ? `Cancel and remove ${table}` : stays ? "Cancel and keep what is in" : "Cancel and take the rows back"}
+                    {isNew
+                        ? `Cancel and remove ${table}`
+                        : stays
+                          ? "Cancel and keep the imported rows"
+                          : "Cancel and remove the imported rows"}
                 </button>
             </>
         );
@@ -125,7 +129,7 @@ function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
     );
 }
 
-/** An import that has begun. */
+/** An import that has started. */
 export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): ReactNode {
     const { run, listed } = shown;
     const { place, plan, written, leftOut, rows, ms } = run;

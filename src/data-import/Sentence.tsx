@@ -10,16 +10,16 @@ import { newTableName } from "./importTarget.ts";
 
 const months = "January February March April May June July August September October November December".split(" ");
 
-/** "03/04/2026 07:58" as the two days that it can be. */
+/** Returns both possible days for a date such as "03/04/2026 07:58". */
 function bothDays(date: string): [dayFirst: string, monthFirst: string] {
     const [first, second] = date.split(/\D+/).map(Number) as [number, number];
     return [`${first} ${months[second - 1]}`, `${second} ${months[first - 1]}`];
 }
 
-const allGuessed = "The types are guessed from the whole file. Each can be changed.";
-const allMatched = "Its columns go where their names say. Each can be changed.";
+const allGuessed = "The types are guessed from the complete file. You can change each one.";
+const allMatched = "The columns are matched by name. You can change each one.";
 
-/** What matters most about the file just now; a question where only the user knows the answer. */
+/** The most important fact about the file right now, or a question that only the user can answer. */
 export function Sentence({ state, setState, draft }: TabProps<ImportState> & { draft: ImportDraft }): ReactNode {
     const { seen, isWhole, checked, isChecked } = draft;
     const engine = useConnection(state.connection)?.engine;
@@ -38,7 +38,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                     {monthFirst}
                 </button>
                 <small className="muted">
-                    {isWhole ? `All ${counted(seen!.rows)} could be read either way` : "The rows until now could be read either way"}
+                    {isWhole ? `All ${counted(seen!.rows)} could be read either way` : "All rows so far could be read either way"}
                     {others.length > 1 && `, in ${others.length} columns`}.
                 </small>
             </h1>
@@ -55,7 +55,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
         : !isWhole
           ? [
                 `Reading ${nameOfPath(state.file)}: ${Math.round(draft.share * 100)}%`,
-                "Until all of it has been read, what you see below is a guess from its beginning.",
+                "The columns below are a first guess, based on the beginning of the file.",
             ]
           : [
                 !isChecked
@@ -63,7 +63,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                     : misfits === 0
                       ? `All ${counted(seen!.rows)} fit.`
                       : checked!.fitting === 0
-                        ? "No row fits."
+                        ? "No rows fit."
                         : `${checked!.fitting.toLocaleString("en")} of ${counted(seen!.rows)} fit.`,
                 undefined,
             ];
@@ -75,7 +75,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                     ?? (state.table === undefined
                         ? allGuessed
                         : leftOut > 0
-                          ? `${counted(leftOut, "column")} of the file ${leftOut === 1 ? "isn't" : "aren't"} imported.`
+                          ? `${counted(leftOut, "column")} of the file won't be imported.`
                           : allMatched)}
             </small>
         </h1>

@@ -5,9 +5,9 @@ import { readIfChanged } from "./importDrafts.ts";
 import type { ImportState } from "./importState.ts";
 
 export const askForFile = (near?: string): ReturnType<typeof chooseFile> =>
-    chooseFile({ title: "Choose a file with rows", verb: "Choose", ...(near && { near }) });
+    chooseFile({ title: "Choose a file to import", verb: "Choose", ...(near && { near }) });
 
-/** Has the user choose another file. What was said of the first one doesn't hold for it. */
+/** Asks the user for another file. The settings of the previous one don't apply to it. */
 export async function chooseImportFile(tab: string, state: ImportState): Promise<void> {
     const chosen = await askForFile(state.file);
     if (chosen) {

@@ -30,7 +30,7 @@ async function choose(name: string, content: string | Buffer): Promise<void> {
     await page.keyboard.press("Enter");
 }
 
-test("a file becomes a new table: what only the user knows is asked, what doesn't fit is listed and left out", async () => {
+test("a file becomes a new table: the user settles ambiguous dates, and rows that don't fit are listed and left out", async () => {
     const { page } = window;
     const counts = Array.from({ length: 2000 }, (_, at) => `03/04/2026 07:58;00${at};${at},50;${at % 2 ? "" : "Zoë"}\r\n`);
     await choose("stock count.csv", Buffer.from(`counted at;code;price;by\r\n${counts.join("")}03/04/2026;7;free;x\r\n1;2\r\n`, "latin1"));
@@ -47,7 +47,7 @@ test("a file becomes a new table: what only the user knows is asked, what doesn'
     await page.getByLabel("Name of column 3").fill("");
     await page.getByLabel("Name of column 3").pressSequentially("paid_price");
     await start.click();
-    await page.getByText("2,000 rows are in stock_count.").waitFor();
+    await page.getByText("2,000 rows imported into stock_count.").waitFor();
     expect(rows("select counted_at, paid_price, [by] from stock_count limit 2")).toEqual([
         { counted_at: "2026-04-03 07:58:00", paid_price: 0.5, by: "Zoë" },
         { counted_at: "2026-04-03 07:58:00", paid_price: 1.5, by: null },
@@ -61,7 +61,7 @@ test("a file becomes a new table: what only the user knows is asked, what doesn'
     await page.locator(".grid-cell").getByText("2026-04-03 07:58:00").first().waitFor();
 });
 
-test("a dropped file goes into a table, which needs no tab for it, and its end is told", async () => {
+test("a dropped file is imported even if its tab is closed, and the end is reported", async () => {
     const { page } = window;
     const content = '[{"Shelf":"A-1","counted":12,"who":"mia"},{"Shelf":"A-2","counted":null,"who":"tom"}]';
     const dataTransfer = await page.evaluateHandle((text) => {
@@ -72,7 +72,7 @@ test("a dropped file goes into a table, which needs no tab for it, and its end i
     await page.dispatchEvent("main", "drop", { dataTransfer });
     const start = page.getByRole("button", { name: "Import 2 rows" });
     await expect.poll(() => start.isEnabled()).toBe(true);
-    // Both at once: the columns are still those of a new table.
+    // Both in one step, while the columns are still those of a new table.
     await start.evaluate((button: HTMLButtonElement) => {
         const select = document.querySelector<HTMLSelectElement>('select[aria-label="Table"]')!;
         select.selectedIndex = [...select.options].findIndex(({ text }) => text === "stock");
@@ -83,7 +83,7 @@ test("a dropped file goes into a table, which needs no tab for it, and its end i
     await page.getByLabel("Where who goes").selectOption("checked_by");
     await start.click();
     await page.getByLabel("Close shelves.json").click();
-    await page.getByText("2 rows are in stock.").waitFor();
+    await page.getByText("2 rows imported into stock.").waitFor();
     expect(rows("select * from stock")).toEqual([
         { shelf: "A-1", counted: 12, checked_by: "mia" },
         { shelf: "A-2", counted: null, checked_by: "tom" },

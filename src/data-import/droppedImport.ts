@@ -2,11 +2,11 @@ import { looksLikePlan } from "../plan/looksLikePlan.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { importRequests } from "./importRequests.ts";
 
-/** How much goes to the back end at once (bytes). */
+/** How many bytes are sent to the back end at once. */
 const pieceSize = 1 << 20;
 const beginningSize = 1000;
 
-/** Whether a dropped file has rows for a table. Some JSON files are execution plans. */
+/** Whether a dropped file contains rows for a table. Some JSON files are execution plans. */
 export async function hasRows(file: File): Promise<boolean> {
     return (
         /\.(?:csv|tsv|xlsx)$/i.test(file.name)
@@ -14,7 +14,7 @@ export async function hasRows(file: File): Promise<boolean> {
     );
 }
 
-/** A browser tells no paths of files that are dropped, so the back end gets a copy. Answers its path unless the user gives up. */
+/** A browser doesn't reveal the paths of dropped files, so the back end gets a copy. Returns its path, or undefined if the user cancels. */
 export async function copyDropped(file: File): Promise<string | undefined> {
     const cancelled = new AbortController();
     const { signal } = cancelled;

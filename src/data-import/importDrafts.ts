@@ -11,27 +11,27 @@ import { checkedPlan, plannedColumns, type PlannedColumn, type TableColumn } fro
 import { importRequests } from "./importRequests.ts";
 import type { ImportState } from "./importState.ts";
 
-/** What is known of a file before its import. */
+/** What is known about a file before its import. */
 export interface ImportDraft {
-    /** After a change the newest guesses, at first by the file's beginning alone. */
+    /** The latest guesses. After a change, they are based on the beginning of the file at first. */
     seen?: FileSeen;
-    /** Whether the whole file has been read for them. */
+    /** Whether these guesses are based on the complete file. */
     isWhole: boolean;
-    /** Which share of the file (0 to 1) the look at it has read. */
+    /** The share of the file read so far (0 to 1). */
     share: number;
-    /** How long that took. */
+    /** How long reading the file took, in milliseconds. */
     ms?: number;
-    /** Why the file, or the table that gets its rows, can't be read. */
+    /** Why the file, or the table that receives its rows, can't be read. */
     failure?: string;
-    /** Those of the table that is there already. */
+    /** The columns of the existing table. */
     table?: readonly TableColumn[];
     columns: readonly PlannedColumn[];
-    /** What the user had said when these columns were found. */
+    /** The user's settings that these columns are based on. */
     plannedFor?: string;
-    /** By the columns that are imported. */
+    /** The preview, with a list of cells for each imported column. */
     preview: readonly (readonly PreviewCell[])[];
     checked?: Checked;
-    /** Whether that holds for the whole file and for the columns as they are now. */
+    /** Whether `checked` covers the complete file with the current columns. */
     isChecked: boolean;
 }
 
@@ -43,31 +43,31 @@ export const draftOf = (tab: string): ImportDraft => useDrafts.getState().drafts
 
 export const useImportDraft = (tab: string): ImportDraft => useDrafts(({ drafts }) => drafts.get(tab) ?? nothing);
 
-/** All that the columns depend on. */
+/** Everything that the columns depend on, as a text. */
 const saidOfColumns = ({ file, connection, database, schema, table, known, dayFirst, columns }: ImportState): string =>
     JSON.stringify([file, connection, database, schema, table, known, dayFirst, columns]);
 
-/** Whether the columns are those of what the user has said by now, and not of what came before. */
+/** Whether the columns are based on the user's current settings and not on earlier ones. */
 export const isPlanned = ({ plannedFor }: ImportDraft, state: ImportState): boolean => plannedFor === saidOfColumns(state);
 
 const change = (tab: string, changes: Partial<ImportDraft>): void =>
     useDrafts.setState(({ drafts }) => ({ drafts: new Map(drafts).set(tab, { ...(drafts.get(tab) ?? nothing), ...changes }) }));
 
-/** One that is done sooner (ms) doesn't show how far it is. */
+/** A check that takes less time than this (in milliseconds) shows no progress. */
 const quickCheck = 600;
 
-/** What goes on for a tab, so that it can be given up when the user changes his mind. */
+/** The work in progress for a tab, so that it can be cancelled when the user changes something. */
 interface Work {
     state: ImportState;
     file?: string;
-    /** The questions that were asked last, as texts. */
+    /** The latest requests as texts, to recognise repeated ones. */
     looked?: string;
     table?: { for: string; columns: TableColumn[] };
     checked?: string;
-    /** The newest guesses. They are shown when all that follows from them is known. */
+    /** The latest guesses. They are shown once everything that depends on them is known. */
     seen?: FileSeen;
     isWhole?: boolean;
-    /** The newest look. */
+    /** Identifies the latest reading of the file. */
     look?: symbol;
     looking?: { cancel(): void };
     checking?: { cancel(): void };
@@ -75,7 +75,7 @@ interface Work {
 
 const works = new Map<string, Work>();
 
-/** Follows what the user says: everything that depends on it is determined again, the quick things first. */
+/** Responds to a change by the user: everything that depends on it is determined again, the quick parts first. */
 export function followImport(tab: string, state: ImportState): void {
     const work = works.get(tab) ?? { state };
     works.set(tab, work);
@@ -89,7 +89,7 @@ export function followImport(tab: string, state: ImportState): void {
     }
 }
 
-/** Reads the file again, because it has changed or couldn't be read. */
+/** Reads the file again after it has changed or couldn't be read. */
 export function readAgain(tab: string): void {
     const work = works.get(tab);
     if (work) {
@@ -99,7 +99,7 @@ export function readAgain(tab: string): void {
     }
 }
 
-/** Reads the file again when another program has changed it. */
+/** Reads the file again if another program has changed it. */
 export async function readIfChanged(tab: string): Promise<void> {
     const { seen, state } = works.get(tab) ?? {};
     if (seen?.modified === undefined) {
@@ -114,7 +114,7 @@ export async function readIfChanged(tab: string): Promise<void> {
 
 async function look(tab: string, work: Work): Promise<void> {
     const { file, known } = work.state;
-    // The same file may be read again before the first answer.
+    // The same file may be read again before the first answer arrives.
     const own = Symbol();
     work.look = own;
     const isNewest = (): boolean => works.get(tab) === work && work.look === own;
@@ -129,7 +129,7 @@ async function look(tab: string, work: Work): Promise<void> {
     work.isWhole = false;
     change(tab, { isWhole: false, isChecked: false, share: 0, failure: undefined });
 
-    /** The file's beginning tells something at once, but nothing that all its rows have told. */
+    /** Guesses from the beginning of the file, unless the complete file has already been read. */
     async function guess({ start, size }: { start: Uint8Array; size: number }): Promise<void> {
         const seen = await importRequests.glance(start, size, known);
         if (isNewest() && !work.isWhole) {
@@ -137,12 +137,12 @@ async function look(tab: string, work: Work): Promise<void> {
             await plan(tab, work);
         }
     }
-    // What is wrong with the file the look tells, too.
+    // If something is wrong with the file, reading it completely reports that too.
     const tryGuess = (beginning: { start: Uint8Array; size: number }): Promise<void> => guess(beginning).catch(() => {});
 
     const { start, size } = work.seen ?? {};
     if (start && size !== undefined) {
-        // The look would take the time that the quick answer needs.
+        // Reading the complete file would delay this quick answer.
         await tryGuess({ start, size });
         if (!isNewest()) {
             return;
@@ -193,7 +193,7 @@ async function tableColumns({ connection, database, schema, table }: ImportState
     return columns.map((column, at) => tableColumn(column, types[at]!));
 }
 
-/** Types that were asked for once: most columns of a file, and of the next one, are of a few types. */
+/** Types that the back end has already offered. Most columns have one of only a few types. */
 const offers = new Map<string, OfferedType[]>();
 
 async function offersFor(engine: EngineId, columns: readonly GuessedColumn[]): Promise<OfferedType[][]> {
@@ -207,7 +207,7 @@ async function offersFor(engine: EngineId, columns: readonly GuessedColumn[]): P
     return keys.map((key) => offers.get(key)!);
 }
 
-/** Finds out what becomes of the columns, how the first rows will look, and then which rows don't fit. */
+/** Determines what becomes of the columns, then how the first rows will look, and then which rows don't fit. */
 async function plan(tab: string, work: Work): Promise<void> {
     const { state, seen, isWhole } = work;
     const engine = connectionOf(state.connection)?.engine;
@@ -221,7 +221,7 @@ async function plan(tab: string, work: Work): Promise<void> {
         const target = JSON.stringify([state.connection, state.database, state.schema, state.table, stamp]);
         if (engine && state.table !== undefined && work.table?.for !== target) {
             const columns = await tableColumns(state, engine);
-            // An empty one may only be unknown yet.
+            // If there are no columns, they may just not be loaded yet.
             work.table = columns.length > 0 ? { for: target, columns } : undefined;
         }
         if (!isNewest()) {
@@ -244,7 +244,7 @@ async function plan(tab: string, work: Work): Promise<void> {
     }
 }
 
-/** Finds the rows that don't fit. What was known of them stays until that lasts. */
+/** Finds the rows that don't fit. The previous result stays visible in the meantime. */
 async function check(tab: string, work: Work, plan: FilePlan): Promise<void> {
     const asked = JSON.stringify(plan);
     if (work.checked === asked) {
@@ -274,7 +274,7 @@ async function check(tab: string, work: Work, plan: FilePlan): Promise<void> {
     }
 }
 
-/** Gives up what goes on for a tab. */
+/** Cancels the work in progress for a tab. */
 function forget(tab: string): void {
     const work = works.get(tab);
     work?.looking?.cancel();

@@ -11,20 +11,20 @@ const column = (name: string, more: Partial<GuessedColumn>): GuessedColumn => ({
     ...more,
 });
 
-test("an answer about dates holds for the columns that leave it open, and for no others", () => {
+test("an answer about dates applies only to the columns that leave it open", () => {
     const columns = [column("ordered", { dayFirst: false }), column("born", { openDate: "03/04/2026" })];
     const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: 2 } as const;
     const planned = plannedColumns({ file: "x.csv", known: {}, columns: {}, dayFirst: true }, { columns, form }, "pgsql", [], undefined);
     expect(planned.map((own) => own.column?.dayFirst)).toEqual([false, true]);
 });
 
-test("a proposed name is one that the server keeps whole", () => {
+test("a proposed name is short enough for the server", () => {
     const name = proposedName("pgsql", "Продажи по регионам за первый квартал 2026 года", "new_table");
     expect(Buffer.byteLength(name)).toBeLessThan(63);
     expect("продажи_по_регионам_за_первый_квартал_2026_года").toContain(name);
 });
 
-test("what was said of a column goes with it when the file is read again and has other columns", () => {
+test("the settings of a column follow it when the file is read again with other columns", () => {
     const [shelf, amount, price] = [column("shelf", {}), column("amount", {}), column("price", {})];
     const form = { kind: "xlsx", sheet: "One", hasNames: true, from: 1 } as const;
     const state: ImportState = { file: "", known: {}, columns: { 1: { of: "amount", into: "pieces" }, 2: { of: "price", into: null } } };

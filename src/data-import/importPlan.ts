@@ -5,16 +5,16 @@ import type { EngineId } from "../../language/engines.ts";
 import { shortName } from "../../language/sqlNames.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
 
-/** A column of a table that is there already. */
+/** A column of an existing table. */
 export interface TableColumn {
     name: string;
-    /** As its server writes it. */
+    /** The type as the server writes it. */
     written: string;
     type: CanonicalType;
     takesNull: boolean;
-    /** Whether the table has a value for it where the file has none. */
+    /** Whether the table can fill the column if the file has no value for it. */
     hasValue: boolean;
-    /** Nobody can write into it. */
+    /** Whether the column is computed, so that nobody can write to it. */
     isComputed: boolean;
 }
 
@@ -22,18 +22,18 @@ export interface TableColumn {
 export interface PlannedColumn {
     from: number;
     guess: GuessedColumn;
-    /** What is imported; nothing when it is left out. */
+    /** The plan for the column; missing if it isn't imported. */
     column?: FileColumn;
     /** Its type as the server writes it. */
     written: string;
-    /** What it could be in a new table. */
+    /** The types that it could have in a new table. */
     offered: readonly OfferedType[];
 }
 
-/** What a row's number counts. */
+/** The unit that a row's number counts. */
 export const rowPlaces = { delimited: "Line", json: "Object", xlsx: "Row" } as const satisfies Record<FileForm["kind"], string>;
 
-/** A name that fits among those of the engine's tables. */
+/** Returns a name in the style of the engine's tables. */
 export function proposedName(engine: EngineId | undefined, text: string, otherwise: string): string {
     const words = engine === "pgsql" || engine === "oracle" ? text.replaceAll(/(\p{Ll})(\p{Lu})/gu, "$1_$2") : text;
     const name = shortName(
@@ -46,7 +46,7 @@ export function proposedName(engine: EngineId | undefined, text: string, otherwi
     return cased || otherwise;
 }
 
-/** The names of a new table's columns, each once. */
+/** Returns unique names for the columns of a new table. */
 function proposedNames(engine: EngineId | undefined, columns: readonly GuessedColumn[]): string[] {
     const taken = new Set<string>();
     return columns.map(({ name }, at) => {
@@ -62,7 +62,9 @@ function proposedNames(engine: EngineId | undefined, columns: readonly GuessedCo
 
 const plainName = (name: string): string => name.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
 
-/** For each of the file's columns the table's column of the same name. Without names they go by their order. */
+/**
+ * Returns the table's column of the same name for each of the file's columns. If the file has no names, columns are matched by their order.
+ */
 function matchedNames(columns: readonly GuessedColumn[], table: readonly TableColumn[], hasNames: boolean): (string | undefined)[] {
     const writable = table.filter(({ isComputed }) => !isComputed);
     const byName = new Map(writable.map(({ name }) => [plainName(name), name]));
@@ -91,14 +93,14 @@ function plannedColumn(
     if (into === undefined) {
         return undefined;
     }
-    // The user has answered for those whose values leave it open.
+    // If the column's values leave the order open, the user's answer applies.
     const order = guess.dayFirst ?? dayFirst;
     const nullWord = choice.hasNullWord === false ? undefined : guess.nullWord;
     return {
         name: into,
         type,
         from,
-        // A column that takes no NULL has nothing else for a missing text.
+        // If the column doesn't accept NULL, a missing text can only become an empty one.
         empty: choice.empty ?? (takesNull ? guess.empty : "text"),
         ...(nullWord !== undefined && { nullWord }),
         ...(!takesNull && { isRequired: true }),
@@ -107,8 +109,7 @@ function plannedColumn(
 }
 
 /**
- * What the user has said of one of the file's columns. It goes with the column's name: a file that was corrected may have its columns
- * at other places.
+ * The user's settings for one of the file's columns. They belong to its name, since a corrected file may have its columns in another order.
  */
 export function choiceOf(choices: ImportState["columns"], columns: readonly Pick<GuessedColumn, "name">[], from: number): ColumnChoice {
     const { name } = columns[from]!;
@@ -120,7 +121,7 @@ export function choiceOf(choices: ImportState["columns"], columns: readonly Pick
     return moved?.[1] ?? {};
 }
 
-/** What becomes of the file's columns by the guesses and by what the user has changed. */
+/** Returns what becomes of the file's columns, from the guesses and the user's changes. */
 export function plannedColumns(
     { columns: choices, dayFirst }: ImportState,
     { columns, form }: Pick<FileSeen, "columns" | "form">,
@@ -135,7 +136,7 @@ export function plannedColumns(
         const into = choice.into === undefined ? names[from] : (choice.into ?? undefined);
         const own = offered[from] ?? [];
         const target = table?.find(({ name }) => name === into);
-        // Another engine may not offer what was chosen for the one before.
+        // The type may have been chosen for another engine, and this one may not offer it.
         const offer = own.find(({ type }) => JSON.stringify(type) === JSON.stringify(choice.type)) ?? own[0];
         const { type, written } = target ?? offer ?? { type: guess.type, written: "" };
         const isThere = !table || target !== undefined;
@@ -149,7 +150,7 @@ export function plannedColumns(
     });
 }
 
-/** Columns of the table that need a value and get none. */
+/** The table's columns that need a value but get none. */
 export const missingColumns = (table: readonly TableColumn[], planned: readonly PlannedColumn[]): string[] =>
     table
         .filter(({ name, takesNull, hasValue, isComputed }) => {
@@ -158,13 +159,13 @@ export const missingColumns = (table: readonly TableColumn[], planned: readonly 
         })
         .map(({ name }) => name);
 
-/** Two of the file's columns can't go into the same one. */
+/** Returns a table column that two of the file's columns would go into. */
 export function doubledColumn(planned: readonly PlannedColumn[]): string | undefined {
     const names = planned.flatMap(({ column }) => column?.name ?? []);
     return names.find((name, at) => names.indexOf(name) !== at);
 }
 
-/** The import as the back end takes it. */
+/** The import in the form that the back end expects. */
 export const filePlan = (file: string, { size, modified, form, decimalComma }: FileSeen, columns: readonly PlannedColumn[]): FilePlan => ({
     file,
     size,
@@ -174,7 +175,7 @@ export const filePlan = (file: string, { size, modified, form, decimalComma }: F
     columns: columns.flatMap(({ column }) => column ?? []),
 });
 
-/** Dates that could all be read either way fit either way: the rows that don't fit are the same before and after the answer. */
+/** If all dates could be read either way, the same rows fit whichever the user chooses. So the check needn't wait for the answer. */
 export const checkedPlan = (file: string, seen: FileSeen, columns: readonly PlannedColumn[]): FilePlan =>
     filePlan(
         file,

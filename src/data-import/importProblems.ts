@@ -7,13 +7,13 @@ import { doubledColumn, isTime, missingColumns, type PlannedColumn } from "./imp
 import type { ImportState } from "./importState.ts";
 import { schemaOf } from "./importTarget.ts";
 
-/** The first column with a date that nobody but the user can read. */
+/** The first column with a date that only the user can interpret. */
 export const openColumn = ({ columns }: Pick<ImportDraft, "columns">): PlannedColumn | undefined =>
     columns.find(({ column, guess }) => column && isTime(column.type) && column.dayFirst === undefined && guess.openDate !== undefined);
 
 const listed = (names: readonly string[]): string => new Intl.ListFormat("en", { type: "conjunction" }).format(names);
 
-/** As sentences. */
+/** Both texts are complete sentences. */
 export interface ImportProblem {
     what: string;
     advice: string;
@@ -23,12 +23,12 @@ function newTableProblem(name: string, names: readonly string[], state: ImportSt
     const { engine } = connectionOf(state.connection)!;
     if (name.trim() === "" || names.includes("")) {
         return name.trim() === ""
-            ? { what: "The new table needs a name.", advice: "Write it above." }
-            : { what: "A column has no name.", advice: "Write it above its values." };
+            ? { what: "The new table needs a name.", advice: "Enter it above." }
+            : { what: "A column has no name.", advice: "Enter it above its values." };
     }
     const tooLong = [name, ...names].find((other) => isCutName(engine, other));
     if (tooLong !== undefined) {
-        return { what: `The name ${tooLong} is too long for PostgreSQL.`, advice: "Write a shorter one." };
+        return { what: `The name ${tooLong} is too long for PostgreSQL.`, advice: "Enter a shorter one." };
     }
     const known = databaseOf(state.connection!, state.database).names;
     const schema = schemaOf(state, engine, known);
@@ -37,11 +37,11 @@ function newTableProblem(name: string, names: readonly string[], state: ImportSt
             (other.kind === "table" || other.kind === "view") && other.name.toLowerCase() === name.toLowerCase() && other.schema === schema,
     );
     return isThere
-        ? { what: `There is a table ${name} already.`, advice: "Choose it above to add the rows to it, or write another name." }
+        ? { what: `A table named ${name} already exists.`, advice: "Choose it above to add the rows to it, or enter another name." }
         : undefined;
 }
 
-/** Why nothing can be imported as things are. `newTable` is the name that a new one would have. */
+/** Returns why nothing can be imported at the moment. `newTable` is the name that a new table would have. */
 export function importProblem(
     state: ImportState,
     { seen, columns, table: known }: ImportDraft,
@@ -50,7 +50,7 @@ export function importProblem(
     const { table } = state;
     const connection = connectionOf(state.connection);
     if (connection?.engine === "mysql" && (state.database ?? connection.database) === undefined) {
-        return { what: "Which database gets the rows?", advice: `Choose it above, in the menu of ${connection.name}.` };
+        return { what: "Which database should the rows go to?", advice: `Choose it above, in the menu of ${connection.name}.` };
     }
     const names = columns.flatMap(({ column }) => (column ? [column.name] : []));
     if (seen?.rows === 0) {
@@ -60,11 +60,11 @@ export function importProblem(
         return { what: `The columns of ${table} aren't known yet.`, advice: "Its database is being read." };
     }
     if (names.length === 0) {
-        return { what: "No column of the file is imported.", advice: "Choose below where they go." };
+        return { what: "None of the file's columns will be imported.", advice: "Choose below where they go." };
     }
     const doubled = doubledColumn(columns);
     if (doubled !== undefined) {
-        return { what: `Two columns of the file go into ${doubled}.`, advice: "Choose another one for one of them." };
+        return { what: `Two columns of the file go into ${doubled}.`, advice: "Choose a different column for one of them." };
     }
     if (table === undefined) {
         return newTableProblem(newTable, names, state);

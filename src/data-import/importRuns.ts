@@ -19,7 +19,7 @@ import { importRequests } from "./importRequests.ts";
 import type { ImportState } from "./importState.ts";
 import { newTableName, schemaOf } from "./importTarget.ts";
 
-/** An import and the first rows that it has left out. */
+/** An import and the first rows that it left out. */
 export interface ShownRun {
     run: ImportRun;
     listed: readonly LeftOutRow[];
@@ -32,7 +32,7 @@ export const useImportRun = (tab: string): ShownRun | undefined => useRuns(({ ru
 
 export const isUnderWay = ({ run }: ShownRun): boolean => run.state === "running" || run.state === "cancelling";
 
-/** Shows the table that has got the rows. */
+/** Shows the table that received the rows. */
 export function showRows({ place }: ImportRun): void {
     const connection = connectionOf(place.connection);
     if (connection) {
@@ -42,13 +42,13 @@ export function showRows({ place }: ImportRun): void {
         const shown = tabs.find(({ id }) => id === activeId);
         const state = shown && restoreTableState(shown.state);
         if (state && modelInFront(shown.id, state)) {
-            // It has the rows from before.
+            // The tab still shows the table as it was before the import.
             void refreshTable(shown.id, state);
         }
     }
 }
 
-/** Who doesn't look at an import is told of its end. */
+/** Reports the end of an import unless its tab is in front. */
 function tellEnd(id: string, run: ImportRun): void {
     if (useWorkspaceStore.getState().activeId === id) {
         return;
@@ -57,8 +57,8 @@ function tellEnd(id: string, run: ImportRun): void {
     if (run.state === "failed") {
         tell(`The import into ${table} failed: ${run.why}`, { failed: true });
     } else if (run.state === "done") {
-        const leftOut = run.leftOut > 0 ? `, ${run.leftOut.toLocaleString("en")} were left out` : "";
-        tell(`${counted(run.written)} ${run.written === 1 ? "is" : "are"} in ${table}${leftOut}.`, {
+        const leftOut = run.leftOut > 0 ? `, ${run.leftOut.toLocaleString("en")} left out` : "";
+        tell(`${counted(run.written)} imported into ${table}${leftOut}.`, {
             action: { label: "Show them", run: () => showRows(run) },
         });
     }
@@ -75,7 +75,7 @@ function take({ id, run, from, listed }: ImportChange): void {
     }
 }
 
-/** An ended import stays as long as its tab. */
+/** Forgets an ended import once its tab is closed. */
 function forgetClosed(id: string): void {
     const shown = runOf(id);
     if (shown && !isUnderWay(shown) && !useWorkspaceStore.getState().getTab(id)) {
@@ -83,13 +83,13 @@ function forgetClosed(id: string): void {
     }
 }
 
-/** Goes back to what was chosen before the import. */
+/** Forgets an import, so that its tab shows the earlier settings again. */
 export async function forgetRun(id: string): Promise<void> {
     useRuns.setState(({ runs }) => ({ runs: new Map([...runs].filter(([other]) => other !== id)) }));
     await importRequests.forget(id);
 }
 
-/** Saves the rows that were left out among the user's downloads, where they can be corrected and imported. */
+/** Saves the left-out rows in the user's downloads folder, so that they can be corrected and imported. */
 export async function saveLeftOut(id: string, { plan, leftOut }: ImportRun): Promise<void> {
     try {
         const file = await downloadPath(`${nameOfPath(plan.file).replace(/\.[^.]+$/, "")}, left out`, "csv");
@@ -104,7 +104,7 @@ export async function saveLeftOut(id: string, { plan, leftOut }: ImportRun): Pro
 
 export const areImportsUnderWay = (): boolean => [...useRuns.getState().runs.values()].some(isUnderWay);
 
-/** Asks before the program's end would cost the user an import. */
+/** Asks before the program ends while an import is running. */
 export async function mayImportsEnd(): Promise<boolean> {
     const running = [...useRuns.getState().runs.values()].filter(isUnderWay);
     const [first] = running;
@@ -114,25 +114,25 @@ export async function mayImportsEnd(): Promise<boolean> {
     const { written, place, isLasting } = first.run;
     const choice = await ask({
         title: running.length === 1 ? `Stop the import into ${place.table}?` : `Stop ${running.length} imports?`,
-        text: `${counted(written)} ${written === 1 ? "is" : "are"} in ${place.table} and would ${isLasting ? "stay there" : "be taken back"}.`,
-        stay: "Let it go on",
-        choices: [{ id: "stop", label: isLasting ? "Stop" : "Stop and take the rows back" }],
+        text: `${counted(written)} ${written === 1 ? "is" : "are"} in ${place.table} and would ${isLasting ? "stay there" : "be removed"}.`,
+        stay: "Keep importing",
+        choices: [{ id: "stop", label: isLasting ? "Stop" : "Stop and remove the rows" }],
     });
     return choice === "stop";
 }
 
-/** Begins with the window, for an import goes on without its tab. */
+/** Called when the window opens, since an import continues without its tab. */
 export function followImports(): void {
     importRequests
         .watch()
         .onPart(take)
-        // It ends with the back end, which the window tells in its own way.
+        // The request ends only when the back end does, and the window reports that itself.
         .catch(() => {});
 }
 
 onTabClosed(({ id }) => forgetClosed(id));
 
-/** Why the import can't begin; as a button says it. */
+/** Returns why the import can't start, as the button's hint. */
 export function whyNotNow(tab: string, state: ImportState): string | undefined {
     const draft = draftOf(tab);
     const { checked, isChecked, isWhole } = draft;
@@ -151,7 +151,7 @@ export function whyNotNow(tab: string, state: ImportState): string | undefined {
         return "The columns are still being matched";
     }
     if (open) {
-        return `First say which day ${open.guess.openDate!.split(/[T ,]/)[0]} means`;
+        return `First choose which day ${open.guess.openDate!.split(/[T ,]/)[0]} means`;
     }
     if (isChecked && checked!.fitting === 0) {
         return "There are no rows that fit";

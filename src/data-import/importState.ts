@@ -2,34 +2,34 @@ import type { CanonicalType } from "../../backend/cross-engine/canonicalType.ts"
 import type { FileColumn } from "../../backend/data-import/importTypes.ts";
 import type { FileKnown } from "../../backend/data-import/requests.ts";
 
-/** What the user has said of one of the file's columns. */
+/** The user's settings for one of the file's columns. */
 export interface ColumnChoice {
-    /** The column's name in the file; "" where it has none. */
+    /** The column's name in the file, or "" if it has none. */
     of?: string;
-    /** The column of the table; null leaves it out. */
+    /** The column of the table; null if the column isn't imported. */
     into?: string | null;
     type?: CanonicalType;
     empty?: FileColumn["empty"];
-    /** Whether the word that stands for NULL elsewhere does so here. */
+    /** Whether a word such as "NULL" means NULL in this column. */
     hasNullWord?: boolean;
 }
 
-/** An import before it runs: the file, the target, and what of the guesses the user has changed. */
+/** An import before it starts: the file, the target, and the guesses that the user has changed. */
 export interface ImportState {
-    /** Its path; "" until one is chosen. */
+    /** The path of the file, or "" until one is chosen. */
     file: string;
     connection?: string;
     database?: string;
-    /** The usual one unless given. */
+    /** The default schema if missing. */
     schema?: string;
-    /** One that is there already; the import makes a new one unless given. */
+    /** An existing table. If missing, the import creates a new one. */
     table?: string;
-    /** The new table's name, if it isn't the proposed one. */
+    /** The name of the new table, if it isn't the proposed one. */
     newName?: string;
     known: FileKnown;
-    /** How "03/04/2026" is meant. */
+    /** Whether the day comes first in dates such as "03/04/2026". */
     dayFirst?: boolean;
-    /** By the number of the file's column. */
+    /** By the column's number in the file. */
     columns: Record<number, ColumnChoice>;
     stopsAtBadRow?: boolean;
 }

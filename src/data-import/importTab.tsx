@@ -19,7 +19,7 @@ function useImportSigns(id: string, { connection }: ImportState): TabSigns {
 export const importTab: TabKind<ImportState> = {
     name: "Import",
     icon: "import",
-    // It begins with the choice of a file.
+    // An import tab is never opened without a file.
     beginnings: [],
     restore: restoreImport,
     useSigns: useImportSigns,
@@ -31,7 +31,7 @@ export const importTab: TabKind<ImportState> = {
             run: (id, state) => void startImport(id, state),
         },
         cancelImport: {
-            label: "Cancel the import and take the rows back",
+            label: "Cancel the import and remove its rows",
             keys: ["Alt+Break"],
             applies: isRunning,
             run: (id) => void importRequests.cancel(id),

@@ -6,7 +6,7 @@ import type { ImportState } from "./importState.ts";
 
 const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
 
-/** Where new tables go: the usual schema, or the one that has the others. */
+/** Returns the schema for a new table: the default one, or the one with the other tables. */
 export function schemaOf({ schema }: ImportState, engine: EngineId, names: readonly ObjectName[]): string {
     return schema ?? usualSchemas[engine] ?? names.find(({ kind }) => kind === "table")?.schema ?? "";
 }

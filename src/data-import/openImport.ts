@@ -10,7 +10,7 @@ import type { ImportState } from "./importState.ts";
 
 type Target = Pick<ImportState, "connection" | "database" | "schema" | "table">;
 
-/** Shows what an import of a file would do. */
+/** Opens a tab that shows what an import of this file would do. */
 function showImport(file: string, target: Target): void {
     const state: ImportState = { file, ...target, known: {}, columns: {} };
     setTabSubject(openTab("import", "Import", state), nameOfPath(file));
@@ -23,7 +23,7 @@ async function openImport(target: Target): Promise<void> {
     }
 }
 
-/** Into a table, or into a new one beside the others. */
+/** Imports a file into a table, or into a new one in the same database. */
 export const importInto = (connection: SavedConnection, database: string | undefined, table?: Pick<ObjectName, "schema" | "name">): void =>
     void openImport({ connection: connection.id, database, ...(table && { schema: table.schema, table: table.name }) });
 
@@ -33,10 +33,10 @@ function targetAt(place: DatabasePlace | undefined): Target {
     return place ? { connection: place.connection.id, database: place.database } : { connection: only?.id };
 }
 
-/** Into the given database, or into one that the user chooses where there are several. */
+/** Imports a file into the given database. If there are several and none is given, the user chooses one. */
 export const importFile = (place?: DatabasePlace): void => void openImport(targetAt(place));
 
-/** Answers those that have no rows for a table. */
+/** Opens an import for each file with rows, and returns the other files. */
 export async function importDropped(files: readonly File[], place?: DatabasePlace): Promise<File[]> {
     const others: File[] = [];
     for (const file of files) {

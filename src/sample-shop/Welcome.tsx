@@ -6,7 +6,7 @@ import { shownKeys } from "../workspace/keys.ts";
 import { openMoreQueries } from "./firstLook.ts";
 import "./welcome.css";
 
-/** Stands where results will be, until there are some. */
+/** Shown in place of results until there are some. */
 export function Welcome(): ReactNode {
     return (
         <section className="welcome" data-region="panel" aria-label="Welcome">

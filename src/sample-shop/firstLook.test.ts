@@ -3,7 +3,7 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const window = windowForEachTest(() => {});
 
-test("the first window answers a first query by one press of keys", async () => {
+test("the first window runs its first query with one key combination", async () => {
     const { page } = window;
     await expect.poll(() => page.locator(".tab-words").textContent()).toBe("First lookSLSample shop");
     await page.getByText("to run this query on the sample shop").waitFor();

@@ -15,7 +15,7 @@ function openOnSample(name: string, text: string, isFirstLook?: boolean): void {
 
 export const openMoreQueries = (): void => openOnSample("More questions", moreQueries);
 
-/** The very first tab greets with a query that runs; after that, a window without tabs begins with an empty script. */
+/** The very first tab opens with a query that can be run. Later, a window without tabs opens with an empty script. */
 export async function openFirstTab(): Promise<void> {
     if (await sampleShop.isFirstStart()) {
         openOnSample("First look", firstQuery, true);

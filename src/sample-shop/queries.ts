@@ -1,4 +1,4 @@
-/** Run as they stand, on the tables that the sample has. */
+/** These queries run unchanged on the sample's tables. */
 export const firstQuery = `-- Which customers owe the shop the most?
 SELECT c.name, c.city, count(*) AS invoices, sum(i.total - i.paid) AS owed
 FROM invoice AS i

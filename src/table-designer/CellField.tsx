@@ -3,33 +3,33 @@ import { createPortal } from "react-dom";
 import { fieldOpened } from "./openField.ts";
 import { splitOutside } from "./writtenNames.ts";
 
-/** More are found by typing (pixels). */
+/** In pixels. Typing narrows the list down. */
 const listHeight = 240;
 const mostChoices = 200;
 
 interface Props {
     tab: string;
     label: string;
-    /** Its first text. */
+    /** The initial text of the field. */
     text: string;
-    /** Whether that was just typed, and goes on at its end. */
+    /** Whether the text was just typed, so that typing continues at its end. */
     isTyped: boolean;
     choices: readonly string[];
-    /** Whether a choice takes the place of the last name of a list only. */
+    /** Whether a choice replaces only the last name in a list. */
     isList: boolean;
-    /** Takes the text into the design, or throws what is wrong with it. */
+    /** Applies the text to the design, or throws what is wrong with it. */
     take: (text: string) => void;
-    /** Told when the field is done with, and where the keys go on from there. */
+    /** Called when the field closes, with the direction in which the keyboard focus moves on. */
     close: (step: "stay" | "down" | "right" | "left" | "elsewhere") => void;
 }
 
-/** Where the word begins that is typed now. */
+/** Returns where the word being typed begins. */
 function wordStart(text: string, isList: boolean): number {
     const last = isList ? (splitOutside(text, ",").at(-1) ?? "") : text;
     return text.length - (text.endsWith(last) ? last.length : 0);
 }
 
-/** Those that begin with what was typed go first. */
+/** Returns the matching choices, with those that begin with the typed text first. */
 function fitting(choices: readonly string[], typed: string): string[] {
     const wanted = typed.trim().toLowerCase();
     const found = choices.filter((choice) => choice.toLowerCase().includes(wanted));
@@ -37,7 +37,7 @@ function fitting(choices: readonly string[], typed: string): string[] {
     return [...found.filter(begins), ...found.filter((choice) => !begins(choice))].slice(0, mostChoices);
 }
 
-/** The field over the cell that is being changed, with what can be chosen below it. */
+/** The text field over the cell that is being changed, with the choices below it. */
 export function CellField({ tab, label, text, isTyped, choices, isList, take, close }: Props): ReactNode {
     const [typed, setTyped] = useState(text);
     const [isTouched, setTouched] = useState(isTyped);
@@ -51,7 +51,7 @@ export function CellField({ tab, label, text, isTyped, choices, isList, take, cl
     const start = wordStart(typed, isList);
     const offered = fitting(choices, isTouched ? typed.slice(start) : "").filter((choice) => !isTouched || choice !== typed);
 
-    /** Answers whether the cell is done with. */
+    /** Returns whether the field may close. */
     const finish = (value = field.current!.value.trim()): boolean => {
         if (isClosed.current) {
             return true;
@@ -122,7 +122,7 @@ export function CellField({ tab, label, text, isTyped, choices, isList, take, cl
     function choose(choice: string): void {
         const blank = choice.indexOf("as ()");
         if (blank >= 0) {
-            // What is computed is still to be typed.
+            // The expression between the brackets is still to be typed.
             change(choice, blank + "as (".length);
         } else if (isList) {
             change(typed.slice(0, start) + choice);

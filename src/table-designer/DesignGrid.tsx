@@ -23,7 +23,7 @@ interface GridProps {
     label: string;
 }
 
-/** The rows of one part of the table, changed in place. */
+/** The rows of one section of the table, editable in place. */
 export function DesignGrid({ tab, section, design, around, label }: GridProps): ReactNode {
     const { draft, field } = design;
     const { engine } = around;
@@ -42,7 +42,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     useLayoutEffect(() => {
         table.current!.querySelector(".active")?.scrollIntoView({ block: "nearest", inline: "nearest" });
     }, [at, place, section]);
-    // The keys work here once the tab's content is there.
+    // The grid takes the keyboard focus once the tab's content is shown.
     useEffect(() => {
         if (table.current!.checkVisibility() && mayTakeKeys(table.current!)) {
             table.current!.focus();
@@ -57,22 +57,22 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         }
     };
 
-    /** Says it once, however many keys are pressed. */
+    /** Shows the reason only once, however many keys are pressed. */
     function refuse(why: string): void {
         lastRefusal.current?.();
         lastRefusal.current = tell(why);
     }
 
-    /** Why nothing can be typed into the active cell. */
+    /** Returns why the active cell can't be edited. */
     function whyFixed({ list, row }: Entry): string | undefined {
         if (design.saving) {
             return "The table is being changed.";
         }
         const column = droppedWith(draft, list, row);
         if (column && !row.isDropped) {
-            return `It is dropped with the column ${column.now.name}.`;
+            return `It will be dropped with the column ${column.now.name}.`;
         }
-        return row.isDropped ? "It is to be dropped. Keep it first." : cell.whyFixed?.({ list, row });
+        return row.isDropped ? "It will be dropped. Choose Keep first." : cell.whyFixed?.({ list, row });
     }
 
     function open(typed?: string): void {
@@ -98,7 +98,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
             go(at, next, {});
             return;
         }
-        // One new column follows the other.
+        // After a new column, another one is added.
         if (section.id === "columns" && !entry!.row.before && wasEmpty && place === 1 && step === "down" && at === entries.length - 1) {
             addEntry(tab, section.id);
         } else {
@@ -109,7 +109,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         }
     }
 
-    /** A new row leads on to the next cell that must be filled. */
+    /** Returns the next cell of a new row that must be filled. */
     function nextToFill(): number | undefined {
         const { draft: now } = designIn(tab)!;
         const row = now[entry!.list].find(({ id }) => id === entry!.row.id) ?? entry!.row;
@@ -117,7 +117,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
             return undefined;
         }
         const lacking = missing(now, engine).find((other) => other.entry?.row.id === row.id)?.cell;
-        // SQLite does without a type, but people seldom do.
+        // SQLite allows columns without a type, but users rarely want one.
         const isUntyped = place === 0 && section.id === "columns" && row.now.name !== "" && (row.now as Column).type === "";
         const next = isUntyped ? 1 : cells.findIndex(({ title }) => title === lacking);
         return next > place ? next : undefined;
@@ -162,7 +162,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         ];
     }
 
-    /** Answers whether the key has a meaning here. */
+    /** Handles a key and returns whether it has a meaning here. */
     function obey({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
         const isCommand = ctrlKey || metaKey;
         const far = isCommand ? Infinity : 1;
@@ -207,7 +207,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         return true;
     }
 
-    /** Puts a text into the active cell, as if it had been typed. */
+    /** Enters a text into the active cell, as if it had been typed. */
     function write(text: string): void {
         const why = entry && whyFixed(entry);
         if (!entry || why !== undefined) {
@@ -226,7 +226,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         openMenu(event ?? { clientX: 0, clientY: 0, currentTarget: box, preventDefault: () => {} }, menu());
     }
 
-    /** The row and the cell below the pointer. */
+    /** Returns the row and the cell under the pointer. */
     function pointed({ target }: MouseEvent): { row: number; cell: number } | undefined {
         const row = (target as Element).closest<HTMLElement>("[data-row]");
         const number = (target as Element).closest<HTMLElement>("[data-cell]")?.dataset["cell"];

@@ -16,7 +16,7 @@ import { missing, type Entry } from "./sections.ts";
 const kinds = { add: "new", change: "changed", drop: "deleted" } as const;
 const signs = { add: "+", change: "~", drop: "−" } as const;
 
-/** What of the design a statement is about, if it can be taken back by itself. */
+/** Returns the part of the design that a statement changes, if that change can be undone separately. */
 function entryOf(draft: Draft, { about }: DesignStep): Entry | undefined {
     if (about === draft.name || about === draft.before?.name) {
         return undefined;
@@ -27,13 +27,13 @@ function entryOf(draft: Draft, { about }: DesignStep): Entry | undefined {
 }
 
 function whatStays({ done, isUnknown }: Refusal): string {
-    const before = done === 0 ? "" : `What ran before it stays: ${counted(done, "statement")}. `;
+    const before = done === 0 ? "" : `Earlier statements remain in effect: ${counted(done, "statement")}.  `;
     return isUnknown
         ? `${before}The server may have finished this one. Refresh the table (F5) to see.`
         : before.trimEnd() || "Nothing was changed.";
 }
 
-/** The server's own words. */
+/** The server's message, and what it means for the table. */
 const RefusalNote = ({ refusal }: { refusal: Refusal }): ReactNode => (
     <p className="failed" role="alert">
         {refusal.why.replace(/\.?$/, ".")} {refusal.code !== undefined && <small>{refusal.code}</small>} {whatStays(refusal)}
@@ -64,7 +64,7 @@ function Step({ tab, step, entry, refusal }: StepProps): ReactNode {
     );
 }
 
-/** What will happen to the table, as the very statements, and the button that does it. */
+/** Shows the exact statements that will change the table, and the button that runs them. */
 export function DesignPanel({ tab, design, connection }: { tab: string; design: Design; connection: string }): ReactNode {
     const { draft, plan, refusal, news, saving, read } = design;
     const isNew = !draft.before;
@@ -160,7 +160,7 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
                 {steps.some(({ costs }) => costs) && (
                     <p className="cost">{[...new Set(steps.flatMap(({ costs }) => costs ?? []))].join(" ")}</p>
                 )}
-                {/* Nobody needs to be told while they are typing. */}
+                {/* Reminders would only disturb a user who is still typing. */}
                 {(design.field ? [] : lacking).map(({ text }, at) => (
                     <p key={at} className="cost">
                         {text}

@@ -6,17 +6,17 @@ import type { Cell, Entry, Surroundings } from "./sections.ts";
 
 const signs = { new: "+", deleted: "−", changed: "~" } as const;
 
-/** Longer texts may be cut, and are shown whole when the pointer rests on them. */
+/** Longer texts may be cut off. The complete text is shown when the pointer rests on them. */
 const hinted = 45;
 
 interface RowProps {
-    /** Counted from 1. */
+    /** From 1. */
     number: number;
     entry: Entry;
     cells: readonly Cell[];
     around: Surroundings;
     change: ChangeKind | undefined;
-    /** Whether it is a column of the table's key. */
+    /** Whether the row is a column of the primary key. */
     isKey: boolean;
     /** The number of the active cell, if it is in this row. */
     active: number | undefined;
@@ -24,7 +24,7 @@ interface RowProps {
     id: string;
 }
 
-/** A table may have a thousand columns, and few are computed from others. */
+/** Whether a row depends on nothing but itself. A table may have a thousand columns, and few are computed from others. */
 function showsOnlyItself({ list, row }: Entry): boolean {
     const { value, options } = row.now as Column;
     return list === "columns" && value.from !== "expression" && !("check" in options);

@@ -89,7 +89,7 @@ function Content({ id, state, connection, design }: BarProps & { connection: Sav
             databaseOf(state.connection, state.database)
                 .names.filter(({ kind }) => kind === "table")
                 .map((table) => tablePath({ schema }, table.schema, table.name)),
-        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the names come with what is known of the databases
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the names are part of metaInfo
         [metaInfo, state.connection, state.database, schema],
     );
     const around = useMemo(
@@ -98,7 +98,8 @@ function Content({ id, state, connection, design }: BarProps & { connection: Sav
     );
     const status = useRef<HTMLElement>(null);
     useEffect(() => {
-        // What had the keys may have gone, such as a button with its change; or they are on their way to another field.
+        // The focused element may have disappeared, such as the button of an undone change, or the focus may be on its way to another
+        // field.
         const timer = setTimeout(() => {
             if (document.activeElement === document.body && status.current!.checkVisibility()) {
                 focusContent();
@@ -153,7 +154,7 @@ export default function DesignerPage(props: TabProps<DesignerState>): ReactNode 
             {design && connection && <Content {...props} connection={connection} design={design} />}
             {design && !connection && (
                 <p className="notice" data-region="content">
-                    The connection of this table has been removed. What you have designed stays with this tab.
+                    The connection of this table has been removed. Your design is kept in this tab.
                 </p>
             )}
             {open?.is === "failed" && (

@@ -24,12 +24,12 @@ interface FieldProps {
     next: () => void;
 }
 
-/** Holds from Enter on, or when it is left. */
+/** The text is applied on Enter or when the field loses the focus. */
 function Field({ tab, label, value, placeholder, isFirst, take, next }: FieldProps): ReactNode {
     const field = useRef<HTMLInputElement>(null);
     const forget = useRef<() => void>(undefined);
     useEffect(() => {
-        // Undo, or a save, has changed it.
+        // The value was changed by undo or by a save.
         field.current!.value = value;
     }, [value]);
     const finish = (typed: string): void => {
@@ -74,9 +74,9 @@ interface Props {
     tab: string;
     engine: EngineId;
     draft: Draft;
-    /** Need not be named. */
+    /** The default schema, which needn't be typed. */
     schema: string;
-    /** Whether the user goes on here. */
+    /** Whether the name field gets the focus. */
     isAsked: boolean;
 }
 

@@ -1,17 +1,17 @@
-// Where a column's values come from, as one text that can be typed: an expression, `counts up from 100`, or `as (price * count) stored`.
+// The source of a column's values as one editable text: an expression, `counts up from 100`, or `as (price * count) stored`.
 import type { Column, ColumnValue, Options } from "../../backend/metaInfo/schemaModel.ts";
 import { noOptions } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { unwrapped } from "./writtenNames.ts";
 
 interface Wording {
-    /** The engine's own words for where counting begins and how far each step goes; without them it counts from 1. */
+    /** The engine's keywords for the first number and the increment; if missing, numbers always start at 1. */
     counting?: { start: string; step: string };
-    /** Whether a column that counts can refuse other values. */
+    /** Whether a column that counts up can refuse other values. */
     mayRefuse: boolean;
-    /** What people most often let the database fill in. */
+    /** The most common default values. */
     usual: string[];
-    /** What can be computed; an empty pair of brackets is there to be filled. */
+    /** Beginnings for computed columns. The user fills in the empty brackets. */
     computed: string[];
 }
 
@@ -88,7 +88,7 @@ function valueOf(engine: EngineId, before: ColumnValue, text: string): ColumnVal
     const [isComputed, expression = "", kept] = computes.exec(text) ?? [];
     if (isComputed !== undefined) {
         if (expression.trim() === "") {
-            throw new Error("The brackets are empty. Say in them what is computed, such as price * quantity.");
+            throw new Error("The brackets are empty. Enter an expression, such as price * quantity.");
         }
         return { from: "expression", expression, stored: kept !== undefined && kept.toLowerCase() !== "virtual" };
     }

@@ -58,7 +58,7 @@ const rename = (draft: Draft, id: string, name: string): Draft =>
     setPart(draft, "columns", id, { ...draft.columns.find((row) => row.id === id)!.now, name });
 const names = (draft: Draft): string[] => draft.columns.map(({ now }) => now.name);
 
-test("a design that nobody has touched is the table as it was read", () => {
+test("an untouched design is the table as it was read", () => {
     const draft = draftOf(design);
     expect(designOf(draft, "pgsql")).toEqual(design);
     expect(changeCount(draft)).toBe(0);
@@ -76,7 +76,7 @@ test("keys and indexes follow their columns' names, even when two change places"
     expect(changeCount(draft)).toBe(2);
 });
 
-test("a dropped column takes its indexes along, and brings them back", () => {
+test("dropping or restoring a column does the same to its indexes", () => {
     const dropped = dropPart(draftOf(design), "columns", "fax");
     expect(designOf(dropped, "pgsql").indexes.map(({ name }) => name)).toEqual(["part_pkey"]);
     expect(changeOf(dropped, "indexes", dropped.indexes[1]!)).toBe("deleted");
@@ -85,14 +85,14 @@ test("a dropped column takes its indexes along, and brings them back", () => {
 
 const expression = (draft: Draft): unknown => designOf(draft, "pgsql").columns.find(({ name }) => name === "total")!.value;
 
-test("expressions follow their columns, and none is taken for another that has its name now", () => {
+test("expressions follow their columns, even when another column takes the name", () => {
     const total = column("total", { value: { from: "expression", expression: "(id + fax)", stored: true } });
     const start = draftOf({ ...design, columns: [...design.columns, total] });
     const swapped = rename(rename(start, "id", "fax"), "fax", "id");
     expect(expression(swapped)).toMatchObject({ expression: "(fax + id)" });
     const replaced = addPart(dropPart(start, "columns", "fax"), "columns", column("fax")).draft;
     expect(expression(replaced)).toMatchObject({ expression: '(id + "fax (dropped)")' });
-    // Whoever types the name means the new one, which takes what speaks of it along when it goes.
+    // The typed name means the new column. When that is dropped, everything that uses it goes too.
     const { cells, entries } = sections.columns;
     const cell = cells("pgsql", replaced).find(({ title }) => title === "Default")!;
     const around = { draft: replaced, engine: "pgsql", tables: [] } as const;
@@ -112,10 +112,10 @@ test("a moved column goes back to its place", () => {
     expect(changeCount(undoRow(undoRow(moved, "columns", "fax"), "columns", "name"))).toBe(0);
 });
 
-test("changes stay upon a table that somebody else has changed", () => {
+test("changes are kept when someone else has changed the table", () => {
     const renamed = rename(dropPart(draftOf(design), "columns", "fax"), "name", "title");
     const { draft: mine } = addPart(renamed, "columns", column("email"));
-    // The renaming has been saved, somebody has added a column, given `name` another type and dropped `parent`.
+    // The renaming has been saved. Another user has added a column, changed the type of `name` and dropped `parent`.
     const theirs: TableDesign = {
         ...design,
         columns: [column("id"), column("seen"), column("title", { type: "varchar(9)" }), column("fax")],
@@ -127,12 +127,12 @@ test("changes stay upon a table that somebody else has changed", () => {
     expect(both.columns.map((row) => changeOf(both, "columns", row))).toEqual([undefined, undefined, undefined, "deleted", "new"]);
     expect(both.columns[2]!.now.type).toBe("varchar(9)");
     expect(both.indexes.map((row) => changeOf(both, "indexes", row))).toEqual([undefined, "deleted"]);
-    // What was changed here and dropped there is made anew.
+    // A column that was changed here but dropped by another user is created again.
     const changed = setPart(draftOf(design), "columns", "parent", column("parent", { type: "bigint" }));
     expect(rebase(changed, theirs, "pgsql").columns.find(({ now }) => now.name === "parent")).toMatchObject({ now: { type: "bigint" } });
 });
 
-test("what cells show can be typed again", () => {
+test("the text of a cell can be typed back in", () => {
     const draft = draftOf(design);
     for (const name of ["plain", "First, last", 'a "b"', "x.y", "Größe", "(odd"]) {
         expect(splitOutside([name, name].map(writtenName).join(", "), ",").map(readName)).toEqual([name, name]);
@@ -145,7 +145,7 @@ test("what cells show can be typed again", () => {
         expect(parts.map(({ isExpression }) => isExpression)).toEqual([false, true, false]);
         expect(partsText(draft, engine, parts)).toBe(typed);
     }
-    expect(() => readParts(draft, "pgsql", [], "nam")).toThrow("There is no column nam in this table.");
+    expect(() => readParts(draft, "pgsql", [], "nam")).toThrow("This table has no column nam.");
     for (const target of ["part (id)", 'sales."Big one" (a, "b c")', "other"]) {
         expect(targetText(draft, readTarget(draft, target))).toBe(target);
     }

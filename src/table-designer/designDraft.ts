@@ -1,18 +1,17 @@
-// A table on its way from what it was. All its parts name columns by the ids of their rows, so that a column keeps its place in them
-// whatever it is called by then.
+// A draft of a table. All its parts refer to columns by the ids of their rows, so a column stays the same column even when it is renamed.
 import { droppedName, idSign, renamedParts, type Renames } from "../../backend/table-designer/columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "../../backend/table-designer/designTypes.ts";
 import { noOptions, type Check, type Column, type ForeignKey, type Index } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 
 export interface DraftRow<Part> {
-    /** For a column of the database its name there. */
+    /** For an existing column, its name in the database. */
     id: string;
-    /** Missing for a new one. */
+    /** Missing for a new part. */
     before?: Part;
     now: Part;
     isDropped?: boolean;
-    /** Whether the user has put it at another place. */
+    /** Whether the user has moved the row. */
     isMoved?: boolean;
 }
 
@@ -26,7 +25,7 @@ export interface Parts {
 export type ListName = keyof Parts;
 
 export type Draft = { [List in ListName]: DraftRow<Parts[List]>[] } & {
-    /** As the database has it; missing for a new table. */
+    /** The table in the database; missing for a new table. */
     before?: TableDesign;
     schema: string;
     name: string;
@@ -45,7 +44,7 @@ export function isEqual(one: unknown, other: unknown): boolean {
 
 const newId = (): string => idSign + crypto.randomUUID().replaceAll("-", "");
 
-/** Gives the columns that a part speaks of other names. */
+/** Renames the columns that a part uses. */
 function withColumns<List extends ListName>(
     engine: EngineId,
     list: List,
@@ -93,7 +92,7 @@ export const emptyDraft = (schema: string): Draft => ({
     checks: [],
 });
 
-/** The same table as one that the database doesn't have. */
+/** Returns the draft of a new table with the same design. */
 export function asNew(draft: Draft): Draft {
     const { before: _, ...rest } = draft;
     const rowsOf = <List extends ListName>(list: List): DraftRow<Parts[List]>[] =>
@@ -107,10 +106,10 @@ export function asNew(draft: Draft): Draft {
     };
 }
 
-/** What a column is called now, by its row. */
+/** Returns the current name of a column, by the id of its row. */
 export const columnName = (draft: Draft, id: string): string => draft.columns.find((row) => row.id === id)?.now.name ?? id;
 
-/** What the columns are called now, by the ids of their rows. */
+/** Returns the current names of the columns, by the ids of their rows. */
 export function namesById({ columns }: Draft): Renames {
     const names = new Set(columns.filter(({ isDropped }) => !isDropped).map(({ now }) => now.name));
     return new Map(
@@ -121,11 +120,11 @@ export function namesById({ columns }: Draft): Renames {
     );
 }
 
-/** The ids of the columns' rows, by what they are called now. */
+/** Returns the ids of the columns' rows, by their current names. */
 export const idsByName = (draft: Draft): Renames =>
     new Map([...namesById(draft)].flatMap(([id, name]) => (name === "" ? [] : [[name, id]])));
 
-/** The column whose dropping takes an index or a key along. */
+/** Returns the dropped column that takes this index or key with it. */
 export function droppedWith(draft: Draft, list: ListName, row: DraftRow<Parts[ListName]>): DraftRow<Column> | undefined {
     const named =
         list === "indexes"
@@ -148,7 +147,7 @@ export function changeOf(draft: Draft, list: ListName, row: DraftRow<Parts[ListN
     return !row.before ? "new" : row.isMoved || !isEqual(row.before, row.now) ? "changed" : undefined;
 }
 
-/** How many things of the table are to change. */
+/** Returns the number of changes to the table. */
 export function changeCount(draft: Draft): number {
     const rows = listNames.flatMap((list) => (draft[list] as DraftRow<Parts[ListName]>[]).filter((row) => changeOf(draft, list, row)));
     return rows.length + (isRenamed(draft) ? 1 : 0) + (isRecommented(draft) ? 1 : 0);
@@ -157,7 +156,7 @@ export function changeCount(draft: Draft): number {
 export const isRenamed = ({ before, name }: Draft): boolean => name !== (before?.name ?? "");
 export const isRecommented = ({ before, comment }: Draft): boolean => comment !== (before?.comment ?? "");
 
-/** The table as the user wants it. */
+/** Returns the table as the user wants it. */
 export function designOf(draft: Draft, engine: EngineId): TableDesign {
     const { before, schema, name, comment } = draft;
     const names = namesById(draft);
@@ -174,7 +173,7 @@ export function designOf(draft: Draft, engine: EngineId): TableDesign {
             isDropped ? [] : [{ ...withColumns(engine, "columns", now, draft, names), ...(old && { was: id }) }],
         ),
         indexes: partsOf("indexes"),
-        // A key from the table to itself goes with its new name.
+        // If the table is renamed, its foreign keys to itself follow.
         foreignKeys: partsOf("foreignKeys").map((key) =>
             key.targetTable === before?.name && key.targetSchema === before.schema ? { ...key, targetTable: name } : key,
         ),
@@ -191,7 +190,7 @@ const changeRows = <List extends ListName>(
 export const setPart = <List extends ListName>(draft: Draft, list: List, id: string, now: Parts[List]): Draft =>
     changeRows(draft, list, (rows) => rows.map((row) => (row.id === id ? { ...row, now } : row)));
 
-/** Adds a part, before the row at `place` or at the end, and tells its id. */
+/** Adds a part before the row at `place`, or at the end, and returns its id. */
 export function addPart<List extends ListName>(
     draft: Draft,
     list: List,
@@ -202,7 +201,7 @@ export function addPart<List extends ListName>(
     return { id, draft: changeRows(draft, list, (rows) => rows.toSpliced(place, 0, { id, now: part })) };
 }
 
-/** A part of the database is marked. A new one is gone at once, and with it whatever speaks of it. */
+/** An existing part is marked as dropped. A new one is removed immediately, together with everything that uses it. */
 export function dropPart(draft: Draft, list: ListName, id: string): Draft {
     const row = (draft[list] as DraftRow<Parts[ListName]>[]).find((other) => other.id === id);
     if (row?.before) {
@@ -243,7 +242,7 @@ export function movePart(draft: Draft, list: ListName, id: string, to: number): 
     return list === "columns" ? settleOrder(moved) : moved;
 }
 
-/** Makes a row what it is in the database. */
+/** Resets a row to what is in the database. */
 export function undoRow(draft: Draft, list: ListName, id: string): Draft {
     const row = (draft[list] as DraftRow<Parts[ListName]>[]).find((other) => other.id === id)!;
     const column = droppedWith(draft, list, row);
@@ -259,7 +258,7 @@ export function undoRow(draft: Draft, list: ListName, id: string): Draft {
         return back;
     }
     const order = draft.before!.columns.map(({ name }) => name);
-    // Others may have been moved, too.
+    // Other columns may have been moved too.
     const stay = new Set(back.columns.filter((other) => !other.isMoved).map((other) => other.id));
     const behind = order.slice(0, order.indexOf(id)).findLast((name) => stay.has(name));
     const own = back.columns.find((other) => other.id === id)!;
@@ -268,18 +267,18 @@ export function undoRow(draft: Draft, list: ListName, id: string): Draft {
     return settleOrder({ ...back, columns: rest.toSpliced(place, 0, own) });
 }
 
-/** What both have changed of a part goes to `mine`. */
+/** Combines two changed versions of a part. Where both have changed the same property, `mine` wins. */
 function merged<Part extends object>(before: Part, mine: Part, theirs: Part): Part {
     const changed = Object.entries(mine).filter(([key, value]) => !isEqual(value, before[key as keyof Part]));
     return { ...theirs, ...Object.fromEntries(changed) };
 }
 
-/** Some engines give no names to keys and checks. */
+/** In some engines, keys and checks have no names. */
 const isSame = (one: Parts[ListName], other: Parts[ListName]): boolean => (one.name === "" ? isEqual(one, other) : one.name === other.name);
 
 /**
- * Applies the changes of a draft to the table as it is now. What somebody else has dropped stays dropped, unless it was
- * changed here: then it is new.
+ * Applies the changes of a draft to the current table. A part that another user has dropped stays dropped, unless it was changed in the
+ * draft: then it becomes a new part.
  */
 export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Draft {
     const fresh = draftOf(design);
@@ -302,7 +301,7 @@ export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Dra
         const [existing, added] = [mine.filter(({ before }) => before), mine.filter(({ before }) => !before)];
         for (const row of existing) {
             const { before, now } = row as Required<typeof row>;
-            // A new part may have taken the name that this one had.
+            // A new part may have taken this one's old name.
             const isRenamed =
                 isAmong(
                     added.map((other) => other.now),
@@ -315,7 +314,7 @@ export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Dra
                 && !isAmong(old[list], now);
             look(row, isRenamed ? [now] : [before, now]);
         }
-        // They come last, since one may be called what another was before.
+        // New parts come last, since one of them may use another part's old name.
         for (const row of added) {
             look(row, [row.now]);
         }

@@ -51,7 +51,7 @@ const statements = async (tab: string): Promise<string[]> => {
     return designIn(tab)!.plan!.steps.map((one) => one.sql);
 };
 
-test("what was designed outlives its tab, and starts from the table as others have left it", async () => {
+test("a design outlives its tab and is applied to the table as others have changed it", async () => {
     sql("create table orders(id integer primary key, phone text, fax text)");
     const tab = openTab("design", "Table", { connection: "shop", schema: "", name: "orders", section: "columns" });
     await openDesign(tab);
@@ -70,16 +70,16 @@ test("what was designed outlives its tab, and starts from the table as others ha
     reopenTab();
     await openDesign(tab);
     expect(names(tab)).toEqual(["id", "telephone", "fax", "total"]);
-    expect(designIn(tab)!.news).toContain("Somebody else has changed orders");
+    expect(designIn(tab)!.news).toContain("Someone else has changed orders");
     expect(await statements(tab)).toHaveLength(2);
 
     sql("drop table orders");
     await refreshDesign(tab);
-    expect(designIn(tab)!.news).toContain("Somebody else has dropped orders");
+    expect(designIn(tab)!.news).toContain("Someone else has dropped orders");
     expect((await statements(tab))[0]).toMatch(/^CREATE TABLE orders \(\s+id INTEGER PRIMARY KEY,\s+telephone TEXT,\s+total REAL\s+\)$/i);
 });
 
-test("nothing is told of a table whose tab was closed while it was read again", async () => {
+test("a table whose tab is closed during a refresh shows no message", async () => {
     sql("create table left_behind(id integer primary key)");
     const tab = openTab("design", "Table", { connection: "shop", schema: "", name: "left_behind", section: "columns" });
     await openDesign(tab);

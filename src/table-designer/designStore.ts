@@ -1,4 +1,4 @@
-// The designs of the open tabs. They outlive the components that show them, and what isn't saved is kept in the tab's text.
+// The designs of the open tabs. They outlive the components that show them, and unsaved changes are stored in the tab's text.
 import { create } from "zustand";
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import { TABLE_DESIGNER_CHANNELS, type ReadDesign, type TableDesignerRequests } from "../../backend/table-designer/requests.ts";
@@ -11,18 +11,18 @@ import { missing, sections, type SectionId } from "./sections.ts";
 
 export const designerRequests = backend.client<TableDesignerRequests>(TABLE_DESIGNER_CHANNELS);
 
-/** The cell that the keys work on. */
+/** The cell that has the keyboard focus. */
 export interface ActiveCell {
     row: string;
-    /** The row's place, in case the row goes. */
+    /** The row's position, in case the row disappears. */
     at: number;
-    /** Its number among the cells of the section. */
+    /** The cell's number in its section. */
     cell: number;
 }
 
-/** What the changes come to in SQL. */
+/** The statements for the changes. */
 export interface Plan {
-    /** The draft that it was made of. */
+    /** The draft that the plan was made for. */
     of: Draft;
     steps: DesignStep[];
     /** Why there are no statements. */
@@ -31,13 +31,13 @@ export interface Plan {
 
 /** Why the design couldn't be saved. */
 export interface Refusal {
-    /** The statement that the server refused; missing where all ran, but had to be taken back. */
+    /** The refused statement; missing if all statements ran but had to be rolled back. */
     step?: DesignStep;
     why: string;
     code?: string;
-    /** Statements before it that stay. */
+    /** The number of earlier statements that remain in effect. */
     done: number;
-    /** Whether the server may have finished it nevertheless. */
+    /** Whether the server may have finished the statement nevertheless. */
     isUnknown?: boolean;
 }
 
@@ -48,15 +48,15 @@ export interface Design {
     past: readonly Draft[];
     future: readonly Draft[];
     active: Partial<Record<SectionId, ActiveCell>>;
-    /** Whether the active cell is open, and with which letter it was opened. */
+    /** Set while the active cell is being edited, with the character that started it. */
     field?: { typed?: string };
     plan?: Plan;
     refusal?: Refusal;
-    /** What happened to the table behind the user's back. */
+    /** Changes that other users have made to the table. */
     news?: string;
-    /** Whether the user wants to change the table's own name or comment. */
+    /** Whether the fields for the table's name and comment are shown. */
     showsFields?: boolean;
-    /** How far the save is. */
+    /** The progress of the save. */
     saving?: { step: number; of: number; cancel: () => void };
 }
 
@@ -78,17 +78,17 @@ export function changeDesign(tab: string, changes: Partial<Design>): void {
     }
 }
 
-/** Whether something would be lost with the tab. */
+/** Whether closing the tab would lose changes. */
 export const isChanged = ({ draft }: Design): boolean =>
     draft.before ? changeCount(draft) > 0 : draft.name !== "" || draft.columns.some(({ now }) => now.name !== "");
 
-/** Between two changes nothing is asked (ms). */
+/** How long to wait for further changes before a new plan is requested, in milliseconds. */
 const patience = 150;
 const planning = new Map<string, AbortController>();
 
 const stateOf = (tab: string): DesignerState => restoreDesignerState(useWorkspaceStore.getState().getTab(tab)?.state);
 
-/** Has the statements written for the design as it is now; the newest call gets the answer. */
+/** Requests the statements for the current design. Only the latest call's answer is used. */
 export async function planDesign(tab: string, wait = 0): Promise<void> {
     planning.get(tab)?.abort();
     const { draft, plan, read } = designIn(tab)!;
@@ -96,7 +96,7 @@ export async function planDesign(tab: string, wait = 0): Promise<void> {
         changeDesign(tab, { plan: undefined });
         return;
     }
-    // The statements of before stay in sight while something new is being filled in.
+    // The previous statements stay visible while something new is being filled in.
     if (plan?.of === draft || missing(draft, read.offers.engine).length > 0) {
         return;
     }
@@ -121,7 +121,7 @@ export async function planDesign(tab: string, wait = 0): Promise<void> {
 
 function keep(tab: string): void {
     const design = designIn(tab)!;
-    // A tab with a text can be reopened after it was closed.
+    // A closed tab can be reopened only if it has a text.
     writeTabText(tab, () => JSON.stringify(isChanged(design) ? { draft: design.draft } : {}));
     if (!design.draft.before) {
         setTabSubject(tab, design.draft.name || "New table");
@@ -129,7 +129,7 @@ function keep(tab: string): void {
     void planDesign(tab, patience);
 }
 
-/** Puts another draft in the place of this one, which undo brings back. */
+/** Replaces the draft. The previous one can be restored with undo. */
 export function edit(tab: string, draft: Draft): void {
     const design = designIn(tab)!;
     if (draft !== design.draft && !design.saving) {
@@ -138,7 +138,7 @@ export function edit(tab: string, draft: Draft): void {
     }
 }
 
-/** Completes what the user has just done, as a part of the same step. */
+/** Adds to the user's last change, so that both are undone together. */
 export function amend(tab: string, change: (draft: Draft) => Draft): void {
     const design = designIn(tab);
     if (design && !design.saving) {
@@ -147,7 +147,7 @@ export function amend(tab: string, change: (draft: Draft) => Draft): void {
     }
 }
 
-/** Goes back by one change, or forward again. */
+/** Undoes or redoes one change. */
 export function step(tab: string, way: "past" | "future"): void {
     const design = designIn(tab)!;
     const draft = design[way].at(-1);
@@ -158,11 +158,11 @@ export function step(tab: string, way: "past" | "future"): void {
     }
 }
 
-/** A draft upon the table as it is now. One whose table is gone makes a new one. */
+/** Applies a draft to the current table. If the table no longer exists, the draft becomes a new one. */
 export const upon = (draft: Draft, { design, offers }: ReadDesign): Draft =>
     design && draft.before ? rebase(draft, design, offers.engine) : design || !draft.before ? draft : asNew(draft);
 
-/** The active cells go with the parts that they belong to, which may have other ids now. */
+/** The active cells follow their parts, whose ids may have changed. */
 const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =>
     Object.fromEntries(
         Object.entries(active).map(([id, cell]) => {
@@ -173,7 +173,7 @@ const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =
         }),
     );
 
-/** Takes what the server has told of the table. Changes that wait stay, upon the table as it is now, unless they have been saved. */
+/** Stores the table as read from the server. Pending changes are applied to it, unless they have just been saved. */
 export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: Partial<Design> = {}): void {
     const design = designIn(tab)!;
     const renew = (one: Draft): Draft => upon(one, read);
@@ -183,11 +183,11 @@ export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: 
     keep(tab);
 }
 
-/** The table as it is. A new one begins with a column to fill. */
+/** A draft without changes. For a new table, it begins with an empty column. */
 export const freshDraft = ({ design }: ReadDesign, schema: string): Draft =>
     design ? draftOf(design) : sections.columns.add(emptyDraft(schema)).draft;
 
-/** Reads the table, and finds what was left to be saved. */
+/** Reads the table and restores unsaved changes. */
 export async function openDesign(tab: string): Promise<void> {
     const state = stateOf(tab);
     put(tab, { is: "opening" });
@@ -195,7 +195,7 @@ export async function openDesign(tab: string): Promise<void> {
         const [read, text] = await Promise.all([designerRequests.read(placeOf(state)), readTabText(tab)]);
         const { draft: kept } = (text === "" ? {} : JSON.parse(text)) as { draft?: Draft };
         if (state.name !== "" && !read.design && !kept) {
-            throw new Error(`There is no table ${state.name} any more.`);
+            throw new Error(`The table ${state.name} no longer exists.`);
         }
         const draft = kept ? upon(kept, read) : freshDraft(read, state.schema);
         const isOther = kept?.before !== undefined && !isEqual(kept.before, read.design);
@@ -219,7 +219,7 @@ export async function refreshDesign(tab: string): Promise<void> {
             return;
         }
         if (design.read !== asked?.read) {
-            // A save has told more meanwhile.
+            // A save has read a newer version in the meantime.
             await refreshDesign(tab);
             return;
         }
@@ -236,8 +236,8 @@ export async function refreshDesign(tab: string): Promise<void> {
 
 export const changedMeanwhile = (name: string, isThere: boolean): string =>
     isThere
-        ? `Somebody else has changed ${name} in the meantime. Your changes now apply to the current version.`
-        : `Somebody else has dropped ${name}. Saving this would create it again, without its rows.`;
+        ? `Someone else has changed ${name} in the meantime. Your changes now apply to the current version.`
+        : `Someone else has dropped ${name}. Saving this would create it again, without its rows.`;
 
 onTabClosed(({ id, kind }) => {
     if (kind === "design") {

@@ -35,7 +35,7 @@ describe.runIf(postgresql)("the table designer", () => {
     const type = (text: string): Promise<void> => window.page.keyboard.type(text);
     const statement = (text: string): Promise<void> => window.page.locator(".statements").getByText(text).waitFor();
 
-    test("a table is changed by keys alone: what was typed outlives a restart and a refusal, and what loses data is asked", async () => {
+    test("a table can be changed with the keyboard alone: typed changes survive a restart and a refusal, and losing data needs confirmation", async () => {
         await sql(`drop table if exists designed; create table designed(id int primary key, phone text, fax text);
             insert into designed values(1, 'one', 'two'), (2, 'other', null)`);
         await window.page.getByRole("treeitem", { name: "Shop" }).click();
@@ -60,7 +60,7 @@ describe.runIf(postgresql)("the table designer", () => {
         await window.page.reload();
         await statement("DROP COLUMN fax");
 
-        // A key that somebody's new values break is refused, and everything stays as it was designed.
+        // A key that conflicts with another user's new values is refused, and the design is kept.
         await window.page.getByText("Keys 1").click();
         await window.page.getByRole("grid", { name: "Keys of designed" }).focus();
         await press("Insert");
@@ -79,7 +79,7 @@ describe.runIf(postgresql)("the table designer", () => {
         await sql("update designed set phone = 'other' where id = 2");
         await press("Control+S");
         await window.page.getByRole("button", { name: "Drop fax, change the rest" }).click();
-        await window.page.getByText("designed is changed.").waitFor();
+        await window.page.getByText("designed changed.").waitFor();
         expect(await sql("select * from designed where id = 1")).toEqual([{ id: 1, telephone: "one", email: null }]);
         await expect.poll(() => window.page.locator(".statements").count()).toBe(0);
         await window.page.getByText("Columns 3").waitFor();

@@ -1,7 +1,7 @@
 import type { TablePlace } from "../../backend/table-explorer/requests.ts";
 import type { SectionId } from "./sections.ts";
 
-/** A tab of the designer: which table, and the part in front. A new table has no name here until it is saved. */
+/** The state of a designer tab: its table and the visible section. A new table has no name here until it is saved. */
 export interface DesignerState extends TablePlace {
     section: SectionId;
 }

@@ -41,7 +41,7 @@ async function mayCloseDesigner(id: string, { connection }: DesignerState): Prom
     const name = draft.before?.name ?? draft.name;
     const choice = await ask({
         title: `Close ${tab ? titleOf(tab) : "the design"}?`,
-        text: `Not saved: ${draft.before ? `${counted(changeCount(draft), "change")} to ${name}` : "a new table"}. What you designed comes back when you reopen the tab.`,
+        text: `Not saved: ${draft.before ? `${counted(changeCount(draft), "change")} to ${name}` : "a new table"}. Your design is restored when you reopen the tab.`,
         stay: "Stay",
         choices: [
             { id: "close", label: "Close without saving" },
@@ -71,13 +71,13 @@ function undoAll(id: string): void {
     tell("All changes undone.", { action: { label: "Bring them back", run: () => designIn(id) && edit(id, draft) } });
 }
 
-/** Keys that mean the letters of a field while one has the focus. */
+/** Focused fields need these keys for their own text. */
 const outsideFields = ".designer-page :focus:not(input)";
 
 export const designerTab: TabKind<DesignerState> = {
     name: "Table",
     icon: "design",
-    // It begins from the object tree, or from a table's rows.
+    // The designer is opened from the object tree or from a table's rows.
     beginnings: [],
     restore: restoreDesignerState,
     useSigns: useDesignerSigns,
@@ -85,7 +85,7 @@ export const designerTab: TabKind<DesignerState> = {
         saveDesign: {
             label: "Change the table as designed",
             keys: ["Ctrl+S"],
-            // The text of an open cell isn't among the changes yet.
+            // The text of a cell that is being edited isn't among the changes yet.
             applies: (id, { connection }) => isOpen(id) && connectionOf(connection)?.readOnly !== true,
             run: (id) => void saveDesign(id),
         },

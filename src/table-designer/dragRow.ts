@@ -1,4 +1,7 @@
-/** Lets a row be drawn to another place. `drop` is told how many rows it goes up or down, once it is let go. */
+/**
+ * Lets the user drag a row to another place. When the row is released, `drop` gets the number of rows that it moved down, or a negative
+ * number for up.
+ */
 export function dragRow(down: PointerEvent, row: HTMLTableRowElement, drop: (by: number) => void): void {
     const rows = [...row.parentElement!.children] as HTMLTableRowElement[];
     const from = rows.indexOf(row);

@@ -1,4 +1,4 @@
-// What keys, pointer and menus do to the rows of a design, each as one step that can be undone.
+// Everything that keys, pointer and menus can do to the rows of a design. Each action can be undone as one step.
 import { noOptions, type Index, type IndexPart } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { loadObjects } from "../metaInfo/metaInfoStore.ts";
@@ -10,12 +10,12 @@ import { amend, changeDesign, designIn, edit, step, type ActiveCell } from "./de
 import { finishField } from "./openField.ts";
 import { sections, type Cell, type Entry, type SectionId, type Surroundings } from "./sections.ts";
 
-/** Makes a cell the one that the keys work on. With `field` it opens. */
+/** Moves the keyboard focus to a cell. With `field`, the cell is opened for editing. */
 export function goTo(tab: string, section: SectionId, cell: ActiveCell, field?: { typed?: string }): void {
     changeDesign(tab, { active: { ...designIn(tab)!.active, [section]: cell }, field });
 }
 
-/** Adds a row before the one at `place` or at the end, and opens its first cell. */
+/** Adds a row before the one at `place`, or at the end, and opens its first cell. */
 export function addEntry(tab: string, section: SectionId, place?: number): void {
     if (designIn(tab)!.saving || !finishField(tab)) {
         return;
@@ -26,7 +26,7 @@ export function addEntry(tab: string, section: SectionId, place?: number): void 
     goTo(tab, section, { row: id, at, cell: 0 }, {});
 }
 
-/** A new row that nobody has filled goes as it came. */
+/** Removes a new row that was never filled, without leaving an undo step. */
 export function dropIfEmpty(tab: string, section: SectionId, id: string): void {
     const { draft, past } = designIn(tab)!;
     const entry = sections[section].entries(draft).find(({ row }) => row.id === id);
@@ -40,7 +40,7 @@ export function dropIfEmpty(tab: string, section: SectionId, id: string): void {
     }
 }
 
-/** Names the other table's key where a foreign key names none. */
+/** Fills in the other table's key if a foreign key names no columns. */
 async function completeTarget(tab: string, id: string): Promise<void> {
     const { now } = designIn(tab)!.draft.foreignKeys.find((row) => row.id === id)!;
     const { connection, database } = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)?.state);
@@ -61,7 +61,7 @@ export function writeCell(tab: string, around: Surroundings, entry: Entry, cell:
     edit(tab, cell.write!({ ...around, draft: designIn(tab)!.draft }, entry, text));
     const key = designIn(tab)!.draft.foreignKeys.find(({ id }) => id === entry.row.id);
     if (key && key.now !== entry.row.now && key.now.targetTable !== "" && key.now.targetColumns.length === 0) {
-        // Without it the server says itself what it misses.
+        // If this fails, the server will report what is missing.
         completeTarget(tab, key.id).catch(() => {});
     }
 }
@@ -70,7 +70,7 @@ export function undoEntry(tab: string, { list, row }: Entry): void {
     edit(tab, undoRow(designIn(tab)!.draft, list, row.id));
 }
 
-/** Marks a row as dropped, or keeps it after all. */
+/** Marks a row as dropped, or restores it. */
 export function dropOrKeep(tab: string, entry: Entry): void {
     const { draft } = designIn(tab)!;
     const { list, row } = entry;
@@ -82,13 +82,13 @@ export function dropOrKeep(tab: string, entry: Entry): void {
 }
 
 /**
- * Why a row can't go so many places down, or up. Only MySQL puts a column between others; elsewhere new ones come after those
- * that are there, in their own order.
+ * Returns why a row can't be moved down by this many places, or up if negative. Only MySQL can insert a column between others. In other
+ * engines, new columns come after the existing ones, in their own order.
  */
 export function whyStays(engine: EngineId, { columns }: Draft, { list, row }: Entry, by: number): string | undefined {
     const at = columns.findIndex(({ id }) => id === row.id);
     if (list !== "columns") {
-        return "they have no order";
+        return "these rows have no order";
     }
     if (!columns[at + by]) {
         return by < 0 ? "first" : "last";
@@ -113,7 +113,7 @@ const primaryKey = (draft: Draft) => draft.indexes.find((row) => row.now.role ==
 export const isInKey = (draft: Draft, { list, row }: Entry): boolean =>
     list === "columns" && (primaryKey(draft)?.now.parts.some(({ column }) => column === row.id) ?? false);
 
-/** Takes a column into the table's key, or out of it. */
+/** Adds a column to the primary key or removes it. */
 export function toggleKey(tab: string, entry: Entry): void {
     const { draft } = designIn(tab)!;
     const { id, now, before } = entry.row;
@@ -127,7 +127,7 @@ export function toggleKey(tab: string, entry: Entry): void {
         edit(tab, parts.length > 0 ? setPart(draft, "indexes", key!.id, { ...key!.now, parts }) : dropPart(draft, "indexes", key!.id));
         return;
     }
-    // No key may be NULL.
+    // Columns of a primary key can't be NULL.
     const required = before ? draft : setPart(draft, "columns", id, { ...(now as Draft["columns"][number]["now"]), nullable: false });
     const index: Index = { name: "", named: false, role: "primary key", parts: [part], options: noOptions };
     edit(

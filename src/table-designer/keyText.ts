@@ -1,15 +1,15 @@
-// What an index or a key consists of, as texts that can be typed.
+// The columns of indexes and keys as editable texts.
 import { renamedIn } from "../../backend/table-designer/columnsInSql.ts";
 import { noOptions, type ForeignKey, type IndexPart, type Options } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { columnName, idsByName, namesById, type Draft } from "./designDraft.ts";
 import { nameAmong, readName, splitOutside, unwrapped, writtenName } from "./writtenNames.ts";
 
-/** An expression as people read it. In the draft it calls columns by their ids. */
+/** Returns an expression as users read it. In the draft, it refers to columns by their ids. */
 export const shownSql = (draft: Draft, engine: EngineId, expression: string): string =>
     unwrapped(renamedIn(engine, expression, namesById(draft)));
 
-/** What was typed in the place of an expression; nothing changes where its text is the same. */
+/** Returns the typed expression as the draft stores it. If the text is unchanged, so is the expression. */
 export const typedSql = (draft: Draft, engine: EngineId, before: string, text: string): string =>
     text === shownSql(draft, engine, before) ? before : renamedIn(engine, text, idsByName(draft));
 
@@ -23,7 +23,7 @@ function columnId(draft: Draft, typed: string): string {
         readName(typed),
     );
     if (found === undefined) {
-        throw new Error(`There is no column ${typed === "" ? "without a name" : typed} in this table.`);
+        throw new Error(`This table has no column ${typed === "" ? "without a name" : typed}.`);
     }
     return columns.find(({ name }) => name === found)!.id;
 }
@@ -34,7 +34,7 @@ export const columnsText = (draft: Draft, ids: readonly string[]): string => ids
 
 export const readColumns = (draft: Draft, text: string): string[] => splitOutside(text, ",").map((typed) => columnId(draft, typed));
 
-/** What may follow a column of an index, from the last word to the first. */
+/** What may follow a column of an index, from the last keyword to the first. */
 const endings: { option?: string; only?: EngineId[]; form: RegExp; written: (value: string) => string }[] = [
     { option: "nulls", only: ["pgsql"], form: /\s+nulls\s+(first|last)$/i, written: (value) => ` nulls ${value}` },
     { form: /\s+(asc|desc)$/i, written: () => " desc" },
@@ -78,7 +78,7 @@ function readPart(draft: Draft, engine: EngineId, text: string): IndexPart {
 
 const isIncluded = ({ options }: IndexPart): boolean => "include" in options;
 
-/** The columns by which an index finds rows, or with `included` those that it only holds as well. */
+/** Returns the columns by which an index finds rows, or with `included`, those that it only stores. */
 export const partsText = (draft: Draft, engine: EngineId, parts: readonly IndexPart[], included = false): string =>
     parts
         .filter((part) => isIncluded(part) === included)
@@ -88,14 +88,14 @@ export const partsText = (draft: Draft, engine: EngineId, parts: readonly IndexP
 export function readParts(draft: Draft, engine: EngineId, before: readonly IndexPart[], text: string, included = false): IndexPart[] {
     const others = before.filter((part) => isIncluded(part) !== included);
     const typed = splitOutside(text, ",").map((written): IndexPart => {
-        // What was there keeps what its text doesn't tell.
+        // An unchanged column keeps the options that its text doesn't show.
         const known = before.find((part) => isIncluded(part) === included && partText(draft, engine, part) === written);
         return known ?? (included ? { ...readPart(draft, engine, written), options: { include: "" } } : readPart(draft, engine, written));
     });
     return included ? [...others, ...typed] : [...typed, ...others];
 }
 
-/** The schema is named where it isn't the table's own. */
+/** The schema is included only if it isn't the table's own. */
 export const tablePath = (draft: Pick<Draft, "schema">, schema: string, name: string): string =>
     `${schema === draft.schema || schema === "" ? "" : `${writtenName(schema)}.`}${writtenName(name)}`;
 
@@ -113,7 +113,7 @@ export function targetText(draft: Draft, key: Target): string {
     return `${tablePath(draft, key.targetSchema, isSelf ? draft.name : key.targetTable)}${columns === "" ? "" : ` (${columns})`}`;
 }
 
-/** Reads `sales.Customer (Id)`. Without columns the other table's key is meant. */
+/** Reads `sales.Customer (Id)`. Without columns, the key refers to the other table's primary key. */
 export function readTarget(draft: Draft, text: string): Target {
     const [, path = text, columns = ""] = /^(.*?)\s*\(([^()]*)\)$/s.exec(text) ?? [];
     const names = splitOutside(path, ".").map(readName);

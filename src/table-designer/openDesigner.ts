@@ -16,7 +16,7 @@ function open({ connection, database }: DatabasePlace, schema: string, name: str
     setTabSubject(openTab("design", "Table", state), name || "New table");
 }
 
-/** Shows how a table is made, in the tab that has it already if there is one. */
+/** Opens the design of a table, or shows the tab that already has it. */
 export function openDesigner(place: DatabasePlace, { schema, name }: Pick<ObjectName, "schema" | "name">): void {
     const known = useWorkspaceStore.getState().tabs.find(({ kind, state }) => {
         const other = (state ?? {}) as Partial<DesignerState>;
@@ -32,7 +32,7 @@ export function openDesigner(place: DatabasePlace, { schema, name }: Pick<Object
 
 const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
 
-/** Begins a new table. Unless told otherwise it goes where most tables are. */
+/** Opens the design of a new table. Without a given schema, it belongs to the one with the most tables. */
 export function openNewTable(place: DatabasePlace): void {
     const { names } = databaseOf(place.connection.id, place.database);
     const counts = new Map<string, number>();

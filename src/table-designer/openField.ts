@@ -1,10 +1,10 @@
-/** Takes the text of the open cell. Answers false when it can't be taken; then the cell stays open and says why. */
+/** Applies the text of the open cell. If the text is invalid, returns false, and the cell stays open with an explanation. */
 type Finish = () => boolean;
 
-/** By tab: one that was left with a wrong text waits for the user to come back. */
+/** By tab. A cell with an invalid text stays open until the user returns. */
 const open = new Map<string, Finish>();
 
-/** Returns what takes the field out of account again. */
+/** Returns a function that unregisters the field. */
 export function fieldOpened(tab: string, finish: Finish): () => void {
     open.set(tab, finish);
     return () => {
@@ -14,5 +14,5 @@ export function fieldOpened(tab: string, finish: Finish): () => void {
     };
 }
 
-/** The text of an open cell counts for whatever is done next. */
+/** Applies the text of the open cell before the next action. */
 export const finishField = (tab: string): boolean => open.get(tab)?.() ?? true;

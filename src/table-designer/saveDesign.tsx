@@ -13,10 +13,10 @@ import { changedMeanwhile, changeDesign, designerRequests, designIn, isChanged, 
 import { finishField } from "./openField.ts";
 import { missing, sectionOf, sections } from "./sections.ts";
 
-/** As a script has it. */
+/** The statement as written in a script. */
 export const writtenSql = ({ sql }: DesignStep): string => (sql.endsWith(";") ? sql : `${sql};`);
 
-/** For users who may not run them here, or who keep them with other scripts. */
+/** For users who aren't allowed to run the statements here, or who keep them with other scripts. */
 export function openAsScript(tab: string): void {
     const { plan, read } = designIn(tab)!;
     const { connection, database } = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
@@ -24,7 +24,7 @@ export function openAsScript(tab: string): void {
     writeTabText(script, () => `${plan!.steps.map(writtenSql).join("\n")}\n`);
 }
 
-/** What changes in the database, with the very text that runs. */
+/** Asks the user to confirm the changes, with the exact statements that will run. */
 function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save"> {
     const { draft, read } = designIn(tab)!;
     const state = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
@@ -37,11 +37,12 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
     const isOnlyDropping = losing.length > 0 && dropped.length === losing.length && new Set(dropped).size === 1;
     const danger = isOnlyDropping
         ? `Drop ${dropped[0]}${steps.every((step) => step.does === "drop") ? "" : ", change the rest"}`
-        : `Change ${name} and lose that`;
+        : `Change ${name} and lose data`;
     const database = state.database ?? connection?.database;
     const where = `${connection?.name}, ${database ? `database ${database}, ` : ""}${name}`;
     return {
-        title: losing.length === 0 ? `${does} ${name}?` : isOnlyDropping ? `Drop ${dropped[0]} for good?` : `Change ${name} and lose data?`,
+        title:
+            losing.length === 0 ? `${does} ${name}?` : isOnlyDropping ? `Drop ${dropped[0]} permanently?` : `Change ${name} and lose data?`,
         text: (
             <>
                 <p>
@@ -50,8 +51,8 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
                 </p>
                 <p>
                     {read.offers.isTransactional
-                        ? "This is exactly what runs, in one transaction:"
-                        : "This is exactly what runs. Each statement is permanent as soon as it has run:"}
+                        ? "These statements will run, in one transaction:"
+                        : "These statements will run. Each one is permanent as soon as it has run:"}
                 </p>
             </>
         ),
@@ -67,7 +68,7 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
     };
 }
 
-/** Leads to what has to be said before there can be any SQL. Answers whether there was any such thing. */
+/** Moves the focus to the first value that is needed before there can be any SQL. Returns whether one was missing. */
 function showMissing(tab: string): boolean {
     const { draft, read } = designIn(tab)!;
     const [first] = missing(draft, read.offers.engine);
@@ -98,7 +99,7 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
     const progress = (step: number): void =>
         changeDesign(tab, { refusal: undefined, news: undefined, saving: { step, of: steps.length, cancel: () => saving.cancel() } });
     progress(0);
-    /** The table may have its new name even if a later statement was refused. */
+    /** The table may already have its new name even if a later statement was refused. */
     const followName = ({ design }: ReadDesign): void => {
         if (design) {
             const { schema, name } = design;
@@ -110,7 +111,7 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
         const saved = await saving.onPart(progress);
         const { read } = saved;
         if (saved.is === "changed" && !draft.before && read.design) {
-            const news = `There is a table ${draft.name} already, so nothing was saved. Give this one another name.`;
+            const news = `A table named ${draft.name} already exists, so nothing was saved. Give this one another name.`;
             changeDesign(tab, { saving: undefined, news });
             return false;
         }
@@ -135,7 +136,7 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
         followName(read);
         const { name } = read.design!;
         takeRead(tab, read, true, { saving: undefined, showsFields: false });
-        tell(draft.before ? `${name} is changed.` : `${name} is created.`);
+        tell(draft.before ? `${name} changed.` : `${name} created.`);
         return true;
     } catch (error) {
         const news = wasCancelled(error)
@@ -146,16 +147,16 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
     }
 }
 
-/** Why the server would refuse the design. */
+/** Returns why the server would refuse the design. */
 function foretold(tab: string): string | undefined {
     const { plan } = designIn(tab)!;
     return plan?.problem ?? plan?.steps.find(({ fails }) => fails !== undefined)?.fails;
 }
 
-/** Takes away what was told of the last attempt, by the tab. */
+/** Functions that remove the message about the last attempt, by tab. */
 const told = new Map<string, () => void>();
 
-/** Shows what will run, and runs it when the user says so. Answers whether the table is as designed then. */
+/** Shows the statements and runs them if the user confirms. Returns whether the table is now as designed. */
 export async function saveDesign(tab: string): Promise<boolean> {
     if (!finishField(tab) || designIn(tab)!.saving) {
         return false;
@@ -168,7 +169,7 @@ export async function saveDesign(tab: string): Promise<boolean> {
         return false;
     }
     if (foretold(tab) !== undefined) {
-        // Its cause may have been fixed since then.
+        // The cause of the problem may have been fixed in the meantime.
         changeDesign(tab, { plan: undefined });
     }
     await planDesign(tab);
@@ -185,6 +186,6 @@ export async function saveDesign(tab: string): Promise<boolean> {
         return false;
     }
     const answer = await ask(questionOf(tab, plan.steps));
-    // Nothing else may run than what was shown.
+    // Only the statements that were shown may run.
     return answer === "save" && designIn(tab)?.plan === plan && run(tab, plan.steps);
 }

@@ -1,4 +1,4 @@
-// The parts of a table as the grids of the designer show and change them: each cell is a text.
+// The sections of a table as the designer's grids show and change them. Each cell is a text.
 import { noOptions, type Check, type Column, type ForeignKey, type Index, type Options } from "../../backend/metaInfo/schemaModel.ts";
 import type { DesignerOffers } from "../../backend/table-designer/designTypes.ts";
 import { renamedParts } from "../../backend/table-designer/columnsInSql.ts";
@@ -10,45 +10,45 @@ import { columnNames, columnsText, partsText, readColumns, readParts, readTarget
 
 export type SectionId = "columns" | "keys" | "indexes" | "checks";
 
-/** A row of a section, which may show parts of several lists. */
+/** A row of a section. One section may show parts from several lists. */
 export interface Entry {
     list: ListName;
     row: DraftRow<Parts[ListName]>;
 }
 
-/** What a cell needs to know besides its own part. */
+/** What a cell needs besides its own part. */
 export interface Surroundings {
     draft: Draft;
     engine: EngineId;
     offers?: DesignerOffers;
-    /** The other tables of the database, as a key names them. */
+    /** The other tables of the database, as a foreign key refers to them. */
     tables: readonly string[];
 }
 
 export interface Cell {
     title: string;
     read(part: Parts[ListName], around: Surroundings): string;
-    /** Gives the draft with the typed text in it, or throws what is wrong with it. Missing where nothing can be typed. */
+    /** Returns the draft with the typed text, or throws what is wrong with the text. Missing if the cell can't be edited. */
     write?(around: Surroundings, entry: Entry, text: string): Draft;
-    /** Why it can't be changed just here. */
+    /** Returns why this particular cell can't be changed. */
     whyFixed?(entry: Entry): string | undefined;
-    /** What can be chosen; anything else can still be typed. */
+    /** Suggested values. Others can still be typed. */
     choices?(around: Surroundings, part: Parts[ListName]): readonly string[];
-    /** Of a cell that is only on or off: what it says when it is on. */
+    /** For a cell that is either on or off: its text when it is on. */
     on?: string;
-    /** Whether the choices complete the last name of a list. */
+    /** Whether a choice completes the last name in a list. */
     isList?: boolean;
 }
 
 export interface Section {
     id: SectionId;
     title: string;
-    /** What adds a row. */
+    /** The label of the command that adds a row. */
     adds: string;
     nothing: string;
     cells(engine: EngineId, draft: Draft): Cell[];
     entries(draft: Draft): Entry[];
-    /** Adds an empty part and tells its id. */
+    /** Adds an empty part and returns its id. */
     add(draft: Draft, place?: number): { draft: Draft; id: string };
 }
 
@@ -61,7 +61,7 @@ interface Typed<List extends ListName> {
     choices?(around: Surroundings, part: Parts[List]): readonly string[];
 }
 
-/** A cell of parts that are all of one list. */
+/** Returns a cell for parts that all belong to one list. */
 const cellOf = <List extends ListName>(list: List, { read, write, choices, ...cell }: Typed<List>): Cell => ({
     ...cell,
     read: (part, around) => read(part as Parts[List], around),
@@ -83,7 +83,7 @@ export const hasComments: Record<EngineId, boolean> = { mssql: true, mysql: true
 const hasCollations: Record<EngineId, boolean> = { mssql: true, mysql: true, oracle: false, pgsql: true, sqlite: true };
 const usualCollations: Partial<Record<EngineId, string[]>> = { sqlite: ["NOCASE", "RTRIM", "BINARY"], pgsql: ['"C"', '"und-x-icu"'] };
 
-/** Oracle counts lengths in bytes or in characters, and a short name would leave out which. */
+/** Oracle counts lengths in bytes or in characters, and a short name wouldn't show which. */
 const typeText = (engine: EngineId, type: string): string => (engine === "oracle" ? type : formatColumnDataType(engine, type));
 
 const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
@@ -167,7 +167,7 @@ const isKey = ({ role }: Index): boolean => role !== "index" && role !== "unique
 
 const isPrimary = ({ row }: Entry): boolean => (row.now as Index).role === "primary key";
 
-/** A new key goes from one list to the other when it becomes one of another kind. */
+/** Changes the kind of a new key, which may move it to the other list. */
 function setKeyKind(draft: Draft, { list, row }: Entry, kind: string): Draft {
     if (!keyKinds.includes(kind as (typeof keyKinds)[number])) {
         throw new Error(`A key is a ${keyKinds.join(", a ")}.`);
@@ -196,17 +196,17 @@ const actionCell = (title: string, field: "onDelete" | "onUpdate"): Cell =>
         write(key, text, { engine }) {
             const action = text.toLowerCase().replace("no action", "");
             if (engine === "oracle" && field === "onUpdate" && action !== "") {
-                throw new Error("Oracle does nothing by itself when a key is updated.");
+                throw new Error("Oracle has no action for updated keys.");
             }
             if (!actions.includes(action)) {
-                throw new Error(`"${text}" is none of ${actions.slice(1).join(", ")}.`);
+                throw new Error(`"${text}" isn't one of ${actions.slice(1).join(", ")}.`);
             }
             return { ...key, [field]: action };
         },
         choices: () => actions.slice(1),
     });
 
-/** What the server makes up itself when it stays empty. */
+/** If the name is empty, the server generates one. */
 const nameCell: Cell = {
     title: "Name",
     read: (part) => part.name,
@@ -366,11 +366,11 @@ export const sectionOf = (list: ListName, part: Parts[ListName]): SectionId =>
 
 const articles: Record<SectionId, string> = { columns: "A column", keys: "A key", indexes: "An index", checks: "A check" };
 
-/** Engines that find out themselves of which type a computed column is. SQLite needs none at all. */
+/** Whether the engine determines the type of a computed column itself. SQLite needs no type at all. */
 const needsNoType = (engine: EngineId, { value }: Column): boolean =>
     engine === "sqlite" || (value.from === "expression" && (engine === "mssql" || engine === "oracle"));
 
-/** What is still missing before any SQL can be written, and where. */
+/** Returns what is still missing before any SQL can be written, and where. */
 export function missing(draft: Draft, engine: EngineId): { text: string; entry?: Entry; cell?: string }[] {
     const found: { text: string; entry?: Entry; cell?: string }[] = draft.name === "" ? [{ text: "The table has no name yet." }] : [];
     const live = (["columns", "indexes", "foreignKeys", "checks"] as const)
@@ -389,12 +389,12 @@ export function missing(draft: Draft, engine: EngineId): { text: string; entry?:
         } else if (isForeign(row.now) && row.now.columns.length === 0) {
             lacks("Columns", `${what} has no columns yet.`);
         } else if (isForeign(row.now) && row.now.targetTable === "") {
-            lacks("Refers to", "A foreign key doesn't say which table it refers to yet.");
+            lacks("Refers to", "A foreign key doesn't refer to a table yet.");
         } else if (list === "checks" && (row.now as Check).expression === "") {
             lacks("Each row must meet", `${what} has no condition yet.`);
         }
     }
-    // Elsewhere letters may differ in their case alone.
+    // In other engines, names may differ only in case.
     const plain = (name: string): string => (engine === "mysql" || engine === "sqlite" ? name.toLowerCase() : name);
     const names = draft.columns.filter(({ isDropped, now }) => !isDropped && now.name !== "").map(({ now }) => plain(now.name));
     const twice = names.find((name, at) => names.indexOf(name) !== at);
@@ -406,7 +406,7 @@ export function missing(draft: Draft, engine: EngineId): { text: string; entry?:
         });
     }
     if (names.length === 0 && found.length === 0) {
-        found.push({ text: "A table needs a column." });
+        found.push({ text: "A table needs at least one column." });
     }
     return found;
 }

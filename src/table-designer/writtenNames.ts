@@ -1,9 +1,9 @@
-// Lists of names as people type them into one cell: `Name, "First, last", lower(City)`.
+// Lists of names as users type them into one cell: `Name, "First, last", lower(City)`.
 
 const plainName = /^[\p{L}_][\p{L}\p{N}_$#@]*$/u;
 const closing: Readonly<Record<string, string>> = { '"': '"', "'": "'", "`": "`", "[": "]", "(": ")" };
 
-/** Cuts a text at the sign, but not inside quotes and brackets. */
+/** Splits a text at a character, but not inside quotes and brackets. */
 export function splitOutside(text: string, sign: "," | "."): string[] {
     const pieces: string[] = [];
     const open: string[] = [];
@@ -23,7 +23,7 @@ export function splitOutside(text: string, sign: "," | "."): string[] {
     return pieces.length === 0 && last === "" ? [] : [...pieces, last];
 }
 
-/** In quotes where a comma, a blank or a dot in it would mean something else. */
+/** Adds quotes if the name contains a comma, a space or a dot, which would otherwise have another meaning. */
 export const writtenName = (name: string): string => (plainName.test(name) ? name : `"${name.replaceAll('"', '""')}"`);
 
 export function readName(written: string): string {
@@ -33,11 +33,11 @@ export function readName(written: string): string {
     return isQuoted ? written.slice(1, -1).replaceAll(last + last, last) : written;
 }
 
-/** Finds what is meant among what there is; the letters' case only counts where it must. */
+/** Finds the name that the user means. Case matters only if several names differ in nothing else. */
 export const nameAmong = (names: readonly string[], typed: string): string | undefined =>
     names.find((name) => name === typed) ?? names.find((name) => name.toLowerCase() === typed.toLowerCase());
 
-/** Without the brackets that servers put around a whole condition. */
+/** Removes the parentheses that servers put around a complete condition. */
 export function unwrapped(condition: string): string {
     if (!condition.startsWith("(") || !condition.endsWith(")")) {
         return condition;

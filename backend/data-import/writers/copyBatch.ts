@@ -1,4 +1,4 @@
-// Rows as PostgreSQL's COPY reads them: a line for each, tabs between the values.
+// Rows in the format of PostgreSQL's COPY: one per line, with tabs between the values.
 import type { CanonicalType } from "../../cross-engine/canonicalType.ts";
 import type { Row } from "./rowWriter.ts";
 
@@ -9,16 +9,16 @@ const allSpecial = /[\\\t\n\r]/g;
 const lineEnd = 10;
 
 export interface CopyColumn {
-    /** Its number in the rows. */
+    /** The column's position in the rows. */
     at: number;
-    /** Bytes come as pairs of hexadecimal digits. */
+    /** Whether the values are bytes, which arrive as pairs of hexadecimal digits. */
     isBytes: boolean;
     isPlain: boolean;
 }
 
 const plainKinds = new Set<CanonicalType["kind"]>(["boolean", "integer", "decimal", "float", "date", "time", "timestamp", "uuid"]);
 
-/** Whether a type's values have none of the signs that mean something to COPY. */
+/** Whether values of this type never contain characters that are special to COPY. */
 export const isPlain = ({ kind }: CanonicalType): boolean => plainKinds.has(kind);
 
 function copied(value: string, isBytes: boolean): string {
@@ -44,12 +44,12 @@ export function copiedRows(rows: readonly Row[], columns: readonly CopyColumn[])
     return Buffer.from(text);
 }
 
-/** Finds rows and values again in what has been written, since only refused rows are asked for. */
+/** Finds rows and values in the text that has been written. That is enough, since only refused rows are ever needed again. */
 export class CopyBatch {
     readonly count: number;
     private readonly parts: readonly Buffer[];
     private bytes: Buffer | undefined;
-    /** Where each row begins, and behind the last one the end. */
+    /** Where each row begins, followed by the end of the last one. */
     private readonly starts = [0];
     private readonly columns = new Map<number, readonly string[]>();
 
@@ -58,7 +58,7 @@ export class CopyBatch {
         this.count = count;
     }
 
-    /** The rows from one to before another. */
+    /** Returns the rows from `from` up to, but not including, `to`. */
     rows(from: number, to: number): readonly Buffer[] {
         if (from === 0 && to === this.count) {
             return this.parts;
@@ -72,7 +72,7 @@ export class CopyBatch {
         return [this.bytes.subarray(this.starts[from], this.starts[to])];
     }
 
-    /** The values of one column, row by row. */
+    /** Returns the values of one column, row by row. */
     private textsOf(column: number): readonly string[] {
         let texts = this.columns.get(column);
         if (!texts) {
@@ -88,7 +88,7 @@ export class CopyBatch {
         return text === "\\N" ? null : text.replaceAll(/\\(.)/g, (_, sign: string) => escaped[sign] ?? sign);
     }
 
-    /** The first row from one on that has a value; undefined where it is written in another way. */
+    /** Returns the first row after `from` that has this value, or undefined if the value is written in another way. */
     rowWith(column: number, value: string, from: number): number | undefined {
         const row = this.textsOf(column).indexOf(copied(value, false), from);
         return row < 0 ? undefined : row;

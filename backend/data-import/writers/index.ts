@@ -1,7 +1,7 @@
 import type { EngineId } from "../../../language/engines.ts";
 import type { OpenRowWriter } from "./rowWriter.ts";
 
-/** What writes into each engine's tables. A process loads the driver of its own engine only. */
+/** The writer for each engine. A process loads only the driver of its own engine. */
 export const rowWriters = {
     mssql: async () => (await import("./mssqlWriter.ts")).openMssqlWriter,
     oracle: async () => (await import("./oracleWriter.ts")).openOracleWriter,

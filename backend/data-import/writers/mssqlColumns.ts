@@ -1,4 +1,4 @@
-// How texts become the values of SQL Server's columns. The server does it, since only there nothing is rounded on the way.
+// How texts become values of SQL Server's columns. The server converts them, because only the server does so without rounding.
 import { catalogQuery } from "../../catalogQuery.ts";
 
 export const columnFacts = catalogQuery(
@@ -10,7 +10,7 @@ export const columnFacts = catalogQuery(
 );
 type ColumnFacts = Record<(typeof columnFacts.columns)[number], string>;
 
-/** A condition that is true for texts that the column can't hold. */
+/** A condition that is true for texts that don't fit the column. */
 interface Problem {
     condition: string;
     why: string;
@@ -21,7 +21,7 @@ interface Conversion {
     problems: Problem[];
 }
 
-/** A conversion to a text would cut it and replace characters without a word. */
+/** A plain conversion to a text type would cut the text and replace characters without an error. */
 function textConversion(text: string, { type, length, collation }: ColumnFacts): Conversion {
     const bytes = type === "text" || type === "ntext" ? -1 : Number(length);
     const isWide = type.startsWith("n");
@@ -29,7 +29,7 @@ function textConversion(text: string, { type, length, collation }: ColumnFacts):
     const problems: Problem[] = [];
     if (!isWide) {
         const condition = `CONVERT(nvarchar(max), ${stored}) COLLATE Latin1_General_BIN2 <> ${text} COLLATE Latin1_General_BIN2`;
-        problems.push({ condition, why: "Has characters that the column can't keep" });
+        problems.push({ condition, why: "Has characters that the column can't store" });
     }
     if (bytes > 0) {
         problems.push({ condition: `DATALENGTH(${stored}) > ${bytes}`, why: `Longer than ${isWide ? bytes / 2 : bytes} characters` });
@@ -38,15 +38,15 @@ function textConversion(text: string, { type, length, collation }: ColumnFacts):
 }
 
 /**
- * 121 reads times as ISO writes them, whatever the login's language, and 2 reads hexadecimal digits. The server may convert the
- * texts of rows that are left out, too, so that must not fail.
+ * Style 121 reads times in ISO format, whatever the login's language, and style 2 reads hexadecimal digits. The server may also convert the
+ * texts of rows that are left out, so the conversion must not fail.
  */
 function converted(text: string, type: string, style = ""): Conversion {
     const value = `TRY_CONVERT(${type}, ${text}${style})`;
-    return { value, problems: [{ condition: `${text} IS NOT NULL AND ${value} IS NULL`, why: `Is no ${type}` }] };
+    return { value, problems: [{ condition: `${text} IS NOT NULL AND ${value} IS NULL`, why: `Not a valid ${type}` }] };
 }
 
-/** What a column gets from the text of an expression. */
+/** Returns how the text of an expression becomes a value of the column. */
 export function conversionOf(text: string, facts: ColumnFacts): Conversion {
     const { type, length, precision, scale } = facts;
     switch (type) {
@@ -68,7 +68,7 @@ export function conversionOf(text: string, facts: ColumnFacts): Conversion {
             return converted(text, `${type}(${scale})`, ", 121");
         case "datetime":
         case "smalldatetime": {
-            // These read no more than three digits of a second's fraction.
+            // These types read at most three decimal places of a second.
             const { value, problems } = converted(text, "datetime2(7)", ", 121");
             const exact = converted(value, type);
             return { value: exact.value, problems: [...problems, ...exact.problems] };
@@ -86,7 +86,7 @@ export function conversionOf(text: string, facts: ColumnFacts): Conversion {
         case "geometry":
         case "geography":
         case "hierarchyid":
-            // Their own programs read the text.
+            // These types parse the text themselves.
             return { value: `CONVERT(${type}, ${text})`, problems: [] };
         default:
             return converted(text, type);

@@ -1,11 +1,11 @@
 import type { StatementError } from "../../sessions/backendSession.ts";
 import type { Refusal } from "./rowWriter.ts";
 
-/** Errors of keys, checks, NULLs and lengths, which end a statement and leave its transaction alone. */
+/** Errors about keys, checks, NULLs and lengths. They end the statement but not the transaction. */
 const rowsFaults = new Set([515, 547, 550, 1946, 2601, 2627, 2628, 8152]);
 export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
 
-/** What the server says of a row, in words that need no knowledge of it. Names are in quotes, whatever its language. */
+/** Translates the server's message about a row into plain words. Names are in quotes in every language. */
 export function refusalOf({ message, code }: StatementError): Refusal {
     const names = [...message.matchAll(/["'«]([^"'»]+)["'»]/g)].map(([, name]) => name!);
     switch (Number(code)) {
@@ -20,7 +20,7 @@ export function refusalOf({ message, code }: StatementError): Refusal {
         case 2601:
         case 2627: {
             const [, key] = /(\([^]*\))\.?$/.exec(message) ?? [];
-            return { why: key ? `A row with the key ${key} already exists` : "There is a row with this key already" };
+            return { why: key ? `A row with the key ${key} already exists` : "A row with this key already exists" };
         }
         case 2628:
             return { column: names[1], why: "Too long for the column" };

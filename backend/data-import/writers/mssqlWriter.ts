@@ -7,12 +7,12 @@ import { isRowsFault, refusalOf } from "./mssqlRefusals.ts";
 import { openWriter } from "./openWriter.ts";
 import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
 
-/** After some errors the server ends the transaction, and each further statement would stay. */
+/** After some errors the server ends the transaction, and every further statement would be permanent. */
 const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server has ended the transaction.', 1; END;";
 
 /**
- * Rows go by bulk load into a temporary table of texts, and from there into the table itself: its triggers, checks and identity
- * work as for any insert, and rows that are refused needn't travel again.
+ * Rows are bulk loaded into a temporary table of texts, and inserted from there into the real table. Its triggers, checks and identity
+ * column work as for any insert, and rows next to a refused one needn't be sent again.
  */
 export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
     openWriter(target, signal, openMssqlSession, async ({ session, ask, transaction }) => {
@@ -44,7 +44,7 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
                 await ask({ text: `${whileInTransaction} ${insert} AND row >= ${from} AND row < ${to} ORDER BY row` });
                 return undefined;
             } catch (error) {
-                // An error within a trigger ends the transaction, and all rows before this one are gone.
+                // An error in a trigger ends the transaction, so all earlier rows are lost.
                 if (error instanceof StatementError && isRowsFault(error) && session.transaction() !== "none") {
                     return refusalOf(error);
                 }

@@ -1,22 +1,22 @@
 import type { StatementError } from "../../sessions/backendSession.ts";
 import type { Refusal } from "./rowWriter.ts";
 
-/** Errors of values, of keys and checks, and those that triggers raise. All others are no row's fault. */
+/** Errors about values, keys and checks, and errors raised by triggers. No other error is caused by a row. */
 const rowsFaults = new Set([
     1048, 1062, 1169, 1216, 1264, 1265, 1292, 1366, 1367, 1369, 1406, 1411, 1416, 1452, 1526, 1557, 1586, 1644, 1690, 1761, 1762, 3140,
     3141, 3156, 3157, 3617, 3819, 4025, 4038, 4078,
 ]);
 export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
 
-/** What is known of the table. Errors of other columns and keys come from a trigger, which writes into another table. */
+/** What is known about the table. Errors about other columns and keys come from a trigger that writes to another table. */
 interface Known {
-    /** Those that the import writes. */
+    /** The columns that the import writes. */
     columns: ReadonlySet<string>;
-    /** Of the unique keys, by their names. */
+    /** The columns of each unique key, by its name. */
     columnsOfKey: ReadonlyMap<string, string[]>;
 }
 
-/** What the server says of a row, in words that need no knowledge of it. `from` is the number of the statement's first row. */
+/** Translates the server's message about a row into plain words. `from` is the number of the statement's first row. */
 export function refusalOf({ message, code }: StatementError, from: number, { columns, columnsOfKey }: Known): Refusal {
     const [, row] = / row (\d+)$/.exec(message) ?? [];
     const [, column] = /column (?:`[^`]*`\.`[^`]*`\.)?[`']([^`']+)[`']/i.exec(message) ?? [];
@@ -36,11 +36,11 @@ export function refusalOf({ message, code }: StatementError, from: number, { col
         case 1586: {
             const itsColumns = columnsOfKey.get(/for key '(?:.*\.)?(.*)'$/.exec(message)?.[1] ?? "");
             return itsColumns
-                ? told(`There is a row with this ${itsColumns.join(", ")} already`, itsColumns.length === 1 ? itsColumns[0] : undefined)
+                ? told(`A row with this ${itsColumns.join(", ")} already exists`, itsColumns.length === 1 ? itsColumns[0] : undefined)
                 : asTold;
         }
         case 1264:
-            return told("Beyond the numbers that the column holds", column);
+            return told("Out of the column's range", column);
         case 1406:
             return told("Too long for the column", column);
         case 1216:

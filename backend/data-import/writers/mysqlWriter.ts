@@ -10,8 +10,8 @@ import { openWriter } from "./openWriter.ts";
 import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow, type Row } from "./rowWriter.ts";
 
 /**
- * Nothing is cut to size or made another value, 0 is a number like any other, and a backslash in a text means what it does
- * below. The quicker LOAD DATA LOCAL is out of the question: it makes mere warnings of all that.
+ * With these modes, the server never cuts or changes a value, 0 is a number like any other, and a backslash in a text is an escape, as
+ * `quoted` expects. LOAD DATA LOCAL would be faster, but it turns all these errors into warnings.
  */
 const strictly = "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,NO_ENGINE_SUBSTITUTION'";
 
@@ -23,7 +23,7 @@ const ownKeys = `
     select 1 from information_schema.key_column_usage
     where table_schema = database() and table_name = ? and referenced_table_schema = database() and referenced_table_name = table_name limit 1`;
 
-/** MariaDB doesn't tell whose PRIMARY it means, so that is left out where a trigger may write into another table. */
+/** MariaDB doesn't say which table's PRIMARY it means, so the name is ignored if a trigger may write to another table. */
 const uniqueKeys = `
     select index_name, column_name from information_schema.statistics s
     where table_schema = database() and table_name = ? and non_unique = 0 and not (index_name = 'PRIMARY' and exists (
@@ -31,31 +31,34 @@ const uniqueKeys = `
         where t.event_object_schema = s.table_schema and t.event_object_table = s.table_name and t.event_manipulation = 'INSERT'))
     order by index_name, seq_in_index`;
 
-/** What a statement has beside its rows, at most (bytes). */
+/** The largest part of a statement besides its rows, in bytes. */
 const roomForNames = 100_000;
 
 const quoted = (text: string): string => quotedText("mysql", text);
 
-/** Well-known text, in a reference system or without. Some servers make a NULL of what is none; the text itself they refuse. */
+/** Converts well-known text, with or without an SRID. Some servers store NULL for invalid shapes, but they all refuse the plain text. */
 function shape(value: string): string {
     const [, system, text = value] = /^SRID=(\d+);([^]*)$/i.exec(value) ?? [];
     return `ifnull(st_geomfromtext(${quoted(text)}${system ? `, ${system}` : ""}), ${quoted(value)})`;
 }
 
-/** How a column's values are written in a statement. Numbers with a fraction are texts, too: as such they keep all digits in any column. */
+/**
+ * How a column's values are written in a statement. Numbers with a fraction are written as texts, so that they keep all their digits in any
+ * column.
+ */
 function literalOf({ type }: ImportColumn): (value: string) => string {
     switch (type.kind) {
         case "boolean":
             return (value) => (value === "true" ? "1" : value === "false" ? "0" : quoted(value));
         case "integer":
-            // Columns of bits would take a text for bytes.
+            // A bit column would read a text as bytes.
             return (value) => (/^-?\d+$/.test(value) ? value : quoted(value));
         case "spatial":
             return shape;
         case "binary":
             return (value) => (/^[\da-f]*$/i.test(value) ? `X'${value}'` : quoted(value));
         case "timestamp":
-            // Only the newest servers read an offset, and none stores it.
+            // Only the newest servers accept an offset, and none stores it.
             return type.hasZone && type.endsIn2038
                 ? (value) => {
                       const [, day, clock, fraction = "", offset] = /^(\S+) (\d\d:\d\d:\d\d)(\.\d+)? ?([-+]\d\d:\d\d)$/.exec(value) ?? [];
@@ -63,7 +66,7 @@ function literalOf({ type }: ImportColumn): (value: string) => string {
                       if (offset === undefined || Number.isNaN(moment.getTime())) {
                           return quoted(value);
                       }
-                      // Many servers make a NULL of the time where they don't know an offset, such as +14:00.
+                      // Many servers convert a time to NULL if they don't support its offset, such as +14:00.
                       const utc = moment.toISOString().slice(0, 19).replace("T", " ") + fraction;
                       return `convert_tz(${quoted(utc)}, '+00:00', @@session.time_zone)`;
                   }
@@ -78,7 +81,7 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         await ask({ text: strictly });
         const [[packet, characterSet] = []] = await ask({ text: "select @@max_allowed_packet, @@character_set_database" });
         const mostBytes = Number(packet) - roomForNames;
-        // A database of another character set would lose characters.
+        // With another character set as the database's default, characters would be lost.
         const options = optionsOf({ "default charset": characterSet !== "utf8mb4" && "utf8mb4" });
         await transaction.begin(target.isNew ? columns : undefined, options);
         const isTransactional = await hasTransactions(ask, target.table);
@@ -123,7 +126,7 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             }
         }
 
-        /** Some tables keep the rows before the one that is refused. */
+        /** Some tables keep the rows before the refused one. */
         async function writeSingly(rows: readonly Row[]): Promise<RefusedRow[]> {
             const refused: RefusedRow[] = [];
             for (const row of rows.keys()) {

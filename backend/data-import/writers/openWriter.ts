@@ -11,17 +11,17 @@ export interface WriterSession<Session extends EngineSession> {
     session: Session;
     ask: AskRows;
     transaction: TableTransaction;
-    /** How many rows the server says that it has written until now. */
+    /** The number of rows that the server reports as written so far. */
     changedRows: () => number;
 }
 
-/** What a writer does in its engine's own way. */
+/** The parts of a writer that differ by engine. */
 export interface WriterParts extends Pick<RowWriter, "add" | "take" | "refersToItself" | "passedOver"> {
-    /** Comes before the commit. Answers what the user should know of the table, as sentences. */
+    /** Called before the commit. Returns sentences for the user about the table. */
     finish?: () => Promise<string[]>;
 }
 
-/** An import that couldn't begin. */
+/** Thrown when an import couldn't begin. */
 export class NotBegun extends Error {
     readonly remains: Remains | undefined;
     constructor(cause: Error, remains?: Remains) {
@@ -31,8 +31,8 @@ export class NotBegun extends Error {
 }
 
 /**
- * Opens a session for a writer. What has been begun when the writer can't be made is undone. When `signal` aborts, the server is
- * asked to stop what it is doing, be it a wait for somebody else's lock.
+ * Opens a session for a writer. If the writer can't be created, everything done so far is undone. When `signal` aborts, the server is asked
+ * to stop what it is doing, even while it waits for a lock.
  */
 export async function openWriter<Session extends EngineSession>(
     target: ImportTarget,
@@ -48,7 +48,7 @@ export async function openWriter<Session extends EngineSession>(
         changed += rows;
     });
     const transaction = new TableTransaction(target, ask);
-    /** What ends an import, the one way or the other, is done to its end. */
+    /** A commit or a rollback isn't cancelled halfway. */
     const heedNoCancel = (): void => signal.removeEventListener("abort", cancel);
     async function undo(): Promise<Remains> {
         heedNoCancel();

@@ -5,17 +5,17 @@ const numberOf = ({ code = "" }: OracleFailure): number => Number(/^ORA-(\d+)/.e
 
 const rowsFaults = new Set([1, 1400, 1401, 1426, 1438, 1722, 2290, 2291, 6502, 12899, 31011, 31061, 40441]);
 
-/** Errors of values, of keys and checks, and those that triggers raise. All others are no row's fault. */
+/** Errors about values, keys and checks, and errors raised by triggers. No other error is caused by a row. */
 export function isRowsFault(failure: OracleFailure): boolean {
     const number = numberOf(failure);
     return rowsFaults.has(number) || (number >= 1830 && number < 1900) || (number >= 20_000 && number < 21_000);
 }
 
-/** What the server says of a row, in words that need no knowledge of it. */
+/** Translates the server's message about a row into plain words. */
 export function refusalOf(failure: OracleFailure): Refusal {
     const text = failure.message.replace(/^ORA-\d+: /, "").split("\n")[0]!;
     const constraint = /\((?:[^().]*\.)?([^().]+)\)/.exec(text)?.[1];
-    // Behind those of its schema and table.
+    // The column's name comes after those of the schema and the table.
     const column = [...text.matchAll(/"([^"]+)"/g)].at(-1)?.[1];
     const told = (why: string): Refusal => ({ why, ...(column && { column }) });
     switch (numberOf(failure)) {
@@ -24,11 +24,11 @@ export function refusalOf(failure: OracleFailure): Refusal {
         case 1400:
             return told("Must not be NULL");
         case 1438:
-            return told("Beyond the numbers that the column holds");
+            return told("Out of the column's range");
         case 2290:
             return { why: `Breaks the check ${constraint}` };
         case 2291:
-            return { why: `Breaks the foreign key ${constraint}: there is no such row` };
+            return { why: `Breaks the foreign key ${constraint}: the row that it refers to doesn't exist` };
         case 12899:
             return told("Too long for the column");
         default:

@@ -7,7 +7,7 @@ import { isRowsFault, refusalOf } from "./oracleRefusals.ts";
 import { openWriter, type WriterParts, type WriterSession } from "./openWriter.ts";
 import { gatherRows, type OpenRowWriter } from "./rowWriter.ts";
 
-/** Without a schema it is the session's own. */
+/** Without a schema, the table is in the session's own. */
 const computedColumns = `
     SELECT c.column_name FROM all_tab_cols c
     WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND c.virtual_column = 'YES'`;
@@ -17,14 +17,14 @@ const ownKeys = `
     WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND t.owner = c.owner AND t.table_name = c.table_name`;
 
 interface Binding {
-    /** How the server makes the column's value of what it gets, whatever the session's settings. */
+    /** How the server converts the text into the column's value, whatever the session's settings. */
     expression: (place: string) => string;
     value: (text: string) => OracleValue;
 }
 
 const asItIs = (text: string): OracleValue => text;
 
-/** A format with a fraction wants one. */
+/** A format with a fraction requires one in the value. */
 const withFraction = (text: string): string =>
     text.replace(/(:\d\d)(\.\d+)? ?(?=$|[-+]\d\d:?\d\d$)/, (_, seconds, fraction = ".0") => `${seconds}${fraction}`);
 

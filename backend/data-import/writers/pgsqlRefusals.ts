@@ -2,19 +2,22 @@ import type { StatementError } from "../../sessions/backendSession.ts";
 import type { Refusal } from "./rowWriter.ts";
 
 /**
- * Errors of data, of constraints and of triggers, and rows too large for an index. All others are no row's fault. A trigger can raise an
+ * Errors about data, constraints and triggers, and rows too large for an index. No other error is caused by a row. A trigger can raise an
  * error with any code.
  */
 export const isRowsFault = ({ code = "", detail = "" }: StatementError): boolean =>
     /^(?:22|23|44|54|P0)/.test(code) || /^PL\/pgSQL.* RAISE$/m.test(detail);
 
-/** Whether the error comes from a statement of a trigger, which may be about another table. */
+/** Whether the error comes from a statement in a trigger, which may be about another table. */
 const isOfTrigger = (detail: string): boolean => /\bPL\/\w/.test(detail);
 
 /** Names are in quotes, whatever the server's language. */
 const namesIn = (text: string): string[] => [...text.matchAll(/["«„]\s?([^"»“”]+?)\s?["»“”]/g)].map(([, name]) => name!);
 
-/** The line of the COPY at which the server gave up, from 1, and the column. Foreign keys are checked behind the last one, and tell a value. */
+/**
+ * The line of the COPY at which the server stopped, from 1, and the column. Foreign keys are checked after the last line, and their errors
+ * name a value instead.
+ */
 function placeIn(detail: string, table: string): { line?: number; column?: string } {
     const start = `COPY ${table}, `;
     const context = detail.split("\n").find((text) => text.startsWith(start));
@@ -22,16 +25,16 @@ function placeIn(detail: string, table: string): { line?: number; column?: strin
     return { ...(line && { line: Number(line) }), ...(column && { column }) };
 }
 
-/** What is known of the table and the rows. */
+/** What is known about the table and the rows. */
 interface Known {
     table: string;
-    /** The checks of single columns. */
+    /** Checks that involve a single column. */
     columnOfCheck: ReadonlyMap<string, string>;
-    /** Finds the row that has a value in a column. */
+    /** Finds the row with this value in a column. */
     rowWith: (column: string, value: string) => number | undefined;
 }
 
-/** What the server says of a row, in words that need no knowledge of it. `from` is the number of the COPY's first row. */
+/** Translates the server's message about a row into plain words. `from` is the number of the COPY's first row. */
 export function refusalOf({ message, code, detail = "" }: StatementError, from: number, known: Known): Refusal {
     const { line, column } = placeIn(detail, known.table);
     const row = line && from + line - 1;
@@ -44,7 +47,7 @@ export function refusalOf({ message, code, detail = "" }: StatementError, from: 
     const named = namesIn(message);
     switch (!isOfTrigger(detail) && (key || code === "23514" || code === "23502") ? code : undefined) {
         case "23505":
-            return told(`There is a row with this ${key} already`, key);
+            return told(`A row with this ${key} already exists`, key);
         case "23503": {
             // A trigger may have changed the values.
             const guess = known.rowWith(key!, value!);

@@ -8,8 +8,8 @@ import { openWriter } from "./openWriter.ts";
 import { writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
 
 /**
- * Which columns the database computes, the sequences that number others, whether these fall, and the checks of each column alone. Not
- * every sequence belongs to its column.
+ * Which columns the database computes, the sequences of the others, whether these count down, and the checks on a single column. A sequence
+ * doesn't always belong to its column.
  */
 const columnFacts = `
     select a.attname, a.attgenerated <> '', s.name, (select seqincrement < 0 from pg_sequence where seqrelid = s.name::regclass),
@@ -19,7 +19,7 @@ const columnFacts = `
             join pg_class c on d.refclassid = 'pg_class'::regclass and c.oid = d.refobjid and c.relkind = 'S'
         where v.adrelid = a.attrelid and v.adnum = a.attnum limit 1)) as name) s where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
 
-/** Whether the table refers to itself, and whether it has rules for new rows. COPY heeds triggers only. */
+/** Whether the table refers to itself, and whether it has rules for new rows. COPY fires triggers but ignores rules. */
 const tableFacts = `
     select exists (select from pg_constraint where contype = 'f' and conrelid = $1::regclass and confrelid = conrelid),
         exists (select from pg_rewrite where ev_class = $1::regclass and ev_type = '3' and ev_enabled in ('O', 'A'))`;
@@ -41,18 +41,18 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         const placeOf = (column: string | undefined): number => given.findIndex(({ name }) => name === column);
         const names = given.map(({ name }) => nameInSql("pgsql", name)).join(", ");
 
-        /** The rows of the next batch as COPY reads them. Texts of their own would keep the memory's caretaker busy. */
+        /** The rows of the next batch in the format of COPY. Separate strings would keep the garbage collector busy. */
         let waiting: Buffer[] = [];
         let waitingRows = 0;
 
-        /** Constraints that wait for the end of a transaction are checked at once, so that the row is known. */
+        /** Deferred constraints are checked immediately, so that the refused row is known. */
         await ask({ text: "set constraints all immediate; savepoint part" });
         const [[refersToItself, hasRules] = []] = await ask({ text: tableFacts, parameters: [path] });
         let passedOver = 0;
 
         async function copy(batch: CopyBatch, from: number, to: number): Promise<Refusal | undefined> {
             try {
-                // Together they cost one round trip.
+                // Sent together, these cost one round trip.
                 const text = `release savepoint part; savepoint part; copy ${path} (${names}) from stdin`;
                 await ask({ text, rows: batch.rows(from, to) });
                 return undefined;
@@ -69,7 +69,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
             }
         }
 
-        /** Otherwise the next row that gets its number from the database would meet one of these. */
+        /** Advances the sequences. Otherwise the next row that takes its number from the database would collide with an imported one. */
         async function countOn(): Promise<string[]> {
             const notes = hasRules === "true" ? [`The rules of ${target.table} weren't applied to the rows.`] : [];
             for (const [name, , sequence, falls] of facts) {

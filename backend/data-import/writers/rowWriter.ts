@@ -3,49 +3,49 @@ import type { Remains } from "./tableTransaction.ts";
 
 export type Row = ImportRows["rows"][number];
 
-/** A row that the server doesn't take. */
+/** A row that the server refuses. */
 export interface RefusedRow {
-    /** Its number in the batch, from 0. */
+    /** The row's number in the batch, from 0. */
     row: number;
     column?: string;
     value?: string | null;
     why: string;
 }
 
-/** Answers the rows that the server refuses; all others are in then. Whatever else goes wrong rejects. */
+/** Returns the rows that the server refuses; all others have been written. Rejects for any other error. */
 export type WriteBatch = () => Promise<RefusedRow[]>;
 
-/** Puts rows into one table. What is written stays only after `commit`, unless the table can't take it back. */
+/** Writes rows into one table. They become permanent with `commit`, unless the table can't undo changes. */
 export interface RowWriter {
-    /** Whether rows stay as soon as they are written. */
+    /** Whether rows are permanent as soon as they are written. */
     isLasting: boolean;
-    /** Whether the table has a foreign key to itself, so that a row may need one that comes later. */
+    /** Whether the table has a foreign key to itself, so that a row may refer to a later one. */
     refersToItself?: boolean;
-    /** How many rows the server has taken without putting them into the table. */
+    /** The number of rows that the server accepted without adding them to the table. */
     passedOver?: () => number;
     /** Adds rows to a batch. */
     add(rows: readonly Row[]): void;
-    /** Ends the batch, which can then be written in its turn, while the next one grows. */
+    /** Closes the batch and returns the function that writes it. The next batch can grow in the meantime. */
     take(): WriteBatch;
-    /** Answers what the user should know of the table, as sentences. */
+    /** Returns sentences for the user about the table. */
     commit(): Promise<string[]>;
-    /** Takes back what it can, and with it a table that has been made for the import. */
+    /** Undoes what it can, and drops the table if the import created it. */
     undo(): Promise<Remains>;
     close(): Promise<void>;
 }
 
-/** Makes the table if it is new. When `signal` aborts, whatever the server is doing rejects. */
+/** Creates the table if it is new. When `signal` aborts, the call that is waiting for the server rejects. */
 export type OpenRowWriter = (target: ImportTarget, columns: readonly ImportColumn[], signal: AbortSignal) => Promise<RowWriter>;
 
 /**
- * What the server says of the first row that it refuses. Some tell which one it is; `isGuess` is for those that may mean a row of
- * another table, into which a trigger writes.
+ * The server's message about the first row that it refuses. Some servers say which row it is. `isGuess` means that it may be a row of
+ * another table that a trigger writes to.
  */
 export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number; isGuess?: boolean };
 
 /**
- * Writes all rows but those that are refused, where the server takes all of a part or none. `write` answers what it says of a
- * part that it doesn't take. After a refusal the parts are small at first, since such rows seldom come alone.
+ * Writes all rows except the refused ones, for servers that accept a part completely or not at all. `write` returns the refusal if the
+ * server doesn't accept a part. After a refusal the parts are small at first, since refused rows often come together.
  */
 export async function writeAroundRefusals(
     count: number,
@@ -54,7 +54,7 @@ export async function writeAroundRefusals(
     const refused: RefusedRow[] = [];
     let from = 0;
     let size = count;
-    /** A row before this one is refused. */
+    /** There is a refused row before this one. */
     let bound = Infinity;
     const leaveOut = ({ column, why }: Refusal, row: number): void => {
         size = Math.max(1, 2 * (row - (refused.at(-1)?.row ?? -1)));
@@ -90,7 +90,7 @@ export async function writeAroundRefusals(
     return refused;
 }
 
-/** For writers that need a batch's rows as they came. Each refused value is found in them. */
+/** For writers that need the rows of a batch as they came. Adds the value to each refused row. */
 export function gatherRows(
     columns: readonly ImportColumn[],
     write: (rows: readonly Row[]) => Promise<RefusedRow[]>,

@@ -7,7 +7,7 @@ import { gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./row
 
 type Value = string | number | bigint | Uint8Array | null;
 
-/** The declared type decides by its letters what becomes of texts that look like numbers. */
+/** The declared type decides what happens to texts that look like numbers. */
 type Affinity = "none" | "text" | "number" | "real";
 const affinityOf = (type: string): Affinity => {
     if (!/int/i.test(type)) {
@@ -25,17 +25,17 @@ const affinityOf = (type: string): Affinity => {
 };
 
 const number = /^\s*[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?\s*$/i;
-/** Every number of so many digits keeps all of them. */
+/** Every number with up to 15 digits keeps all of them. */
 const surelyKept = 15;
 
-/** Digits alone, without the zeros that don't count, tell whether two texts are the same number. */
+/** Returns the significant digits, which show whether two texts are the same number. */
 const digitsOf = (text: string): string =>
     text
         .replace(/e.*$/i, "")
         .replaceAll(/^[^1-9]+|\D/g, "")
         .replace(/0+$/, "");
 
-/** What a column makes of a text that looks like a number. */
+/** Returns what a column stores for a text that looks like a number. */
 function asNumber(text: string, affinity: Affinity): number | bigint {
     const trimmed = text.trim();
     if (affinity !== "real" && /^[-+]?\d+$/.test(trimmed)) {
@@ -47,10 +47,10 @@ function asNumber(text: string, affinity: Affinity): number | bigint {
     return Number(trimmed);
 }
 
-/** These are written so that none looks like a number. */
+/** Values of these types never look like numbers. */
 const neverNumbers = new Set<CanonicalType["kind"]>(["date", "time", "timestamp", "uuid"]);
 
-/** Makes a column's values what SQLite should keep, or says why it can't. */
+/** Converts a value into what SQLite should store, or explains why it can't be stored. */
 function valueFor({ type: { kind } }: ImportColumn, affinity: Affinity): (value: string) => Value | { why: string } {
     if (kind === "binary") {
         return (value) => Buffer.from(value, "hex");
@@ -63,7 +63,7 @@ function valueFor({ type: { kind } }: ImportColumn, affinity: Affinity): (value:
         return (value) => value;
     }
     return (value) => {
-        // The column itself makes them numbers, if it makes any.
+        // The column converts the text into a number itself, if it stores numbers.
         if (isNumber && affinity !== "none" && value.length <= surelyKept) {
             return value;
         }
@@ -73,13 +73,13 @@ function valueFor({ type: { kind } }: ImportColumn, affinity: Affinity): (value:
         const kept = asNumber(value, affinity);
         const text = String(kept);
         const isSame = text === value || (isNumber && digitsOf(text) === digitsOf(value));
-        return isSame ? kept : { why: `The column would keep ${text}` };
+        return isSame ? kept : { why: `The column would store ${text}` };
     };
 }
 
 /**
- * "UNIQUE constraint failed: orders.number" and its like. A trigger may have met it in another table. A foreign key isn't named, so it
- * is known only where there is one.
+ * Translates messages such as "UNIQUE constraint failed: orders.number". The key may belong to another table that a trigger writes to.
+ * SQLite doesn't name foreign keys, so the key is known only if the table has just one.
  */
 function refusalOf(
     table: string,
@@ -94,7 +94,7 @@ function refusalOf(
     const column = columns.length === 1 && { column: columns[0]! };
     switch (what) {
         case "UNIQUE":
-            return { row, ...column, why: `There is a row with this ${columns.join(", ")} already` };
+            return { row, ...column, why: `A row with this ${columns.join(", ")} already exists` };
         case "NOT NULL":
             return { row, ...column, why: "Must not be NULL" };
         case "CHECK":
@@ -103,7 +103,7 @@ function refusalOf(
             const [only, ...others] = foreignKeys;
             return only && others.length === 0
                 ? { row, column: only.column, why: `${only.table} has no row with this ${only.column}` }
-                : { row, why: "A table that it refers to has no such row" };
+                : { row, why: "Refers to a row that doesn't exist" };
         }
         default:
             return { row, why };
@@ -112,7 +112,7 @@ function refusalOf(
 
 export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
     openWriter(target, signal, openSqliteSession, async ({ session, ask, transaction }) => {
-        // Rows that point nowhere would never be found again. It can't be asked for within a transaction.
+        // Without this, SQLite may accept rows that refer to missing ones. It has no effect within a transaction.
         await ask({ text: "pragma foreign_keys = on" });
         await transaction.begin(target.isNew ? columns : undefined);
         const facts = await ask({ text: "select name, type, hidden from pragma_table_xinfo(?)", parameters: [target.table] });
@@ -126,7 +126,7 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             return isComputed ? [] : { name: column.name, at, valueOf: valueFor(column, affinityOf(type)) };
         });
         const names = given.map(({ name }) => nameInSql("sqlite", name)).join(", ");
-        // No row takes the place of another one, whatever the table's keys say of conflicts.
+        // No row replaces another, whatever conflict clause the table's keys have.
         const insert = `insert or abort into ${transaction.path} (${names}) values (${given.map(() => "?").join(", ")})`;
 
         function valuesOf(texts: Row): Value[] | { column: string; why: string } {
@@ -145,7 +145,7 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
         const refersToItself = foreignKeys.some(({ table }) => table.toLowerCase() === target.table.toLowerCase());
         const writing = gatherRows(columns, async (rows) => {
             const changed: RefusedRow[] = [];
-            /** The numbers of the rows that are tried. */
+            /** The numbers of the rows that are being tried. */
             const tried: number[] = [];
             function* values(): Generator<Value[]> {
                 for (const [row, texts] of rows.entries()) {
@@ -161,7 +161,7 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             const refused = session
                 .runForRows(insert, values())
                 .map((refusal) => refusalOf(target.table, { ...refusal, row: tried[refusal.row]! }, foreignKeys));
-            // Lets a cancel come in between.
+            // Lets a cancel arrive in between.
             await new Promise(setImmediate);
             return [...changed, ...refused].toSorted((one, other) => one.row - other.row);
         });

@@ -9,7 +9,7 @@ import { StatementError } from "../../sessions/backendSession.ts";
 import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 
-/** These commit before and after they make or drop a table. */
+/** Engines that commit before and after they create or drop a table. */
 const commitsTables: Record<EngineId, boolean> = { mysql: true, oracle: true, mssql: false, pgsql: false, sqlite: false };
 
 const columnOf = (engine: EngineId, { name, type }: ImportColumn): Column => ({
@@ -23,25 +23,28 @@ const columnOf = (engine: EngineId, { name, type }: ImportColumn): Column => ({
 
 /** What is in the table after an import that didn't finish. */
 export interface Remains {
-    /** Rows of the import that are in it. */
+    /** Rows of the import that are in the table. */
     rows: number;
-    /** As a sentence. */
+    /** A sentence for the user. */
     what: string;
 }
 
-/** What an import has done to the database, kept or taken back as one. */
+/** The changes that an import makes to the database, committed or undone together. */
 export class TableTransaction {
     readonly path: string;
-    /** Counts the rows in a table that can't take any back. */
+    /** The number of rows written to a table that can't undo changes. */
     lastingRows: number | undefined;
     private readonly name: TableName;
     private readonly engine: EngineId;
     private readonly ask: AskRows;
-    /** Whether the import has made the table. */
+    /** Whether the import has created the table. */
     private isMade = false;
-    /** Whether nobody knows if the server has made it. It isn't dropped then: it may be somebody else's. */
+    /**
+     * Whether the server may have created the table without confirming it. The table isn't dropped then, since it may belong to someone
+     * else.
+     */
     private mayBeMade = false;
-    /** Whether nobody knows if the server has heard the commit. */
+    /** Whether it is unknown if the server received the commit. */
     private isInDoubt = false;
 
     constructor({ target, schema, table }: ImportTarget, ask: AskRows) {
@@ -51,7 +54,7 @@ export class TableTransaction {
         this.path = pathInSql(this.engine, schema, table);
     }
 
-    /** Makes the table if there are columns for a new one. */
+    /** Creates the table if there are columns for a new one. */
     async begin(columns: readonly ImportColumn[] | undefined, options: Options = noOptions): Promise<void> {
         const text = columns && this.newTable(columns, options);
         const make = async (): Promise<void> => {
@@ -95,15 +98,15 @@ export class TableTransaction {
         }
     }
 
-    /** Rejects where only another session can do it. */
+    /** Rejects if only another session can undo the changes. */
     async undo(ask = this.ask): Promise<Remains> {
         const { rollback } = explorerProviders[this.engine];
         const mustDrop = this.isMade && commitsTables[this.engine];
-        // A session that is lost takes its changes along.
+        // If the session is lost, its changes are rolled back anyway.
         await (mustDrop ? ask({ text: rollback }) : ask({ text: rollback }).catch(() => {}));
         if (mustDrop) {
             if (this.engine === "mysql") {
-                // A server that hasn't noticed that the first session is lost may keep the table locked for hours.
+                // A server that hasn't noticed the loss of the first session may keep the table locked for hours.
                 await ask({ text: "set session lock_wait_timeout = 10" });
             }
             await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
@@ -112,24 +115,24 @@ export class TableTransaction {
         return this.remains();
     }
 
-    /** Without having taken anything back. `error` says why. */
+    /** Describes the table when nothing has been undone. `error` is the reason. */
     remains(error?: Error): Remains {
         const { name } = this.name;
         const { lastingRows: rows = 0 } = this;
         if (this.mayBeMade) {
-            return { rows: 0, what: `The connection broke while ${name} was made: it may be there now, without rows.` };
+            return { rows: 0, what: `The connection was lost while ${name} was being created. It may exist now, without rows.` };
         }
         if (this.isInDoubt) {
-            return { rows: 0, what: `Check ${name} before you import again: the rows may be there.` };
+            return { rows: 0, what: `Check ${name} before you import again: the rows may already be in it.` };
         }
         if (error) {
             const without = rows === 0 ? ", without rows" : "";
             return { rows, what: `The new table ${name} is still there${without}: ${error.message.replace(/\.?$/, ".")}` };
         }
         if (rows > 0) {
-            const stay = rows === 1 ? "1 row of the import stays" : `${rows.toLocaleString("en")} rows of the import stay`;
-            return { rows, what: `${stay} in ${name}: a table of this kind can't take rows back.` };
+            const stay = rows === 1 ? "1 row of the import is still" : `${rows.toLocaleString("en")} rows of the import are still`;
+            return { rows, what: `${stay} in ${name}: a table of this kind can't undo changes.` };
         }
-        return { rows, what: this.isMade ? `The new table ${name} has been removed again.` : `${name} is as it was.` };
+        return { rows, what: this.isMade ? `The new table ${name} has been removed again.` : `${name} is unchanged.` };
     }
 }

@@ -6,14 +6,14 @@ const longestBinary = 8000;
 const mostPrecision = 38;
 const mostDigits = 7;
 
-/** Its lengths count units of UTF-16; a character takes up to two. */
+/** Lengths are in UTF-16 units, and a character takes up to two. */
 function textType({ length = Infinity, unit, isFixed }: TextType): string {
     const units = unit ? length : 2 * length;
     const name = isFixed && unit ? "nchar" : "nvarchar";
     return units <= longestText ? `${name}(${units})` : "nvarchar(max)";
 }
 
-/** Nothing where the engine has no type as wide. */
+/** Returns undefined if the engine has no type that is wide enough. */
 function ownType(type: CanonicalType, version: string): string | undefined {
     switch (type.kind) {
         case "boolean":

@@ -1,10 +1,10 @@
 import type { CanonicalType } from "../../canonicalType.ts";
 import { decimalType, readTypeText } from "../../typeText.ts";
 
-/** Its bytes hold no more than as many units of UTF-16, whatever the collation. */
+/** Its bytes never contain more than the same number of UTF-16 units, whatever the collation. */
 const text = (length?: number, isFixed?: boolean): CanonicalType => ({ kind: "text", length, ...(length && { unit: "utf16" }), isFixed });
 
-/** The digits that the engine means when it names none. */
+/** The engine's default number of decimal places. */
 const usualDigits = 7;
 
 export function toCanonical(type: string): CanonicalType {

@@ -2,7 +2,10 @@ import { quotedText } from "../../../../language/sqlTexts.ts";
 import type { CanonicalType } from "../../canonicalType.ts";
 import { isVersion, sized, textFor, type TextType } from "../../typeText.ts";
 
-/** The longest text and the most bytes that an index takes whole. Columns that could be longer stay out of the row, which has room for 64 KB. */
+/**
+ * The longest text and the largest number of bytes that can be indexed in full. Longer columns are stored outside the row, which has room
+ * for 64 KB.
+ */
 const longestText = 768;
 const longestBinary = 3072;
 const longestFixed = 255;
@@ -12,7 +15,7 @@ const mostDigits = 6;
 
 const bytesOfUnit = { utf8: 1, utf16: 3, character: 4 } as const;
 
-/** "text" or "blob" with room for so many bytes. */
+/** Returns the "text" or "blob" type with room for this many bytes. */
 const largeType = (name: string, bytes: number): string => `${bytes <= 65_535 ? "" : bytes <= 16_777_215 ? "medium" : "long"}${name}`;
 
 function textType({ length = Infinity, unit, isFixed }: TextType): string {
@@ -22,7 +25,7 @@ function textType({ length = Infinity, unit, isFixed }: TextType): string {
     return `${isFixed && length <= longestFixed ? "char" : "varchar"}(${length})`;
 }
 
-/** Nothing where the engine has no type as wide. */
+/** Returns undefined if the engine has no type that is wide enough. */
 function ownType(type: CanonicalType, version: string): string | undefined {
     switch (type.kind) {
         case "boolean":
@@ -52,7 +55,7 @@ function ownType(type: CanonicalType, version: string): string | undefined {
         case "time":
         case "timestamp": {
             const { kind, digits = mostDigits, hasZone } = type;
-            // The one type for moments ends in 2038.
+            // The only type with a time zone ends in 2038.
             const isShort = kind === "timestamp" && type.endsIn2038;
             const name = hasZone ? "timestamp" : kind === "time" ? "time" : "datetime";
             return digits <= mostDigits && (!hasZone || isShort) ? sized(name, digits || undefined) : undefined;

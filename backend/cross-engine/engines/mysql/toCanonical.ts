@@ -3,14 +3,14 @@ import { decimalType, readTypeText } from "../../typeText.ts";
 
 const integers: Record<string, 8 | 16 | 32 | 64> = { tinyint: 8, smallint: 16, mediumint: 32, int: 32, integer: 32, bigint: 64 };
 
-/** In bytes, as the engine counts them. The largest are as good as endless. */
+/** In bytes, as the engine counts them. The largest types have practically no limit. */
 const textLengths: Record<string, number | undefined> = { tiny: 255, "": 65_535, medium: 16_777_215, long: undefined };
 
 const spatialTypes = /^(?:geometry|point|linestring|polygon|multi(?:point|linestring|polygon)|geom(?:etry)?collection)$/;
 
 const escaped: Record<string, string> = { n: "\n", r: "\r", 0: "\0" };
 
-/** "enum('a','it''s')" has two values. The server writes some of their signs with a backslash. */
+/** The type "enum('a','it''s')" has two values. The server writes some characters with a backslash. */
 const valuesOf = (type: string): string[] =>
     [...type.matchAll(/'((?:[^'\\]|''|\\[^])*)'/g)].map(([, value]) =>
         value!.replaceAll(/''|\\([^])/g, (_, sign?: string) => (sign === undefined ? "'" : (escaped[sign] ?? sign))),
@@ -20,7 +20,7 @@ export function toCanonical(type: string): CanonicalType {
     const [, list] = /^(enum|set)\s*\(/i.exec(type) ?? [];
     if (list) {
         const values = valuesOf(type);
-        // A set's value names any of them, with commas between.
+        // A value of a set can contain any of them, separated by commas.
         return list.toLowerCase() === "enum" ? { kind: "enum", values } : { kind: "text", length: values.join(",").length };
     }
     const { name: whole, size, scale = 0 } = readTypeText(type);
@@ -42,7 +42,7 @@ export function toCanonical(type: string): CanonicalType {
     }
     switch (name) {
         case "bit":
-            // Its bits are those of a number.
+            // The bits represent a number.
             return (size ?? 1) === 1 ? { kind: "boolean" } : { kind: "integer", bits: bitsFor(size!), unsigned: true };
         case "year":
             return { kind: "integer", bits: 16 };

@@ -1,14 +1,14 @@
 import type { CanonicalType } from "../../canonicalType.ts";
 import { isVersion, textFor, type TextType } from "../../typeText.ts";
 
-/** Bytes, whatever a length counts. */
+/** In bytes, whatever unit the length is in. */
 const longestText = 4000;
 const longestFixed = 2000;
 const longestNational = 2000;
 const longestBinary = 2000;
 const mostPrecision = 38;
 const mostScale = 127;
-/** Of a number whose point may stand anywhere. */
+/** The precision of a number without a fixed decimal point. */
 const mostNumberDigits = 40;
 const mostDigits = 9;
 
@@ -22,7 +22,7 @@ function textType({ length = Infinity, unit, isFixed }: TextType): string {
     return unit === "utf16" && length <= longestNational ? `NVARCHAR2(${length})` : "CLOB";
 }
 
-/** Nothing where the engine has no type as wide. */
+/** Returns undefined if the engine has no type that is wide enough. */
 function ownType(type: CanonicalType, version: string): string | undefined {
     switch (type.kind) {
         case "boolean":

@@ -1,11 +1,11 @@
 import type { CanonicalType } from "../../canonicalType.ts";
 import { decimalType, readTypeText } from "../../typeText.ts";
 
-/** The most digits that a number keeps, wherever its point is. */
+/** The largest number of digits that a number keeps, wherever the decimal point is. */
 const numberDigits = 40;
 const integerDigits = 38;
 
-/** Lengths count bytes of the database's character set unless they are said to count characters. */
+/** Lengths are in bytes of the database's character set unless the type says "char". */
 const unitOf = (type: string): "utf8" | undefined => (/\bchar\s*\)/i.test(type) ? undefined : "utf8");
 
 export function toCanonical(type: string): CanonicalType {
@@ -39,7 +39,7 @@ export function toCanonical(type: string): CanonicalType {
         case "long raw":
             return { kind: "binary" };
         case "date":
-            // It has a clock.
+            // Oracle's dates include a time of day.
             return { kind: "timestamp", digits: 0 };
         case "timestamp":
             return { kind: "timestamp", digits: size ?? 6 };

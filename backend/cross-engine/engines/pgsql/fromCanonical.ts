@@ -8,7 +8,7 @@ const mostDigits = 6;
 const textType = ({ length = Infinity, isFixed }: TextType): string =>
     length <= longestText ? `character${isFixed ? "" : " varying"}(${length})` : "text";
 
-/** Nothing where the engine has no type as wide. */
+/** Returns undefined if the engine has no type that is wide enough. */
 function ownType(type: CanonicalType): string | undefined {
     switch (type.kind) {
         case "boolean":

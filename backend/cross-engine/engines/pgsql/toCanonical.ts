@@ -1,12 +1,12 @@
 import type { CanonicalType } from "../../canonicalType.ts";
 import { decimalType, readTypeText } from "../../typeText.ts";
 
-/** The digits that the engine means when it names none. */
+/** The engine's default number of decimal places. */
 const usualDigits = 6;
 
 export function toCanonical(type: string): CanonicalType {
     const { name, size, scale = 0 } = readTypeText(type);
-    // An extension's types may stand behind the name of their schema.
+    // Types of an extension may have the name of their schema before them.
     switch (name.replace(/^.*\.(?=geo(?:metry|graphy)$)/, "")) {
         case "boolean":
             return { kind: "boolean" };

@@ -1,9 +1,9 @@
 import type { CanonicalType } from "../../canonicalType.ts";
 
-/** The digits that a number with a fraction keeps in any case. */
+/** The number of digits that a floating-point number always keeps. */
 const mostPrecision = 15;
 
-/** The declared type decides which texts become numbers on their way in: "TEXT" keeps them all. */
+/** The declared type decides which texts are converted to numbers. A TEXT column converts none. */
 export function fromCanonical(type: CanonicalType): string {
     switch (type.kind) {
         case "boolean":

@@ -2,8 +2,8 @@ import type { CanonicalType } from "../../canonicalType.ts";
 import { decimalType, readTypeText } from "../../typeText.ts";
 
 /**
- * What the declared type says that its column is for. It binds no value, so lengths mean nothing, and a value of another kind
- * may stand anywhere.
+ * Returns what the declared type suggests. SQLite doesn't enforce it, so lengths mean nothing, and the column may contain values of other
+ * types.
  */
 export function toCanonical(type: string): CanonicalType {
     const { name, size, scale = 0 } = readTypeText(type);
