@@ -27,6 +27,11 @@ export interface ParsedScript<Tree extends ParserRuleContext = ParserRuleContext
 
 const tooDeep = "The statement is nested too deeply to be parsed; take out a part of it, for example into a variable or a view.";
 
+/** More errors than anybody reads. A pasted log has thousands, and each costs time. */
+export const mostErrors = 1000;
+
+class TooManyErrors extends Error {}
+
 class ErrorCollector extends BaseErrorListener {
     private readonly errors: ScriptError[];
     private readonly offsetOf: (codePoints: number) => number;
@@ -38,6 +43,13 @@ class ErrorCollector extends BaseErrorListener {
     }
 
     public override syntaxError(recognizer: unknown, symbol: unknown, line: number, column: number, message: string): void {
+        this.add(recognizer, symbol, line, column, message);
+        if (this.errors.length >= mostErrors) {
+            throw new TooManyErrors();
+        }
+    }
+
+    public add(recognizer: unknown, symbol: unknown, line: number, column: number, message: string): void {
         const token = symbol as Token | null;
         const lexer = recognizer as Lexer;
         const first = token ? token.start : lexer.tokenStartCharIndex;
@@ -66,7 +78,7 @@ function charactersOf(text: string): CharStream {
     return Object.assign(CharStream.fromString(""), { data: data.subarray(0, count) });
 }
 
-/** Parses a text with the given lexer, parser and entry rule. Errors never stop it. */
+/** Parses a text with the given lexer, parser and entry rule. Errors stop it only when there are very many. */
 export function parseScript<P extends ScriptParser, Tree extends ParserRuleContext>(
     text: string,
     makeLexer: (input: CharStream) => Lexer,
@@ -77,25 +89,30 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
     const errors: ScriptError[] = [];
     const collector = new ErrorCollector(errors, offsetOf);
 
+    /** What was parsed so far is no whole tree, so an empty script's stands in its place. */
+    const withoutTree = (): ParsedScript<Tree> => ({ ...parseScript("", makeLexer, makeParser, entry), errors, offsetOf });
+
     const lexer = makeLexer(charactersOf(text));
     lexer.removeErrorListeners();
     lexer.addErrorListener(collector);
-    const tokens = new ScriptTokens(lexer);
-
-    const parser = makeParser(tokens);
-    parser.removeErrorListeners();
+    let parser: P | undefined;
     try {
+        const tokens = new ScriptTokens(lexer);
+        parser = makeParser(tokens);
+        parser.removeErrorListeners();
         parser.addErrorListener(collector);
         parser.errorHandler = new ScriptRecovery(parser);
         return { tree: entry(parser), tokens, parser, errors, offsetOf };
     } catch (error) {
-        if (!(error instanceof RangeError)) {
-            throw error;
+        if (parser && error instanceof RangeError) {
+            // The stack ran out.
+            const at = parser.tokens.LT(1)!;
+            collector.add(parser, at, at.line, at.column, tooDeep);
+            return withoutTree();
         }
-        // The stack ran out. What was parsed so far is no whole tree, so an empty script's stands in its place.
-        const at = tokens.LT(1)!;
-        collector.syntaxError(parser, at, at.line, at.column, tooDeep);
-        const empty = parseScript("", makeLexer, makeParser, entry);
-        return { tree: empty.tree, tokens, parser, errors, offsetOf };
+        if (error instanceof TooManyErrors) {
+            return withoutTree();
+        }
+        throw error;
     }
 }

@@ -18,6 +18,9 @@ import { syntaxMessage } from "./syntaxMessages.ts";
 /** So close behind an error, the next one most likely comes from it; behind each further one of a statement, twice as far. */
 const tokensBetweenErrors = 5;
 
+/** Where the caller of a rule goes on behind it. */
+const followOf = (atn: ATN, call: number): ATNState => (atn.states[call]!.transitions[0] as RuleTransition).followState;
+
 const lists = new WeakMap<ATN, boolean[]>();
 
 /** Reports a mistake once and goes on at the next place that surely begins or ends something. */
@@ -78,12 +81,39 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     private mayFollow(parser: Parser, type: number): boolean {
         const { atn } = parser;
         for (let rule = parser.context; rule?.parent; rule = rule.parent) {
-            const call = atn.states[rule.invokingState]!.transitions[0] as RuleTransition;
-            if (atn.nextTokens(call.followState).contains(type)) {
+            if (atn.nextTokens(followOf(atn, rule.invokingState)).contains(type)) {
                 return true;
             }
         }
         return false;
+    }
+
+    /** Whether a token fits in a state, or behind the open rules that can end there. The set of all such tokens is a slow thing to make. */
+    private fits(parser: Parser, state: ATNState, type: number): boolean {
+        const { atn } = parser;
+        let tokens = atn.nextTokens(state);
+        for (let rule = parser.context; !tokens.contains(type); rule = rule.parent) {
+            if (!tokens.contains(Token.EPSILON)) {
+                return false;
+            }
+            if (!rule || rule.invokingState < 0) {
+                return type === Token.EOF;
+            }
+            tokens = atn.nextTokens(followOf(atn, rule.invokingState));
+        }
+        return true;
+    }
+
+    /** Thousands of open rules have but few different states to go on in. */
+    public override getErrorRecoverySet(parser: Parser): IntervalSet {
+        const calls = new Set<number>();
+        for (let rule = parser.context; rule && rule.invokingState >= 0; rule = rule.parent) {
+            calls.add(rule.invokingState);
+        }
+        const tokens = new IntervalSet();
+        calls.forEach((call) => tokens.addSet(parser.atn.nextTokens(followOf(parser.atn, call))));
+        tokens.removeOne(Token.EPSILON);
+        return tokens;
     }
 
     private isAtSeparator(parser: Parser): boolean {
@@ -132,14 +162,15 @@ export class ScriptRecovery extends DefaultErrorStrategy {
 
     public override recoverInline(parser: Parser): Token {
         const { separators } = this.parser.grammar;
-        if (!separators.some((type) => parser.getExpectedTokens().contains(type))) {
+        const state = parser.atn.states[parser.state]!;
+        if (!separators.some((type) => this.fits(parser, state, type))) {
             return super.recoverInline(parser);
         }
         // Where a separator is missing, the runtime would first try to do without the next token, and take away an END.
         if (!this.singleTokenInsertion(parser)) {
             this.reportError(parser, new InputMismatchException(parser));
-            const behind = parser.atn.states[parser.state]!.transitions[0]!.target;
-            this.skipStatement(parser, parser.atn.nextTokens(behind, parser.context ?? undefined));
+            const behind = state.transitions[0]!.target;
+            this.skipStatement(parser, parser.atn.getExpectedTokens(behind.stateNumber, parser.context));
             if (this.isAtSeparator(parser)) {
                 this.reportMatch(parser);
                 return parser.consume();
@@ -150,7 +181,18 @@ export class ScriptRecovery extends DefaultErrorStrategy {
 
     /** A separator is never too much: behind `FROM dbo.;` the next statement would go on with the name. */
     public override singleTokenDeletion(parser: Parser): Token | null {
-        return this.isAtSeparator(parser) ? null : super.singleTokenDeletion(parser);
+        const state = parser.atn.states[parser.state]!;
+        const isTooMuch = !this.isAtSeparator(parser) && this.fits(parser, state, parser.tokenStream.LA(2));
+        return isTooMuch ? super.singleTokenDeletion(parser) : null;
+    }
+
+    public override singleTokenInsertion(parser: Parser): boolean {
+        const behind = parser.atn.states[parser.state]!.transitions[0]!.target;
+        const isMissing = this.fits(parser, behind, parser.tokenStream.LA(1));
+        if (isMissing) {
+            this.reportMissingToken(parser);
+        }
+        return isMissing;
     }
 
     public override consumeUntil(parser: Parser, wanted: IntervalSet): void {

@@ -67,7 +67,7 @@ test.each<[EngineId, string, string, string]>([
     ["oracle", "begin\n  if a then\n    b;\n  else if c then\n    d;\n  end if;\nend;\n/", "if", "This if is never closed."],
     ["oracle", "create procedure p is\n  v number\nbegin\n  null;\nend;\n/", "begin", "Unexpected 'begin'; expected ';'."],
     ["pgsql", "insert into t values (1, 'it's');", "'", "This ' is never closed."],
-    ["pgsql", "select a from t group by a where b = 1;", "where", "Unexpected 'where'; it belongs in front of 'GROUP BY'."],
+    ["pgsql", "select a from t group by a where b = 1;", "where", "Unexpected 'where'; it belongs before 'GROUP BY'."],
     ["mysql", "select a from t\nselect b from t;", "select", "Unexpected 'select'; expected ';'."],
 ])("in %s the cause of an error is marked: %s", async (engine, text, culprit, message) => {
     const { start, end, message: told } = await mistakeIn(engine, text);

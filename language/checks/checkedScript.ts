@@ -5,6 +5,9 @@ import { ScriptReader, unclosedIn, type Statement } from "../reader/index.ts";
 import { parserText, type ParserText } from "./parserText.ts";
 import type { StatementFacts } from "./statementErrors.ts";
 
+/** More than the window marks. Behind so many errors a script isn't read on. */
+const mostErrors = 1000;
+
 /** What the checks of a script have found. */
 export interface Findings {
     errors: ScriptError[];
@@ -74,14 +77,15 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
 
     /** Stops after each statement, since a whole script may take long. */
     public *check(): Generator<undefined, Findings> {
-        for (const known of this.statements) {
-            this.factsOf(known);
+        let read = 0;
+        for (let errors = 0; read < this.statements.length && errors < mostErrors; read++) {
+            errors += this.factsOf(this.statements[read]!).errors.length;
             yield;
         }
-        const parts = this.partsWithoutLeftOvers();
+        const parts = this.partsWithoutLeftOvers(this.statements.slice(0, read));
         return {
             errors: placedErrors(this.text, [...parts, ...this.openComment()]),
-            unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, 0),
+            unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, this.statements.length - read),
         };
     }
 
@@ -96,11 +100,11 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     }
 
     /** What was found in each statement. Where a mistake cuts a routine short, the rest of it is none. */
-    private partsWithoutLeftOvers(): (Facts & { start: number })[] {
+    private partsWithoutLeftOvers(statements: readonly KnownStatement<Facts>[]): (Facts & { start: number })[] {
         const parts: (Facts & { start: number })[] = [];
         let isBroken = false;
         let isLeftOver = false;
-        for (const known of this.statements) {
+        for (const known of statements) {
             isLeftOver = isBroken && (onlyWithin.test(known.written) || (isLeftOver && !beginsScript.test(known.written)));
             const last = parts.at(-1);
             if (isLeftOver && last && last.errors.length > 1) {
