@@ -1,8 +1,8 @@
-/** A file group of a SQL Server database. All is text, as the server gives it. */
+/** A file group of a SQL Server database. All values are texts, as the server returns them. */
 export interface Filegroup {
     name: string;
     kind: string;
-    /** "1" for the one that new tables go to. */
+    /** "1" for the file group of new tables. */
     isDefault: string;
     isReadOnly: string;
     files: string;

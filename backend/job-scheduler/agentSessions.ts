@@ -6,10 +6,10 @@ import { createKeptSessions, type KeptSessions } from "../sessions/keptSessions.
 import type { Sessions } from "../sessions/sessions.ts";
 import { askIn, type AskAgent } from "./mssql/agentRows.ts";
 
-/** A hidden list asks nothing, and lets go of its session after this time (ms). */
+/** How long (ms) an unused session stays open. A hidden list asks the server nothing. */
 const idleTime = 60_000;
 
-/** A connection that was changed may lead to another server. */
+/** An edited connection may lead to another server. */
 const keyOf = (connection: SavedConnection): string => JSON.stringify(connection);
 
 export interface AgentSurroundings {
@@ -19,20 +19,23 @@ export interface AgentSurroundings {
 
 type Task<Answer> = (ask: AskAgent, session: BackendSession) => Promise<Answer>;
 
-/** The sessions in which the Agents of servers are asked and changed. */
+/** The sessions in which the Agents of servers are read and changed. */
 export interface AgentSessions {
     ask<Answer>(connection: string, task: Task<Answer>): Promise<Answer>;
-    /** One change after the other, in a session where nothing else happens: a transaction holds only its own calls. Refuses where the connection only reads. */
+    /**
+     * Runs changes one after the other, in a separate session, so that a transaction only contains its own calls. Refuses if the connection
+     * is read-only.
+     */
     change<Answer>(connection: string, task: Task<Answer>): Promise<Answer>;
-    /** Settles when the server gives a sign of life in the session that reads; without one, at once. */
+    /** Settles when the server responds in the session that reads, or immediately if there is no such session. */
     ping(connection: string): Promise<void>;
-    /** The next question gets a new session. */
+    /** Closes the sessions, so that the next question gets a new one. */
     renew(connection: string): Promise<void>;
 }
 
 export function createAgentSessions({ open, targetOf }: AgentSurroundings): AgentSessions {
     const sessions = createKeptSessions(idleTime);
-    /** The keys of the sessions that were asked last, by their connections. */
+    /** The keys of the sessions used last, by connection. */
     const asked = new Map<string, string>();
     const changes = createKeptSessions(idleTime);
     const turns = createTurns();
@@ -46,8 +49,8 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
             keyOf(saved),
             async () => {
                 if (keyOf((await targetOf(connection)).connection) !== keyOf(saved)) {
-                    // What waited for its turn is meant for the server that it led to then.
-                    throw new Error(`The connection ${name} has been changed meanwhile, so nothing was sent.`);
+                    // A change that waited for its turn is meant for the server that the connection led to at the time.
+                    throw new Error(`The connection ${name} has been changed in the meantime, so nothing was sent.`);
                 }
                 try {
                     return await open(connection);
@@ -76,7 +79,7 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
         async renew(connection) {
             const key = keyOf((await targetOf(connection)).connection);
             await sessions.close(key);
-            // A change that is under way keeps its session.
+            // A change that is already running keeps its session.
             await turns.take(key, () => changes.close(key));
         },
     };

@@ -29,7 +29,7 @@ async function agentsOf(script: AgentScript): Promise<AgentSessions> {
     return createAgentSessions({ open: sessions.open, targetOf });
 }
 
-test("jobs come with their state, their runs and the steps of a failed one, by the server's own clock", async () => {
+test("jobs are listed with their state, their runs and the steps of a failed run, by the server's clock", async () => {
     const agents = await agentsOf({ tables: exampleAgent });
     const { jobs, ...server } = await agents.ask("s", mssqlAgentProvider.list);
     expect(server).toEqual({ now: "2027-01-01T09:41:07", offset: "+01:00", isAgentRunning: true });
@@ -48,7 +48,7 @@ test("jobs come with their state, their runs and the steps of a failed one, by t
     expect(entries[1]).toMatchObject({ step: 3, name: "Write archive", outcome: 0, started: "2027-01-01T00:12:06", took: 4, code: 2627 });
 });
 
-test("a login that may not read the tables is served by the procedures, and one without any right hears what to grant", async () => {
+test("a login that may not read the tables uses the procedures, and one without any rights is told what to grant", async () => {
     const [told] = (exampleAgent.job as (id: string) => AgentRows)("A5");
     const refused = { job: 229, jobs: 229, history: 229, allSchedules: 229, agent: 300, proxies: 229, operators: 229 };
     const agents = await agentsOf({
@@ -101,7 +101,7 @@ test("a login that may not read the tables is served by the procedures, and one 
     ]);
     expect(await agents.ask("s", (ask) => mssqlAgentProvider.history(ask, "B1"))).toMatchObject({ entries: [{ took: 93_784 }] });
 
-    // It stands for nobody, and no operator is called so.
+    // The procedure's name for "no operator" isn't shown as one.
     expect(await agents.ask("s", (ask) => mssqlAgentProvider.read(ask, "A5"))).toMatchObject({
         emailOperator: "Warehouse office",
         pageOperator: "",
@@ -116,7 +116,7 @@ test("a login that may not read the tables is served by the procedures, and one 
     });
 });
 
-test("a save runs whole or not at all, with its values beside the statements, and never over somebody else's changes", async () => {
+test("a save takes effect in full or not at all, sends its values as parameters, and never overwrites someone else's changes", async () => {
     const sent: [string, string[]][] = [];
     const evil = "x'; DROP TABLE y; --";
     let lockedVersion = 4;
@@ -146,13 +146,13 @@ test("a save runs whole or not at all, with its values beside the statements, an
     sent.length = 0;
     expect(await save({ ...job, description: "as it was before" }, "Close")).toMatchObject({ is: "changed", job: { description: "" } });
     expect(sent).toEqual([]);
-    // Somebody adds a step just before the calls, which name steps by their numbers.
+    // Someone adds a step just before the calls, which refer to steps by number.
     lockedVersion = 5;
     expect(await save(job, "Close")).toMatchObject({ is: "changed" });
     expect(sent).toEqual([["ROLLBACK", []]]);
     lockedVersion = 4;
 
-    // Two at once: neither gets into the other's transaction.
+    // Of two simultaneous changes, neither gets into the other's transaction.
     sent.length = 0;
     await Promise.allSettled([save(job, "refuse me"), save(job, "Close")]);
     expect(sent.map(([name]) => name.split(" ")[0])).toEqual([

@@ -8,12 +8,15 @@ import type { Operator } from "./types/operatorTypes.ts";
 import type { Proxy } from "./types/proxyTypes.ts";
 
 export interface JobSchedulerRequests {
-    /** `isAnew` asks over a new session, which has the rights that were granted since. */
+    /** `isAnew` reads the list in a new session, which has the rights granted in the meantime. */
     list: (connection: string, isAnew: boolean) => JobList;
-    /** Settles when the server gives a sign of life in the session that reads the jobs; without one, at once. */
+    /** Settles when the server responds in the session that reads the jobs, or immediately if there is no such session. */
     ping: (connection: string) => void;
     history: (connection: string, job: string) => JobHistory;
-    /** Settles when the Agent has taken it; the job runs on. It begins with its first step unless another is named. */
+    /**
+     * Settles when the Agent has accepted the request, while the job continues to run. It begins with its first step unless another is
+     * named.
+     */
     start: (connection: string, job: string, step?: string) => void;
     stop: (connection: string, job: string) => void;
 }
@@ -33,17 +36,17 @@ export interface SavedJob {
 
 export type JobSave =
     | ({ is: "saved" } & SavedJob)
-    /** It is saved, but can't be shown as it is now. */
+    /** The job was saved, but couldn't be read again. */
     | { is: "unread"; why: string; id?: string }
-    /** Somebody else has changed it since it was read, so nothing was saved. */
+    /** Someone else has changed the job since it was read, so nothing was saved. */
     | { is: "changed"; job: JobDefinition | undefined };
 
 export interface JobCrudRequests {
     read: (connection: string, job: string) => JobDefinition;
     offers: (connection: string) => JobOffers;
-    /** Makes a job, or changes the one that was read; all or nothing. */
+    /** Creates a job, or changes the one that was read. Either all calls take effect or none. */
     save: (connection: string, known: SavedJob | undefined, calls: AgentCall[]) => JobSave;
-    /** Calls that need no job to have been read, such as to switch one on. */
+    /** Makes calls for which no job has to be read first, such as enabling one. */
     change: (connection: string, calls: AgentCall[]) => void;
 }
 

@@ -4,6 +4,6 @@ export interface DatapumpJob {
     operation: string;
     mode: string;
     state: string;
-    /** None for what an ended job has left over. */
+    /** 0 for the remains of an ended job. */
     attachedSessions: string;
 }

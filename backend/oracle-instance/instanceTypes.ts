@@ -1,4 +1,4 @@
-/** An Oracle instance; what the login may not know is empty. */
+/** An Oracle instance. Values that the login may not see are empty. */
 export interface OracleInstance {
     name: string;
     host: string;

@@ -1,4 +1,4 @@
-/** Either half is VALID, INVALID, or missing. */
+/** Each half is VALID, INVALID, or missing. */
 export interface PackageState {
     owner: string;
     name: string;

@@ -4,8 +4,8 @@ export interface OracleSession {
     status: string;
     machine: string;
     program: string;
-    /** How long it has been active, or idle. */
+    /** How long the session has been active, or idle. */
     seconds: string;
-    /** The session that it waits for. */
+    /** The session that it is waiting for. */
     blockedBy: string;
 }

@@ -1,4 +1,4 @@
-/** Sizes are bytes, and empty where the login may not know them. */
+/** Sizes are in bytes, and empty if the login may not see them. */
 export interface Tablespace {
     name: string;
     contents: string;

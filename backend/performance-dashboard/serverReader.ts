@@ -51,7 +51,7 @@ export async function createServerReader(
             const text = typeof statement === "string" ? statement : statement.text;
             return await takers.heard(text.slice(0, 100), session.query(statement, { signal: slow }));
         } catch (error) {
-            throw slow.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
+            throw slow.aborted ? new Error(`The server didn't answer within ${patience / 1000} s.`) : error;
         }
     };
     const askRows: AskRows = async (statement) => (await ask(statement)).results[0]?.rows ?? [];

@@ -13,9 +13,9 @@ import { SESSION_BROWSER_CHANNELS, type BrowsedServer, type SessionBrowserReques
 import { rollingBack, type SessionProvider } from "./sessionProvider.ts";
 import type { BrowsedEngine, SessionName } from "./sessionTypes.ts";
 
-/** A hidden list asks nothing, and lets go of its session after this time (ms). */
+/** How long (ms) an unused session stays open. A hidden list asks the server nothing. */
 const idleTime = 60_000;
-/** A server that takes longer (ms) has worse troubles than a list. */
+/** How long (ms) a server may take to answer. */
 const patience = 30_000;
 
 const providers = {
@@ -29,10 +29,10 @@ const keyOf = ({ connection }: Target, { database }: BrowsedServer): string => J
 
 const nameOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
 
-/** How long (ms) a session may take to leave before that is worth a word, from one look to the next. */
+/** Pauses (ms) between checks whether an ended session has gone. After the last one it is reported as still ending. */
 const leave = [50, 200, 500, 1000, 2000];
 
-/** Whether an ended session has left: one that has changed much goes on for as long as that took. */
+/** Whether an ended session has gone. A session that has changed a lot needs about as long to roll that back. */
 async function isGone(provider: SessionProvider, ask: AskRows, { id, started }: SessionName): Promise<boolean> {
     for (const pause of leave) {
         await wait(pause);
@@ -51,7 +51,7 @@ interface Surroundings {
 
 export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { open, targetOf }: Surroundings): void {
     const sessions = createKeptSessions(idleTime);
-    /** The keys of the sessions that were asked last. To find a connection's target costs far more than a sign of life. */
+    /** The keys of the sessions used last, so that a ping doesn't have to look up the connection's target, which costs far more. */
     const asked = new Map<string, string>();
 
     async function ask<Answer>(
@@ -62,7 +62,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         const { connection } = target;
         const provider = (providers as Partial<Record<string, SessionProvider>>)[connection.engine];
         if (!provider) {
-            throw new Error(`${connection.name} has no sessions that could be shown.`);
+            throw new Error(`Sessions can't be shown for ${connection.name}.`);
         }
         const key = keyOf(target, server);
         asked.set(nameOf(server), key);
@@ -80,7 +80,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
                 try {
                     return await question(provider, (statement) => session.rows(statement, { signal }), connection);
                 } catch (error) {
-                    throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
+                    throw signal.aborted ? new Error(`The server didn't answer within ${patience / 1000} s.`) : error;
                 }
             },
         );
@@ -102,7 +102,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         async plan(server, session) {
             const plan = await ask(server, (provider, rows) => provider.plan?.(rows, session) ?? Promise.resolve(undefined));
             if (plan === undefined) {
-                throw new Error(`Session ${session.id} runs nothing that has a plan.`);
+                throw new Error(`Session ${session.id} isn't running a statement that has a plan.`);
             }
             return plan;
         },
@@ -116,7 +116,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
                 if (ended.is !== "ended" || what !== "session") {
                     return ended;
                 }
-                // The server has ended it, whether or not it can still be asked for its sessions.
+                // The session has ended, whether or not the server can still list its sessions.
                 return (await isGone(provider, rows, session).catch(() => true)) ? ended : { is: "ending" };
             });
         },

@@ -2,7 +2,7 @@ import { waitsForReplica } from "./sessionTypes.ts";
 
 const waitWords: [RegExp, string][] = [
     [/^LCK_/, "a lock of another session"],
-    [/^ASYNC_NETWORK_IO/, "its client, which takes the rows too slowly"],
+    [/^ASYNC_NETWORK_IO/, "its client, which is reading the rows too slowly"],
     [/^PAGEIOLATCH_|^IO_COMPLETION/, "the disk"],
     [/^PAGELATCH_/, "a page in memory"],
     [/^WRITELOG/, "the log"],
@@ -14,7 +14,7 @@ const waitWords: [RegExp, string][] = [
     [/^WAITFOR/, "the delay set in its script"],
 ];
 
-/** What a request of SQL Server's waits for, in words, with the server's own name for it. */
+/** What a request in SQL Server is waiting for, in words, followed by the server's name for it. */
 export const waitOf = (type: string): string => {
     const words = waitWords.find(([pattern]) => pattern.test(type))?.[1];
     return words ? `${words} (${type})` : type;

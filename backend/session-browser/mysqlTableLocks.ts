@@ -1,4 +1,4 @@
-// Who keeps whom from a table in MySQL and MariaDB: the servers list who has and wants which lock, and not who waits for whom.
+// Finds out who waits for whom for a table in MySQL and MariaDB. The servers only list who has or wants which lock.
 import { wordsIn } from "../../language/reader/index.ts";
 import { firstWord } from "../query-engine-adapters/firstWord.ts";
 import type { SessionWait } from "./sessionTypes.ts";
@@ -12,15 +12,15 @@ export interface TableLock {
     object: string;
     mode: string;
     isWaiting: boolean;
-    /** For how long (s) the session has been doing what it does. */
+    /** How long (s) the session has been in its current state. */
     seconds?: number;
-    /** Whether it got the lock by LOCK TABLES. */
+    /** Whether the lock was taken with LOCK TABLES. */
     isByHand: boolean;
 }
 
 const modes = (names: string): ReadonlySet<string> => new Set(names.split(" "));
 
-/** The locks of others that have to go before each can be had. */
+/** For each lock, the locks of other sessions that it has to wait for. */
 const waitsForHeld: Record<string, ReadonlySet<string>> = {
     INTENTION_EXCLUSIVE: modes("SHARED EXCLUSIVE"),
     SHARED: modes("INTENTION_EXCLUSIVE EXCLUSIVE"),
@@ -36,10 +36,10 @@ const waitsForHeld: Record<string, ReadonlySet<string>> = {
     ),
 };
 
-/** Those who want one of these go first, also before others who could have theirs at once. */
+/** Requests for these locks go first, even before others that could be granted immediately. */
 const goesFirst = modes("SHARED_NO_WRITE SHARED_NO_READ_WRITE EXCLUSIVE");
 
-/** A backup keeps changes away, and changes keep a backup waiting. Changes don't mind each other. */
+/** A backup blocks changes, and changes block a backup. Changes don't block each other. */
 const ofBackup = /^BACKUP_(?:START|FLUSH|WAIT_|FTWRL)/;
 
 const isInTheWay = (wanted: TableLock, held: TableLock): boolean =>
@@ -56,7 +56,7 @@ export const tableLockWords = ({ kind, object }: Pick<TableLock, "kind" | "objec
             ? "the lock on all tables"
             : `${kind.toLowerCase()} ${object}`;
 
-/** All locks on whatever somebody waits for, in pairs of who waits and who is in the way. */
+/** Turns all locks on objects that someone is waiting for into pairs of a waiting session and the one that blocks it. */
 export function waitsForTables(locks: readonly TableLock[]): SessionWait[] {
     const byObject = new Map<string, TableLock[]>();
     for (const lock of locks) {
@@ -75,7 +75,7 @@ export function waitsForTables(locks: readonly TableLock[]): SessionWait[] {
             const steps = [
                 held.filter((other) => isOther(other) && isInTheWay(wanted, other)),
                 wanted.mode === "EXCLUSIVE" ? [] : first.filter(isOther),
-                // MariaDB writes some modes as weaker ones, such as that of LOCK TABLES ... READ.
+                // MariaDB reports some modes as weaker ones, such as that of LOCK TABLES ... READ.
                 byHand.filter(isOther),
                 held.filter(isOther),
             ];
@@ -92,7 +92,7 @@ export function waitsForTables(locks: readonly TableLock[]): SessionWait[] {
     return [...waits.values()];
 }
 
-/** What MariaDB tells without its performance schema, once METADATA_LOCK_INFO is installed: the locks that sessions have. */
+/** A lock that a session has, as MariaDB lists it without the performance schema once METADATA_LOCK_INFO is installed. */
 export function heldLock(row: Record<"session" | "mode" | "kind" | "schema" | "object", string>): TableLock {
     const kinds: [RegExp, string][] = [
         [/^table/i, "TABLE"],
@@ -112,7 +112,7 @@ export function heldLock(row: Record<"session" | "mode" | "kind" | "schema" | "o
 const changesTables = /^(?:alter|create|drop|truncate|rename|optimize|repair|lock)$/;
 const changesRows = /^(?:insert|update|delete|replace|load|call)$/;
 
-/** The locks that a session wants, as its state and its statement tell. */
+/** The locks that a session is waiting for, worked out from its state and its statement. */
 export function wantedLocks(
     { id, state, statement, seconds }: { id: string; state: string; statement: string; seconds?: number },
     held: readonly TableLock[],

@@ -3,17 +3,17 @@ import type { Ended, SeenSession, SessionDetails, SessionList, SessionName } fro
 
 export interface BrowsedServer {
     connection: string;
-    /** PostgreSQL names the objects of the database that is asked. */
+    /** PostgreSQL can only name the objects of the database that the session is in. */
     database?: string;
 }
 
 export interface SessionBrowserRequests {
-    /** `isAnew` asks over a new session, which has the rights that were granted since. */
+    /** `isAnew` reads the list in a new session, which has the rights granted in the meantime. */
     read: (server: BrowsedServer, isAnew: boolean) => SessionList;
-    /** Settles when the server gives a sign of life in the session that reads the list. Without one, at once. */
+    /** Settles when the server responds in the session that reads the list, or immediately if there is no such session. */
     ping: (server: BrowsedServer) => void;
     details: (server: BrowsedServer, session: SessionName) => SessionDetails;
-    /** The plan of what it runs, as the server writes it. */
+    /** The plan of the running statement, in the server's own format. */
     plan: (server: BrowsedServer, session: SessionName) => string;
     end: (server: BrowsedServer, session: SeenSession, what: "session" | "statement") => Ended;
 }

@@ -26,7 +26,7 @@ const add = (row: number): string => `update stock set n = n + 1 where id = ${ro
 
 interface Browser {
     watched: WatchedSessions;
-    /** The requests of the list, with their plain types. */
+    /** The list's requests as plain functions. */
     requests: {
         [Name in keyof SessionBrowserRequests]: (
             ...given: Parameters<SessionBrowserRequests[Name]>
@@ -52,7 +52,7 @@ function openBrowser(connections: Record<string, Partial<Target["connection"]>>)
     return { watched, requests: handlers as never };
 }
 
-/** Reads until the list is as it should be. */
+/** Reads the list until it fits. */
 async function readUntil({ requests }: Browser, fits: (list: SessionList) => boolean): Promise<SessionList> {
     let list: SessionList | undefined;
     await expect
@@ -61,7 +61,7 @@ async function readUntil({ requests }: Browser, fits: (list: SessionList) => boo
                 list = await requests.read({ connection: "root" }, false);
                 return fits(list);
             },
-            // MySQL and MariaDB renew what they tell of transactions only when nobody has read it for 100 ms.
+            // MySQL and MariaDB only refresh their data about transactions when nobody has read it for 100 ms.
             { interval: 200 },
         )
         .toBe(true);
@@ -97,7 +97,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
     const { root, number, makeLogin, weakDatabase, object, headLock } = engines[engine];
     const place = { engine, host: "127.0.0.1", port: server?.port };
 
-    test.runIf(server)("a chain shows its sleeping head, which can be ended; then the next one has its turn", async () => {
+    test.runIf(server)("the sleeping head of a chain is shown and can be ended, which lets the next session continue", async () => {
         const began = Date.now();
         const browser = openBrowser({ root: { ...place, ...root } });
         const { watched, requests } = browser;
@@ -119,7 +119,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
             await session.query(add(row));
         }
         const second = middle.query(add(1));
-        // When the test fails, its sessions end before this one has its answer.
+        // If the test fails, its sessions end before this statement has an answer.
         second.catch(() => {});
         const third = last.query(add(2)).catch((error: Error) => error);
 
@@ -143,7 +143,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         expect((await requests.details({ connection: "root" }, found(headId))).locks).toContainEqual(headLock);
         expect(await requests.details({ connection: "root" }, found(lastId))).toMatchObject({ statement: add(2) });
 
-        // Hundreds who want the same row wait for its holder, not for each other.
+        // Hundreds of sessions that want the same row wait for its holder, not for each other.
         const late = [await open(), await open()];
         const refused = late.map(([session]) => session.query(add(1)).catch((error: Error) => error));
         const crowd = await readUntil(browser, (list) => late.every(([, id]) => list.waits.some(({ waiting }) => waiting === id)));
@@ -154,7 +154,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         }
         expect(await Promise.all(refused)).toEqual([expect.any(Error), expect.any(Error)]);
 
-        // The list is older than what the session does by now, and than the server's last start.
+        // The list is out of date: the session has moved on to another statement, or the server has restarted.
         const [later, restarted] = [
             { ...found(lastId), statement: add(3) },
             { ...found(headId), started: "1" },
@@ -174,7 +174,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         expect(await requests.end({ connection: "root" }, found(headId), "session")).toEqual({ is: "gone" });
     });
 
-    test.runIf(server)("a login without the rights gets the statements that grant them, and they help", async () => {
+    test.runIf(server)("a login without the rights is shown the statements that grant them, and they work", async () => {
         const { watched, requests } = openBrowser({
             root: { ...place, ...root },
             weak: { ...place, user: "browsing", database: weakDatabase },
@@ -188,7 +188,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         const other = await watched.open("other");
         const [[otherId] = []] = await other.rows(number);
         const before = await requests.read({ connection: "weak" }, false);
-        // PostgreSQL tells that they are there, but not what they do.
+        // PostgreSQL shows that the sessions exist, but not what they are doing.
         expect(before.sessions.find(({ id }) => id === otherId)?.does).toBe(engine === "pgsql" ? "hidden" : undefined);
         await grant(before.lacks?.grant);
         const { lacks, sessions } = await requests.read({ connection: "weak" }, true);
@@ -206,17 +206,20 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
 
 const placeOf = (engine: "pgsql" | "mysql") => ({ engine, host: "127.0.0.1", port: servers[engine]!.port, ...engines[engine].root });
 
-test.runIf(servers.pgsql && servers.mysql)("a connection that now leads to another server shows that one's sessions", async () => {
-    const connections: Record<string, Partial<Target["connection"]>> = { moved: placeOf("pgsql") };
-    const { requests } = openBrowser(connections);
-    const readers = async (): Promise<string[]> =>
-        (await requests.read({ connection: "moved" }, false)).sessions.filter(({ stays }) => stays).map(({ user }) => user);
-    expect(await readers()).toEqual(["postgres"]);
-    connections["moved"] = placeOf("mysql");
-    expect(await readers()).toEqual(["root"]);
-});
+test.runIf(servers.pgsql && servers.mysql)(
+    "a connection that has been edited to lead to another server shows that server's sessions",
+    async () => {
+        const connections: Record<string, Partial<Target["connection"]>> = { moved: placeOf("pgsql") };
+        const { requests } = openBrowser(connections);
+        const readers = async (): Promise<string[]> =>
+            (await requests.read({ connection: "moved" }, false)).sessions.filter(({ stays }) => stays).map(({ user }) => user);
+        expect(await readers()).toEqual(["postgres"]);
+        connections["moved"] = placeOf("mysql");
+        expect(await readers()).toEqual(["root"]);
+    },
+);
 
-test.runIf(servers.pgsql)("of the transactions that wait for their second half only the one that blocks others is named", async () => {
+test.runIf(servers.pgsql)("of several prepared transactions, only the one that blocks others is listed", async () => {
     const place = { engine: "pgsql", host: "127.0.0.1", port: servers.pgsql!.port, ...engines.pgsql.root } as const;
     const browser = openBrowser({ root: place });
     const [prepares, waits] = [await browser.watched.open("root"), await browser.watched.open("root")];
@@ -236,7 +239,10 @@ test.runIf(servers.pgsql)("of the transactions that wait for their second half o
     await prepares.query("rollback prepared 'half 1'");
 });
 
-/** Answers by what a statement asks; `may` is whether the login sees others' sessions, `hidden` a view that it may not read. */
+/**
+ * Answers depend on what a statement asks for. `may` is whether the login can see other users' sessions, `hidden` a view that it may not
+ * read.
+ */
 async function openSqlServer(may: string, hidden = "no view"): Promise<Browser & { asked: string[] }> {
     const asked: string[] = [];
     const answers: [string, () => Buffer][] = [
@@ -366,7 +372,7 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
 const sqlServer = { connection: "s" };
 const head = { id: "58", started: "2027-01-01T08:00:00" };
 
-test("SQL Server: the sleeping head and holders without a session are there; rows of a closed database stay without names", async () => {
+test("SQL Server: the sleeping head and holders without a session are listed; locked rows in an inaccessible database have no names", async () => {
     const { requests, asked } = await openSqlServer("1");
     const { sessions, waits, at, lacks } = await requests.read(sqlServer, false);
     expect([at, lacks]).toEqual([1_798_800_000_000, undefined]);
@@ -382,23 +388,23 @@ test("SQL Server: the sleeping head and holders without a session are there; row
         { id: "64", does: "waits" },
         { id: "70", does: "waits" },
         { id: "71", does: "runs", waitsFor: "its rollback, 40 % done" },
-        // The head may be the server's own.
+        // The head of a chain can be one of the server's own sessions.
         { id: "35", does: "runs", program: "GHOST CLEANUP", stays: expect.any(String) },
         { id: "-2", program: "distributed transaction without a session", statement: "KILL '4b1f';", stays: expect.any(String) },
     ]);
     expect(await requests.details(sqlServer, head)).toEqual({
         statement: "UPDATE dbo.Stock SET Reserved = 0",
         locks: [{ object: "dbo.Stock", held: "2 rows, exclusive (X)", isWaiting: true }],
-        locksNote: "It has locks in Closed, too, which this login may not enter.",
+        locksNote: "It also has locks in Closed, which this login can't access.",
     });
     expect(await requests.plan(sqlServer, head)).toBe("<ShowPlanXML/>");
     expect(await requests.end(sqlServer, head, "session")).toMatchObject({
         is: "refused",
         grant: "USE master;\nGRANT ALTER ANY CONNECTION TO [CORP\\anna];",
     });
-    // It takes back what it changed for as long as that took.
+    // The session takes as long to roll back its changes as it took to make them.
     expect(await requests.end(sqlServer, { ...head, id: "71" }, "session")).toEqual({ is: "ending" });
-    // Another session has the number by now.
+    // The number now belongs to another session.
     expect(await requests.end(sqlServer, { id: "59", started: "then" }, "session")).toEqual({ is: "gone" });
 
     for (const text of [...asked, buildLocksQuery("It's [one]", "waiting").text]) {
@@ -406,18 +412,18 @@ test("SQL Server: the sleeping head and holders without a session are there; row
     }
 });
 
-test("SQL Server: a login that sees only itself is told the right that it needs", async () => {
+test("SQL Server: a login that can only see its own sessions is told which right it needs", async () => {
     const { requests, asked } = await openSqlServer("0");
     const { lacks } = await requests.read(sqlServer, false);
     expect(lacks).toEqual({
-        text: "The login CORP\\anna sees only its own sessions.",
+        text: "The login CORP\\anna can only see its own sessions.",
         hidesWaits: true,
         grant: "USE master;\nGRANT VIEW SERVER STATE TO [CORP\\anna];",
     });
     expect(asked.some((text) => text.includes("dm_exec_sql_text"))).toBe(false);
 });
 
-test("SQL Server: without the newer versions' right to see connections, everything else is there", async () => {
+test("SQL Server: without the right to see connections in newer versions, everything else is listed", async () => {
     const { requests } = await openSqlServer("1", "dm_exec_connections");
     const { sessions, waits, lacks } = await requests.read(sqlServer, false);
     expect([sessions.length, waits.length]).toEqual([8, 3]);

@@ -1,27 +1,27 @@
 import type { AskRows } from "../catalogQuery.ts";
 import type { Ended, SeenSession, SessionDetails, SessionList, SessionName, SessionWait } from "./sessionTypes.ts";
 
-/** What an engine's server tells of its sessions, and does to them. */
+/** How to read the sessions of an engine's server, and how to end them. */
 export interface SessionProvider {
     list(ask: AskRows): Promise<SessionList>;
     details(ask: AskRows, session: SessionName): Promise<SessionDetails>;
-    /** Missing where the engine has no plans of other sessions. Answers nothing when it runs nothing that has one. */
+    /** Missing if the engine can't show plans of other sessions. Returns nothing if the session isn't running a statement with a plan. */
     plan?(ask: AskRows, session: SessionName): Promise<string | undefined>;
     end(ask: AskRows, session: SeenSession, what: "session" | "statement"): Promise<Ended>;
 }
 
-/** What a session waits for that was ended: it stays, with its locks, until all that it changed has been taken back. */
+/** What an ended session is waiting for: it stays, with its locks, until all its changes have been rolled back. */
 export const rollingBack = "its rollback";
 
 /**
- * Waits are read before the sessions, so that no session is shown with a statement that it ran before its wait. Some may be over by then:
- * who waits must still be at work, and who is waited for must be there. Numbers up to zero stand for holders without a session.
+ * Waits are read before the sessions, so that no session is shown with a statement that it ran before its wait. Some waits may be over by
+ * then, so the waiting session must still be busy and the blocking one must still exist. Numbers up to zero are holders without a session.
  */
 export const stillWaiting = (waits: readonly SessionWait[], isAtWork: ReadonlyMap<string, boolean>): SessionWait[] =>
     waits.filter(({ waiting, blocking }) => isAtWork.get(waiting) && (Number(blocking) <= 0 || isAtWork.has(blocking)));
 
-/** Longer statements are cut in the list. */
+/** Longer statements are cut off in the list. */
 export const shownStatement = 500;
 
-/** A number as the catalog gives it; nothing for an empty one. */
+/** A number from the catalog; undefined if it is empty. */
 export const secondsIn = (text: string): number | undefined => (text === "" ? undefined : Math.max(0, Number(text)));

@@ -1,22 +1,25 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** Servers use a session's number again: only with its beginning does it name the same one for ever. */
+/** Servers reuse session numbers, so only the number and the start time together identify a session. */
 export interface SessionName {
     id: string;
-    /** As the server writes it; empty where it doesn't tell. MySQL tells only its own start, after which it counts its sessions anew. */
+    /**
+     * In the server's own format; empty if it doesn't say. For MySQL this is the server's own start, after which it starts counting
+     * sessions from 1 again.
+     */
     started: string;
 }
 
-/** A session as somebody saw it in the list and wants to end it, or its statement. */
+/** A session as the user saw it in the list before ending it or cancelling its statement. */
 export interface SeenSession extends SessionName {
-    /** The beginning of what it was running then. Only that is cancelled, and no later statement. */
+    /** The beginning of the statement that was running then. Only that one is cancelled, never a later one. */
     statement?: string;
 }
 
-/** How the wait of a commit for a synchronous replica begins, whatever the server calls it. */
+/** What a commit that waits for a synchronous replica is waiting for; the server's own name follows. */
 export const waitsForReplica = "a replica";
 
-/** Why the session that gives the list can't be ended. */
+/** Why the session that reads the list can't be ended. */
 export const readsList = "It reads this list.";
 
 export interface ServerSession extends SessionName {
@@ -24,19 +27,19 @@ export interface ServerSession extends SessionName {
     program: string;
     host: string;
     database: string;
-    /** "hidden" where the login may not know. */
+    /** "hidden" if the login isn't allowed to see it. */
     does: "runs" | "waits" | "sleeps" | "hidden";
-    /** For how long (s) it has been doing that. */
+    /** How long (s) the session has been in that state. */
     seconds?: number;
-    /** How long its transaction has been open (s); missing without one. */
+    /** How long (s) its transaction has been open; missing without one. */
     transactionSeconds?: number;
-    /** Rows that the transaction has changed, where the engine counts them. */
+    /** Rows that the transaction has changed, if the engine counts them. */
     changedRows?: number;
-    /** What it waits for when that is no other session: "the disk (PAGEIOLATCH_SH)". */
+    /** What the session is waiting for if it isn't another session: "the disk (PAGEIOLATCH_SH)". */
     waitsFor?: string;
-    /** The beginning of what it runs, or ran last. */
+    /** The beginning of the running statement, or of the last one. */
     statement: string;
-    /** Why it can't be ended from here. */
+    /** Why the session can't be ended from here. */
     stays?: string;
     /** Whether Pelquin itself opened the session, for a tab or anything else. */
     isOurs?: boolean;
@@ -45,17 +48,17 @@ export interface ServerSession extends SessionName {
 export interface SessionWait {
     waiting: string;
     blocking: string;
-    /** "row of dbo.Stock"; empty where the server doesn't tell. */
+    /** "row of dbo.Stock"; empty if the server doesn't say. */
     object: string;
     seconds?: number;
 }
 
-/** A right that the login lacks, and what it can't see without. */
+/** A right that the login doesn't have, and what it can't see without it. */
 export interface LackingRight {
     text: string;
-    /** Whether it can't see either who waits for whom. */
+    /** Whether it also hides who is waiting for whom. */
     hidesWaits: boolean;
-    /** Run by somebody who may. */
+    /** The statement that grants it, for someone who is allowed to run it. */
     grant: string;
 }
 
@@ -75,19 +78,19 @@ export interface SessionLock {
 }
 
 export interface SessionDetails {
-    /** The whole of what it runs, or ran last. */
+    /** The full text of the running statement, or of the last one. */
     statement: string;
     locks: SessionLock[];
-    /** Why there are no locks to be seen, or not all. */
+    /** Why locks are missing, some or all. */
     locksNote?: string;
 }
 
-/** "ending" is one that still takes back what it changed. */
+/** "ending" means that the session is still rolling back its changes. */
 export type Ended = { is: "ended" | "ending" | "gone" } | { is: "refused"; text: string; grant?: string };
 
 export type BrowsedEngine = Extract<EngineId, "mssql" | "mysql" | "pgsql">;
 
-/** What can be asked of another session besides its end. */
+/** What else can be done with another session besides ending it. */
 export const browsedEngines: Partial<Record<EngineId, { givesPlan: boolean; stopsStatement: boolean }>> = {
     mssql: { givesPlan: true, stopsStatement: false },
     mysql: { givesPlan: true, stopsStatement: true },

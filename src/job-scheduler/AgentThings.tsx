@@ -21,7 +21,7 @@ interface Props {
     part: ThingPart;
 }
 
-/** The alerts, operators or proxies of an Agent, and the one that is being changed. */
+/** Lists the alerts, operators or proxies of an Agent, and edits one of them. */
 export function AgentThings({ tab, connection, part }: Props): ReactNode {
     type Thing = Things[typeof part];
     const { id, name: server, readOnly = false } = connection;
@@ -29,7 +29,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
     const kind = thingKinds[part] as unknown as ThingKind<Thing>;
     const { answer: things, failure } = useThings(id, part);
     const kept = useThingDraft(tab);
-    // The server that the connection leads to now may have another one of the same name.
+    // The connection now leads to another server, which may have an item with the same name.
     const isElsewhere = kept?.before !== undefined && kept.place !== place;
     const draft = isElsewhere && !hasChangedThing(tab) ? undefined : kept;
     const { answer: jobList } = useJobList(id);
@@ -40,12 +40,12 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
     useEffect(() => {
         void listDatabases(id);
         if (!jobListOf(id)) {
-            // The tab may have been opened with this part.
+            // The tab may have been opened with this part, before any jobs were read.
             void readJobs(id, false);
         }
         agentRequests.operators(id).then(
             (all) => setOperators(all.map(({ name }) => name)),
-            // Whoever may not see them can't choose one.
+            // A login that may not see the operators can't choose one.
             () => {},
         );
     }, [id, part, place]);
@@ -74,7 +74,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
         setNews(undefined);
         setThingDraft(tab, { part, place, first: thing ?? kind.empty, now: thing ?? kind.empty, ...(thing && { before: thing }) });
     };
-    /** While the server works, the tab may turn to something else or be closed. */
+    /** While the server is busy, the tab may switch to another item or be closed. */
     const isStillShown = (): boolean => thingDraftIn(tab) === draft;
     const run = async (todo: AgentCall[], said: string): Promise<void> => {
         setSaving(true);
@@ -96,10 +96,10 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
         setSaving(false);
         await readThings(id, part);
     };
-    // What was so before is no reason to refuse another change.
+    // An item that was already incomplete on the server can still be changed.
     const unfinished = now && kind.whyUnfinished(now);
     const why = isElsewhere
-        ? `${server} leads to another server now. Undo this, and make the change there.`
+        ? `The connection ${server} now leads to another server. Undo this, and make the change there.`
         : before && kind.whyUnfinished(before) === unfinished
           ? undefined
           : unfinished;
@@ -109,7 +109,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
             wrong.focus();
             tell(wrong.validationMessage, { failed: true });
         } else {
-            void run(calls, `${now!.name} is saved.`);
+            void run(calls, `${now!.name} has been saved.`);
         }
     };
     const remove = async (thing: Thing): Promise<void> => {
@@ -121,7 +121,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
             choices: [{ id: "delete", label: `Delete ${thing.name}`, kind: "danger" }],
         });
         if (answer) {
-            await run([drop], `${thing.name} is deleted.`);
+            await run([drop], `${thing.name} has been deleted.`);
         }
     };
     const another = (
@@ -134,7 +134,7 @@ export function AgentThings({ tab, connection, part }: Props): ReactNode {
             <div className="jobs-content" data-region="content">
                 {things.length === 0 ? (
                     <p className="notice">
-                        {kind.purpose} There is no {kind.one} yet.
+                        {kind.purpose} There are no {kind.title.toLowerCase()} yet.
                     </p>
                 ) : (
                     <ListTable

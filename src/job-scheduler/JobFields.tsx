@@ -17,7 +17,7 @@ const levels = [
     [AFTER.any, "after each run"],
 ] as const;
 
-/** Ways to tell an operator, with the fields that keep them. Net send shows only where somebody has used it. */
+/** Ways to notify an operator, with their fields. Net send only appears if it is already in use. */
 const ways = [
     { words: "E-mail to", level: "emailLevel", operator: "emailOperator" },
     { words: "Page", level: "pageLevel", operator: "pageOperator" },
@@ -55,7 +55,7 @@ export function NotificationFields({ job, offers, change }: Props): ReactNode {
                     </div>
                 ))}
             <div className="in-words">
-                <span>A line in the server's event log</span>
+                <span>An entry in the server's event log</span>
                 <ChoiceField
                     label="Event log when"
                     value={job.eventLogLevel}
@@ -67,13 +67,13 @@ export function NotificationFields({ job, offers, change }: Props): ReactNode {
     );
 }
 
-/** What is rarely looked at. */
+/** Details that are rarely needed. */
 export function AboutFields({ job, offers, change }: Props): ReactNode {
     return (
         <>
             <div className="in-words">
                 <span>It belongs to</span>
-                <TextField label="Owner" placeholder="whoever creates it" value={job.owner} onValue={(owner) => change({ owner })} />
+                <TextField label="Owner" placeholder="the user who creates it" value={job.owner} onValue={(owner) => change({ owner })} />
                 <span>in the category</span>
                 <ChoiceField
                     label="Category"

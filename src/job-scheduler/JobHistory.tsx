@@ -12,11 +12,11 @@ import { OutcomeSign } from "./OutcomeSign.tsx";
 interface Line {
     run: JobRun;
     entry?: HistoryEntry;
-    /** A step that the run didn't come to. */
+    /** A step that the run didn't reach. */
     notRun?: { step: number; name: string };
 }
 
-/** The steps that the newest run has not come to; their names are known from runs before it. */
+/** The steps that the latest run didn't reach. Their names come from earlier runs. */
 function notRun(runs: readonly JobRun[], { stepCount = 0 }: ListedJob): Line[] {
     const [run] = runs;
     const last = run?.steps.at(-1)?.step;
@@ -59,7 +59,7 @@ const columns = (now: string, isOpen: (run: JobRun) => boolean): ListColumn<Line
     },
     { title: "Took", is: "number", isRare: true, show: ({ entry }) => entry && shownSpan(entry.took) },
     {
-        title: "What the server said",
+        title: "Message",
         is: "whole",
         show: ({ entry }) =>
             entry
@@ -72,7 +72,7 @@ const keyOf = ({ run, entry, notRun }: Line): { run: number; entry: number } => 
     entry: entry?.id ?? -(notRun?.step ?? 0),
 });
 
-/** The runs of a job with their steps, the newest first. */
+/** The runs of a job with their steps, newest first. */
 export function JobHistory({ job, now, reading }: { job: ListedJob; now: string; reading: ReturnType<typeof useHistory> }): ReactNode {
     const [folded, setFolded] = useState<ReadonlyMap<number, boolean>>(new Map());
     const [chosen, setChosen] = useState<{ run: number; entry: number }>();
@@ -103,10 +103,10 @@ export function JobHistory({ job, now, reading }: { job: ListedJob; now: string;
         return (
             <p className="side-hint">
                 {job.running
-                    ? "No step of it has ended yet."
+                    ? "No step has finished yet."
                     : job.lastRun
                       ? "The server no longer has a record of its runs."
-                      : "It has not run yet."}
+                      : "The job hasn't run yet."}
             </p>
         );
     }

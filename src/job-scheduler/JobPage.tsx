@@ -27,7 +27,7 @@ import "./jobs.css";
 
 const firstLine = (text: string): string => text.trimStart().split("\n", 1)[0]!;
 
-/** What will be, behind what is as long as they differ. */
+/** A changed value after the current one, as long as they differ. */
 const changing = (was: string | undefined, is: string): ReactNode => (
     <>
         {was !== undefined && was !== is && <del>{was}</del>}
@@ -125,13 +125,13 @@ function Schedules({
     connection: string;
 }): ReactNode {
     const add = (): void => {
-        // By the server's calendar, which may be a day ahead.
+        // The server's date, which may be a day ahead.
         const today = jobListOf(connection)?.now ?? new Date().toISOString();
         editJob(tab, (now) => addSchedule(now, writeAgentDate(today.slice(0, 10))!));
     };
     const others = offers.schedules.filter(({ key }) => !job.schedules.some((schedule) => schedule.key === key));
     const entries = (): MenuEntries => [
-        { label: "A new time", icon: "add", run: add },
+        { label: "New time", icon: "add", run: add },
         others.length > 0 && "Use an existing schedule",
         ...others.map((schedule) => ({
             label: `${schedule.name}: ${scheduleWords(schedule)}`,
@@ -147,16 +147,16 @@ function Schedules({
                     <IconButton icon="add" label="Add a time" />
                 </MenuButton>
             </div>
-            {job.schedules.length === 0 && <p className="side-hint">Only when somebody starts it.</p>}
+            {job.schedules.length === 0 && <p className="side-hint">Only when someone starts it.</p>}
             {job.schedules.map((schedule) => {
                 const remove = (): void =>
                     editJob(tab, (now) => ({ ...now, schedules: now.schedules.filter(({ key }) => key !== schedule.key) }));
-                // Other jobs run by it already, so it is taken as it is.
+                // Other jobs already use the schedule, so it can't be edited before it is saved with this one.
                 return isOnServer(schedule) && !before?.schedules.some(({ key }) => key === schedule.key) ? (
                     <div key={schedule.key} className="in-words">
                         <span>{scheduleWords(schedule)}</span>
                         <IconButton icon="delete" label="Remove this schedule from the job" onClick={remove} />
-                        <small>It can be changed when the job is saved.</small>
+                        <small>It can be changed once the job has been saved.</small>
                     </div>
                 ) : (
                     <ScheduleFields
@@ -217,7 +217,7 @@ function Content({ id: tab, state, editor }: TabProps<JobState> & { editor: JobE
                 </WaitingCalls>
             )}
             <footer className="script-status">
-                <span>{job.owner ? `Belongs to ${job.owner}` : "Belongs to whoever creates it"}</span>
+                <span>{job.owner ? `Belongs to ${job.owner}` : "Belongs to the user who creates it"}</span>
                 <span className="status-position">Times of the server</span>
             </footer>
         </>

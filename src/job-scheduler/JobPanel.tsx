@@ -16,13 +16,13 @@ interface Props {
     now: string;
 }
 
-/** Offers the steps that a job can begin with. */
+/** Offers a choice of steps to start the job with. */
 async function offerStart({ id, name: server }: SavedConnection, job: ListedJob, { currentTarget }: MouseEvent): Promise<void> {
     const hasGoneOn = watchUser();
     try {
         const { steps, startStep } = await agentRequests.read(id, job.id);
         if (hasGoneOn()) {
-            // What is typed elsewhere by now must not start a job.
+            // The user has moved on, and what they type elsewhere must not start a job.
             return;
         }
         const first = steps.find(({ key }) => key === startStep);
@@ -38,12 +38,12 @@ async function offerStart({ id, name: server }: SavedConnection, job: ListedJob,
     }
 }
 
-/** The chosen job: what can be done with it, and what it has done. */
+/** The selected job, with its actions and its history. */
 export function JobPanel({ connection, job, now }: Props): ReactNode {
     const reading = useHistory(connection.id, job);
     const why = connection.readOnly ? "This connection is read-only" : undefined;
     return (
-        <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen job">
+        <section ref={keepFree} className="panel" data-region="panel" aria-label="Selected job">
             <div className="panel-head">
                 <h2>{job.name}</h2>
                 {job.schedules && <small>{whenWords(job.schedules)}</small>}

@@ -68,10 +68,10 @@ const columns = (now: string): ListColumn<ListedJob>[] => [
     { title: "When", is: "fills", show: ({ schedules }) => schedules && whenWords(schedules) },
 ];
 
-/** The login may see nothing: an empty list would say that there are no jobs. */
+/** Shown if the login may not see any jobs, since an empty list would mean that there are none. */
 const Refused = ({ grant }: { grant: string }): ReactNode => (
     <div className="notice" data-region="content">
-        <p>This login may not see any jobs. An administrator can allow it with these statements; then refresh.</p>
+        <p>This login can't see any jobs. An administrator can allow it with these statements; then refresh.</p>
         <pre className="sql-box">{grant}</pre>
         <button type="button" className="push-button" onClick={() => void navigator.clipboard.writeText(grant)}>
             Copy the statements
@@ -88,7 +88,7 @@ function Jobs({ state, setState, connection, list }: TabProps<JobsState> & { con
     const choose = ({ id }: ListedJob): void => setState({ ...state, chosen: id });
     const start = failed ?? jobs[0];
     useEffect(() => {
-        // What needs a look is chosen at first, and stays chosen.
+        // Selects the job that needs attention first. It stays selected.
         if (state.chosen === undefined && start) {
             choose(start);
         }
@@ -162,8 +162,8 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
                 {list.grant === undefined && <span>{counted(list.jobs.length, "job")}</span>}
                 {(failure !== undefined || silence) && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> {failure === undefined ? silence : `Can't be refreshed at the moment: ${failure}`} The jobs
-                        are as they were at {list.now.slice(11, 19)}.
+                        <Icon name="failed" /> {failure === undefined ? silence : `Can't be refreshed: ${failure}`} The jobs are as they
+                        were at {list.now.slice(11, 19)}.
                     </span>
                 )}
                 <span className="status-position">Times of the server, UTC{list.offset}</span>
@@ -176,7 +176,7 @@ export default function JobsPage(props: TabProps<JobsState>): ReactNode {
     const { id, state, setState } = props;
     const connection = useConnection(state.connection);
     const { part: _, ...jobs } = state;
-    /** Shows something else, unless what is being changed would be lost. */
+    /** Shows another part, unless unsaved changes would be lost. */
     const show = (next: JobsState): void => {
         if (hasChangedThing(id)) {
             tell(`You haven't saved ${nameOfDraft(id)} yet. Save it or undo it first.`, { failed: true });

@@ -3,9 +3,9 @@ import { OUTCOME } from "../../backend/job-scheduler/mssql/constants.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 
-const others: Partial<Record<number, string>> = { [OUTCOME.retried]: "Tried again", [OUTCOME.cancelled]: "Cancelled" };
+const others: Partial<Record<number, string>> = { [OUTCOME.retried]: "Retried", [OUTCOME.cancelled]: "Cancelled" };
 
-/** How a run or a step ended. */
+/** The result of a run or a step. */
 export function OutcomeSign({ outcome }: { outcome: number }): ReactNode {
     switch (outcome) {
         case OUTCOME.failed:
@@ -30,6 +30,6 @@ export function OutcomeSign({ outcome }: { outcome: number }): ReactNode {
                 </span>
             );
         default:
-            return <span className="muted">{others[outcome] ?? "Not known"}</span>;
+            return <span className="muted">{others[outcome] ?? "Unknown"}</span>;
     }
 }

@@ -21,7 +21,7 @@ const units = [
 ] as const;
 
 const numbered = (words: Record<number, string>): [number, string][] => Object.entries(words).map(([value, word]) => [Number(value), word]);
-/** In place of the first, second or last. */
+/** Takes the place of "first", "second" or "last" in the list. */
 const byNumber = 0;
 
 function Dates({ schedule, change }: Omit<Props, "remove">): ReactNode {
@@ -178,7 +178,7 @@ function Times({ schedule, change }: Omit<Props, "remove">): ReactNode {
     );
 }
 
-/** When a job runs, as a sentence with fields in it. */
+/** The times of a schedule as a sentence with fields in it. */
 export function ScheduleFields({ schedule, change, remove }: Props): ReactNode {
     const { type, startDate, endDate, enabled, jobs, next, name } = schedule;
     const hasTimes = type !== FREQUENCY.agentStarts && type !== FREQUENCY.idle;
@@ -195,7 +195,7 @@ export function ScheduleFields({ schedule, change, remove }: Props): ReactNode {
             {hasTimes && <Times schedule={schedule} change={change} />}
             <label className="check">
                 <input type="checkbox" checked={enabled} onChange={({ target }) => change({ enabled: target.checked })} />
-                In force
+                Switched on
             </label>
             <IconButton icon="delete" label="Remove this schedule from the job" onClick={remove} />
             {next !== undefined && <small>Next: {shownDate(next)}</small>}
@@ -223,7 +223,7 @@ export function ScheduleFields({ schedule, change, remove }: Props): ReactNode {
             )}
             {others > 0 && (
                 <small className="shared">
-                    {counted(others, "other job")} {others === 1 ? "runs" : "run"} by it, too: a change is for all of them.
+                    {counted(others, "other job")} {others === 1 ? "uses" : "use"} this schedule, too. Changes apply to all of them.
                 </small>
             )}
         </div>

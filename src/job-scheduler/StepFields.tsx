@@ -16,14 +16,14 @@ export const subsystems = [
 
 export const subsystemName = (subsystem: string): string => subsystems.find(([id]) => id === subsystem)?.[1] ?? subsystem;
 
-/** What comes after a step, as one choice. */
+/** What happens after a step, as a single value for the list of choices. */
 const wayOf = (then: number, to: string): string => (then === THEN.goTo ? `${then} ${to}` : String(then));
 
 export function thenWords(job: JobDefinition, then: number, to: string): string {
     const at = job.steps.findIndex(({ key }) => key === to);
     const words: Partial<Record<number, string>> = {
-        [THEN.succeed]: "Stop as done",
-        [THEN.fail]: "Stop as failed",
+        [THEN.succeed]: "End as succeeded",
+        [THEN.fail]: "End as failed",
         [THEN.next]: "Next step",
         [THEN.goTo]: at < 0 ? `Step ${to}` : `Step ${at + 1}, ${job.steps[at]!.name}`,
     };
@@ -77,10 +77,10 @@ interface Props {
 
 const appends = 2;
 
-/** A field makes all ends of lines alike; they stay as they were in the text before. */
+/** A text field changes all line endings to "\n", so the original ones are restored. */
 const withLineEnds = (text: string, before: string): string => (before.includes("\r\n") ? text.replaceAll(/\r?\n/g, "\r\n") : text);
 
-/** One step, as sentences with fields in them, and its text. */
+/** A step as sentences with fields in them, and its command. */
 export function StepFields({ job, step, offers, databases, change }: Props): ReactNode {
     const isSql = step.subsystem === "TSQL";
     const proxies = offers.proxies
@@ -190,12 +190,12 @@ export function StepFields({ job, step, offers, databases, change }: Props): Rea
                             checked={(step.flags & appends) > 0}
                             onChange={() => change({ flags: step.flags ^ appends })}
                         />
-                        after what is already there
+                        append to the file
                     </label>
                 )}
                 {!isSql && (
                     <>
-                        <span className="next-words">It has succeeded if it ends with</span>
+                        <span className="next-words">It has succeeded if it returns</span>
                         <NumberField
                             label="Exit code"
                             width={2}

@@ -9,16 +9,16 @@ const signs = { add: "+", change: "~", drop: "−" } as const;
 
 interface Props {
     title: string;
-    /** What happened behind the user's back, or why the server refused. */
+    /** What has changed on the server in the meantime, or why the server refused. */
     news: string | undefined;
     calls: readonly AgentCall[];
-    /** What can be changed, where it stands in no page of its own. */
+    /** Fields for editing, if there is no separate page for them. */
     fields?: ReactNode;
     /** The buttons. */
     children: ReactNode;
 }
 
-/** What will happen at the Agent, as the very statements, and the button that does it. */
+/** Shows the exact statements that will run on the server, next to the button that runs them. */
 export function WaitingCalls({ title, news, calls, fields, children }: Props): ReactNode {
     return (
         <section ref={keepFree} className="panel waiting-calls" data-region="panel" aria-label="Unsaved changes">

@@ -1,4 +1,4 @@
-// What the Agents told last. A list is read only while it is seen, and never twice at once.
+// The latest data from each Agent. A list is only read while it is visible, and never twice at the same time.
 import { useEffect } from "react";
 import { create } from "zustand";
 import {
@@ -26,23 +26,26 @@ export const agentRequests = {
     ...backend.client<ProxyRequests>(PROXY_CHANNELS),
 };
 
-/** Tells the server of a connection. All its databases have the same Agent. */
+/** Identifies the server of a connection. All its databases have the same Agent. */
 export const agentPlace = (connection: SavedConnection): string => placeOf({ ...connection, database: undefined });
 
 interface Reading<Answer> {
     /** Stays when a later reading fails. */
     answer?: Answer;
     failure?: string;
-    /** Since the first of the failures. */
+    /** Since the first failed reading in a row. */
     outage?: Outage;
     isReading: boolean;
-    /** When the last one ended, in milliseconds since 1970. */
+    /** When the last reading ended, in milliseconds since 1970. */
     at: number;
 }
 
 const unread: Reading<never> = { isReading: false, at: 0 };
 
-/** What is known by connection goes by what that leads to, too: after a change it may be another server, where the same name is another job. */
+/**
+ * The keys include where the connection leads: after it has been edited, that may be another server, where the same name is a different
+ * job.
+ */
 interface Told {
     lists: ReadonlyMap<string, Reading<JobList>>;
     /** By connection and job. */
@@ -55,14 +58,14 @@ export type ThingPart = keyof AgentThings;
 
 const useTold = create<Told>(() => ({ lists: new Map(), histories: new Map(), things: new Map() }));
 
-/** From the end of one reading to the next (ms). */
+/** The pause (ms) between two readings. */
 export const pace = 10_000;
-/** How often somebody looks whether a reading is due (ms). */
+/** How often (ms) to check whether a reading is due. */
 const beat = 500;
 
 const mostKept = 20;
 
-/** What was asked for while it was being read: by then the answer may be an old one. */
+/** Keys that were requested again while they were being read. The answer may be out of date by then. */
 const askedMeanwhile = new Set<string>();
 
 async function read<Part extends keyof Told>(
@@ -73,7 +76,7 @@ async function read<Part extends keyof Told>(
     const put = (reading: Reading<unknown>): void =>
         useTold.setState((told) => {
             const kept = [...(told[part] as ReadonlyMap<string, Reading<unknown>>)].filter(([other]) => other !== key);
-            // Histories are long, so only those of the jobs that were chosen last are kept.
+            // Histories are long, so only those of the last selected jobs are kept.
             return { [part]: new Map([...kept.slice(-mostKept), [key, reading]]) };
         });
     const { answer, failure, outage, isReading, at } = useTold.getState()[part].get(key) ?? unread;
@@ -99,7 +102,10 @@ const listOf = (connection: string): Reading<JobList> => useTold.getState().list
 export const useJobList = (connection: string): Reading<JobList> => useTold(({ lists }) => lists.get(keyOf(connection)) ?? unread);
 export const jobListOf = (connection: string): JobList | undefined => listOf(connection).answer;
 
-/** `isAsked` says that the user wants it: what was refused may have been granted since, which only a new session knows. */
+/**
+ * `isAsked` is true if the user requested it. A missing right may have been granted in the meantime, which only takes effect in a new
+ * session.
+ */
 export function readJobs(connection: string, isAsked: boolean): Promise<void> {
     const { answer, failure } = listOf(connection);
     return read("lists", keyOf(connection), () =>
@@ -107,7 +113,7 @@ export function readJobs(connection: string, isAsked: boolean): Promise<void> {
     );
 }
 
-/** Reads the list again and again while the component is shown. */
+/** Refreshes the list regularly while the component is shown. */
 export function useJobsRead(connection: string | undefined): void {
     useEffect(() => {
         if (connection === undefined) {
@@ -125,16 +131,16 @@ export function useJobsRead(connection: string | undefined): void {
     }, [connection]);
 }
 
-/** What had happened to a job when its history was read last. */
+/** The state of each job when its history was last read. */
 const readFor = new Map<string, string>();
 
-/** The history of a job, read again whenever the list says that something has happened. */
+/** The history of a job, which is read again whenever the list shows that the job has run. */
 export function useHistory(connection: string, job: ListedJob | undefined): Reading<JobHistory> {
     const id = job?.id ?? "";
     const happened = `${job?.lastRun} ${job?.outcome} ${job?.running?.since} ${job?.running?.lastStep} ${job?.running?.step}`;
     const key = keyOf(connection, id);
     const reading = useTold(({ histories }) => histories.get(key) ?? unread);
-    // What failed is read again with each list.
+    // After a failure, the history is read again with each new list.
     const list = useTold(({ lists }) => (reading.failure === undefined ? undefined : lists.get(keyOf(connection))?.answer));
     useEffect(() => {
         // The page and its panel often show the same job.
@@ -149,7 +155,7 @@ export function useHistory(connection: string, job: ListedJob | undefined): Read
 export const readThings = (connection: string, part: ThingPart): Promise<void> =>
     read("things", keyOf(connection, part), () => agentRequests[part](connection) as Promise<AgentThings[ThingPart][]>);
 
-/** Read once when they are shown, and when somebody asks for it. */
+/** Reads the items when they are first shown. After that, only when the user refreshes them. */
 export function useThings<Part extends ThingPart>(connection: string, part: Part): Reading<AgentThings[Part][]> {
     const key = keyOf(connection, part);
     useEffect(() => void readThings(connection, part), [connection, part, key]);

@@ -1,5 +1,5 @@
-// Moments are the server's own, written "2027-01-01T13:05:00". They are compared and shown as they are: in which zone an old
-// one was noted, the server doesn't tell.
+// Times are the server's own, written as "2027-01-01T13:05:00". They are compared and shown as they are, since the server doesn't say in
+// which time zone an old one was recorded.
 import { shownDuration } from "../pieces/shownTimes.ts";
 
 const dayLength = 86_400_000;
@@ -12,7 +12,7 @@ const clockOf = (moment: string, withSeconds: boolean): string => moment.slice(1
 export const shownDate = (moment: string): string =>
     dayOf(moment).toLocaleDateString("en-GB", { day: "numeric", month: "long", year: "numeric", timeZone: "UTC" });
 
-/** "Today", "Sunday" within the week to come, "28 December", or with its year where that is another one. */
+/** "Today", "Sunday" within the coming week, or "28 December", with the year if it is a different one. */
 export function shownDay(moment: string, now: string): string {
     const [day, today] = [dayOf(moment), dayOf(now)];
     const ahead = Math.round((day.getTime() - today.getTime()) / dayLength);
@@ -32,12 +32,12 @@ export const shownMoment = (moment: string, now: string): string => `${shownDay(
 
 export const shownClock = (moment: string): string => clockOf(moment, true);
 
-/** Nothing is told in parts of seconds. */
+/** Fractions of a second aren't shown. */
 export const shownSpan = (seconds: number): string => (seconds < 1 ? "under 1 s" : shownDuration(seconds * 1000));
 
 /** In seconds. */
 export const secondsBetween = (from: string, to: string): number => (Date.parse(`${to}Z`) - Date.parse(`${from}Z`)) / 1000;
 
-/** So many seconds later. */
+/** The moment that many seconds later. */
 export const laterBy = (moment: string, seconds: number): string =>
     new Date(Date.parse(`${moment}Z`) + seconds * 1000).toISOString().slice(0, 19);

@@ -1,4 +1,4 @@
-// How the Agent's numbers stand in fields. Each text that is shown, written back, gives the same number.
+// Converts the Agent's numbers to texts in fields and back. Converting a shown text back always gives the same number.
 import { readAgentDate, writeAgentDate, writeAgentTime } from "../../backend/job-scheduler/mssql/agentJobsDateUtils.ts";
 import { FREQUENCY, NO_END_DATE, WITHIN_DAY } from "../../backend/job-scheduler/mssql/constants.ts";
 import type { ScheduleTimes } from "../../backend/job-scheduler/types/scheduleTypes.ts";
@@ -6,9 +6,9 @@ import { clockText } from "./scheduleWords.ts";
 
 export interface FieldForm {
     show: (value: number) => string;
-    /** Nothing for a text that the field can't have. */
+    /** Returns undefined if the text isn't valid for the field. */
     read: (text: string) => number | undefined;
-    /** What it can have. */
+    /** What the field accepts, as a message. */
     wants: string;
 }
 
@@ -20,7 +20,7 @@ export const dateForm: FieldForm = {
     wants: "A day, such as 2027-01-31.",
 };
 
-/** An empty one means that there is no end. Both 0 and the last date of all do, so the number that was there stays. */
+/** An empty text means no end date. Both 0 and the last possible date mean that, so the number from the server is kept. */
 export const endDateForm = (before: number): FieldForm => {
     const none = before === 0 ? 0 : NO_END_DATE;
     return {
@@ -39,7 +39,7 @@ export const countForm = (least: number, most = 2_147_483_647): FieldForm => ({
     wants: `A whole number from ${least}${most < 2_147_483_647 ? ` to ${most}` : ""}.`,
 });
 
-/** How often a schedule comes back, as people say it. */
+/** How often a schedule repeats, in everyday words. */
 export const paces = {
     once: "Once",
     days: "Every day",
@@ -72,12 +72,12 @@ export function paceOf({ type, interval, recurrence }: ScheduleTimes): Pace {
 
 const monday = 2;
 
-/** What another pace changes. The one that it has changes nothing. */
+/** The changes for a new pace. Choosing the current pace changes nothing. */
 export function paceChanges(times: ScheduleTimes, pace: Pace): Partial<ScheduleTimes> {
     const { type, interval } = times;
     const isMonthly = type === FREQUENCY.monthly || type === FREQUENCY.monthlyRelative;
     const wasDaily = type === FREQUENCY.daily;
-    // What has no times within its days begins at one time.
+    // Schedules without times during the day start at a single time.
     const plain = { interval: 0, relativeInterval: 0, recurrence: 0, subdayType: WITHIN_DAY.atTime, subdayInterval: 0 };
     const weekly = { type: FREQUENCY.weekly, relativeInterval: 0, interval: type === FREQUENCY.weekly ? interval : monday };
     const monthly = isMonthly ? {} : { type: FREQUENCY.monthly, interval: 1, relativeInterval: 0 };
@@ -95,5 +95,5 @@ export function paceChanges(times: ScheduleTimes, pace: Pace): Partial<ScheduleT
     return pace === paceOf(times) ? {} : changes[pace];
 }
 
-/** Whether it runs at one time of its days; else again and again. */
+/** Whether the schedule runs once on each of its days, not repeatedly. */
 export const isAtTime = ({ subdayType }: ScheduleTimes): boolean => subdayType === 0 || subdayType === WITHIN_DAY.atTime;

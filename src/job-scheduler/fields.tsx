@@ -11,7 +11,7 @@ interface NumberFieldProps {
     placeholder?: string;
 }
 
-/** A number as people write it. A text that it can't have stays in the field, marked, until it is mended. */
+/** A field for a number. An invalid text stays in the field, marked, until it is corrected. */
 export function NumberField({ label, value, form, onValue, width = 4, placeholder }: NumberFieldProps): ReactNode {
     const [typed, setTyped] = useState<{ text: string; value: number }>();
     const input = useRef<HTMLInputElement>(null);
@@ -47,7 +47,7 @@ interface TextFieldProps {
     onValue: (value: string) => void;
     placeholder?: string;
     width?: number;
-    /** What can be chosen instead of typed. */
+    /** Suggestions for the text. */
     offers?: readonly string[];
 }
 
@@ -80,7 +80,7 @@ export function TextField({ label, value, onValue, placeholder, width = 20, offe
 interface ChoiceFieldProps<Value extends string | number> {
     label: string;
     value: Value;
-    /** In the order in which they are shown. What isn't among them is shown as it is. */
+    /** In display order. A value that isn't in the list is shown as it is. */
     choices: readonly (readonly [Value, string])[];
     onValue: (value: Value) => void;
 }

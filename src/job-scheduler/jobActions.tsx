@@ -5,7 +5,7 @@ import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { agentRequests, readJobs } from "./agentStore.ts";
 
-/** Does something to the Agent, shows how the jobs are then, and tells what failed. */
+/** Runs an action on the Agent, reports a failure, and refreshes the list of jobs. */
 export async function doAndRead(connection: string, what: string, act: () => Promise<unknown>): Promise<boolean> {
     try {
         await act();
@@ -23,7 +23,7 @@ export async function switchJob(connection: string, { name }: Pick<ListedJob, "n
     const word = isOn ? "on" : "off";
     const isDone = await doAndRead(connection, `${name} could not be switched ${word}`, () => agentRequests.change(connection, [call]));
     if (isDone) {
-        tell(`${name} is switched ${word}.`, {
+        tell(`${name} has been switched ${word}.`, {
             action: { label: `Switch it ${isOn ? "off" : "on"} again`, run: () => void switchJob(connection, { name }, !isOn) },
         });
     }
@@ -38,7 +38,7 @@ export async function startJob(connection: string, { name }: ListedJob, step?: s
 export async function stopJob({ id, name: server }: SavedConnection, { name, running }: ListedJob): Promise<void> {
     const answer = await ask({
         title: `Stop ${name} on ${server}?`,
-        text: `${running?.step ? `Step ${running.step} is at work. ` : ""}What its step has not finished is lost or taken back, as the step itself provides.`,
+        text: `${running?.step ? `Step ${running.step} is running. ` : ""}Unfinished work is lost or rolled back, depending on the step.`,
         sql: callText({ does: "change", procedure: "sp_stop_job", values: { job_name: name } }),
         stay: "Let it run",
         choices: [{ id: "stop", label: `Stop ${name}`, kind: "danger" }],
@@ -52,7 +52,7 @@ export async function deleteJob({ id, name: server }: SavedConnection, { name }:
     const call: AgentCall = { does: "drop", procedure: "sp_delete_job", values: { job_name: name, delete_unused_schedule: 0 } };
     const answer = await ask({
         title: `Delete ${name} from ${server}?`,
-        text: "Its steps and its history go with it. Its schedules stay for other jobs.",
+        text: "This also deletes its steps and its history. Its schedules stay for other jobs.",
         sql: callText(call),
         stay: "Keep it",
         choices: [{ id: "delete", label: `Delete ${name}`, kind: "danger" }],

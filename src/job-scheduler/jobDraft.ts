@@ -1,4 +1,4 @@
-// What people do to a job before it is saved. Nothing here changes what they didn't touch.
+// The changes that a user can make to a job before saving it. Nothing else in the job is changed.
 import { jobFields, scheduleFields, stepFields, tooLong } from "../../backend/job-scheduler/mssql/agentFields.ts";
 import { AFTER, FREQUENCY, LAST_SECOND, NO_END_DATE, THEN, WITHIN_DAY } from "../../backend/job-scheduler/mssql/constants.ts";
 import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/jobTypes.ts";
@@ -48,7 +48,7 @@ export function newJob(database: string): JobDefinition {
     };
 }
 
-/** A job like another one. It is switched off, since both would do the same at the same time. */
+/** Copies a job. The copy is switched off, since both would otherwise do the same work at the same time. */
 export function copyOf(job: JobDefinition): JobDefinition {
     const keys = new Map(job.steps.map(({ key }) => [key, newKey()]));
     const keyFor = (key: string): string => keys.get(key) ?? key;
@@ -56,7 +56,7 @@ export function copyOf(job: JobDefinition): JobDefinition {
         ...job,
         name: `Copy of ${job.name}`,
         enabled: false,
-        // It belongs to whoever creates it.
+        // The copy belongs to the user who creates it.
         owner: "",
         startStep: keyFor(job.startStep),
         steps: job.steps.map((step) => ({
@@ -69,7 +69,7 @@ export function copyOf(job: JobDefinition): JobDefinition {
     };
 }
 
-/** A deleted job as a new one. Its schedules may have gone with it, so it gets its own. */
+/** Turns a deleted job into a new one. Its schedules may have been deleted, too, so it gets new ones. */
 export const madeAgain = (job: JobDefinition): JobDefinition => ({
     ...job,
     schedules: job.schedules.map((schedule) => ({ ...schedule, key: newKey(), jobs: 0, next: undefined })),
@@ -80,7 +80,7 @@ export const setStep = (job: JobDefinition, key: string, changes: Partial<JobSte
     steps: job.steps.map((step) => (step.key === key ? { ...step, ...changes } : step)),
 });
 
-/** Puts a step at a place. What was last goes on to it instead of ending the job. */
+/** Inserts a step. If it is the last one, the step before it now continues with it instead of ending the job. */
 export function insertStep(job: JobDefinition, place: number, step: JobStep): JobDefinition {
     const before = job.steps[place - 1];
     const isLast = place === job.steps.length;
@@ -91,14 +91,14 @@ export function insertStep(job: JobDefinition, place: number, step: JobStep): Jo
     return { ...job, steps: steps.toSpliced(place, 0, added), ...(steps.length === 0 && { startStep: step.key }) };
 }
 
-/** Adds a step behind another one, or at the end. */
+/** Adds a step after the given one, or at the end. */
 export function addStep(job: JobDefinition, behind: string | undefined, database: string): { job: JobDefinition; key: string } {
     const at = job.steps.findIndex(({ key }) => key === behind);
     const step = newStep(database);
     return { job: insertStep(job, at < 0 ? job.steps.length : at + 1, step), key: step.key };
 }
 
-/** Takes a step out. Those that led to it go on to the next one, and what is last then ends the job. */
+/** Removes a step. Steps that led to it now continue with the next one, and the new last step ends the job. */
 export function dropStep(job: JobDefinition, key: string): JobDefinition {
     const left = job.steps.filter((step) => step.key !== key);
     const steps = left.map((step, at) => {
@@ -121,7 +121,7 @@ export function dropStep(job: JobDefinition, key: string): JobDefinition {
     return { ...job, steps, startStep: job.startStep === key ? (left[0]?.key ?? "1") : job.startStep };
 }
 
-/** `today` is the Agent's number for the day. */
+/** `today` is the date as the Agent's number. */
 export function addSchedule(job: JobDefinition, today: number): JobDefinition {
     const times = {
         type: FREQUENCY.daily,
@@ -138,7 +138,7 @@ export function addSchedule(job: JobDefinition, today: number): JobDefinition {
     return { ...job, schedules: [...job.schedules, { key: newKey(), name: scheduleWords(times), enabled: true, jobs: 0, ...times }] };
 }
 
-/** A schedule that is named after its times keeps being so. */
+/** Renames a schedule with its times, as long as its name still describes them. */
 export function setSchedule(job: JobDefinition, key: string, changes: Partial<Schedule>): JobDefinition {
     const change = (schedule: Schedule): Schedule => {
         const next = { ...schedule, ...changes };
@@ -162,7 +162,7 @@ export function whyUnfinished(job: JobDefinition): string | undefined {
     const nobody = told.find(([level, operator]) => level !== AFTER.never && operator === "");
     return (
         (job.name.trim() === "" && "The job has no name yet.")
-        || (job.steps.length === 0 && "The job has no step, so it would do nothing.")
+        || (job.steps.length === 0 && "The job has no steps, so it would do nothing.")
         || (names.includes("") && `Step ${names.indexOf("") + 1} has no name yet.`)
         || (twice && `Two steps are called ${twice.name}.`)
         || (nobody && `Choose who gets ${nobody[2]}.`)

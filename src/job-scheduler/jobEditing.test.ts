@@ -16,7 +16,7 @@ import { rebaseJob } from "./jobRebase.ts";
 import { countForm, dateForm, endDateForm, paceChanges, paceOf, timeForm, type FieldForm } from "./fieldTexts.ts";
 import { scheduleWords, whenWords } from "./scheduleWords.ts";
 
-/** The same numbers at each start. */
+/** Returns the same sequence of choices for the same seed. */
 function createDice(seed: number): <Value>(...values: Value[]) => Value {
     let state = seed;
     return (...values) => {
@@ -28,7 +28,7 @@ function createDice(seed: number): <Value>(...values: Value[]) => Value {
 const asRow = (values: Record<string, string | number | null>): AgentRow =>
     Object.fromEntries(Object.entries(values).map(([name, value]) => [name, String(value ?? "")]));
 
-/** A job in rows as the server's documentation describes them. */
+/** A random job, in the form that the server's documentation describes. */
 function anyJob(seed: number): JobDefinition {
     const dice = createDice(seed);
     const clock = (): number => dice(0, 5, 12, 23) * 10_000 + dice(0, 30, 59) * 100 + dice(0, 0, 15, 59);
@@ -112,7 +112,7 @@ const seeds = Array.from({ length: 400 }, (_, at) => at + 1);
 
 const again = (form: FieldForm, value: number): number | undefined => form.read(form.show(value));
 
-test("a job that is read and saved untouched isn't changed, nor is one whose fields get their own texts again", () => {
+test("saving a job without changes makes no calls, even if its fields are set to their current texts again", () => {
     for (const seed of seeds) {
         const job = anyJob(seed);
         expect(planJob(job, job)).toEqual([]);
@@ -140,7 +140,7 @@ test("a job that is read and saved untouched isn't changed, nor is one whose fie
     }
 });
 
-test("a schedule is always changed whole, since the server would fill in what is left out", () => {
+test("a change to a schedule always sends all its values, since the server replaces missing ones with defaults", () => {
     const job = { ...anyJob(3), schedules: [{ key: "7", name: "Nightly", enabled: true, jobs: 1, ...times }] };
     const off = setSchedule(job, "7", { enabled: false });
     const { name: _, ...all } = valuesOf(scheduleFields, off.schedules[0]!);
@@ -150,7 +150,10 @@ test("a schedule is always changed whole, since the server would fill in what is
 
 type Row = Record<string, string | number>;
 
-/** A job's steps as the procedures leave them. Whether they mend where others lead to isn't told, so both are tried. */
+/**
+ * The steps of a job after the procedures have run. Whether the server corrects references to moved steps isn't documented, so both ways
+ * are tried.
+ */
 function afterCalls(before: JobDefinition | undefined, calls: readonly AgentCall[], mends: boolean): { start: number; steps: Row[] } {
     const steps: Row[] = (before?.steps ?? []).map((step) => {
         const { on_success_step_id, on_fail_step_id, ...values } = valuesOf(stepFields, step);
@@ -174,7 +177,7 @@ function afterCalls(before: JobDefinition | undefined, calls: readonly AgentCall
             shift(at + 1, -1);
         } else if (procedure === "sp_add_jobstep") {
             expect(at).toBeLessThanOrEqual(steps.length);
-            // Behind the last one nobody gets another number.
+            // A step at the end doesn't renumber any others.
             shift(at + 1, at < steps.length ? 1 : 0);
             const usual = { on_success_action: 1, on_success_step_id: 0, on_fail_action: 2, on_fail_step_id: 0 };
             steps.splice(at, 0, { ...usual, ...given });
@@ -189,7 +192,7 @@ function afterCalls(before: JobDefinition | undefined, calls: readonly AgentCall
     return { start, steps };
 }
 
-/** Does something to a job's steps. New ones are called by `word`. */
+/** Makes random changes to a job's steps. The names of new steps begin with `word`. */
 function editedSteps(before: JobDefinition, dice: ReturnType<typeof createDice>, word: string): JobDefinition {
     let job = before;
     for (let change = dice(1, 2, 3, 5); change > 0; change--) {
@@ -210,7 +213,7 @@ function editedSteps(before: JobDefinition, dice: ReturnType<typeof createDice>,
     return job;
 }
 
-/** A job as the server gives it, with its steps numbered. */
+/** A job as the server returns it, with numbered steps. */
 function numbered(job: JobDefinition): JobDefinition {
     const numberOf = (key: string): string => {
         const at = job.steps.findIndex((step) => step.key === key);
@@ -228,12 +231,12 @@ function numbered(job: JobDefinition): JobDefinition {
     };
 }
 
-test("when two people change a job, what both have added stays, and what was changed here is changed in the same steps", () => {
+test("when two people change a job, the additions of both are kept, and the changes made here apply to the same steps", () => {
     for (const seed of seeds) {
         const before = anyJob(seed);
         const mine = editedSteps(before, createDice(seed * 3), "Mine");
         expect(rebaseJob(before, mine, before), `seed ${seed}`).toEqual({ job: mine, lost: [] });
-        // It was saved, but the answer was lost.
+        // The job was saved, but the answer was lost.
         const withTime = addSchedule(mine, 20_270_102);
         const [added] = withTime.schedules.slice(-1);
         const saved = numbered({ ...withTime, schedules: [...mine.schedules, { ...added!, key: "99", jobs: 1 }] });
@@ -270,7 +273,7 @@ test("when two people change a job, what both have added stays, and what was cha
     ]);
 });
 
-test("whatever is done to a job's steps, the calls lead to that very job, with every way to the step that was meant", () => {
+test("after any change to a job's steps, the calls produce exactly that job, and every step leads to the intended one", () => {
     for (const seed of seeds) {
         const dice = createDice(seed * 7);
         const before = dice(true, true, true, false) ? anyJob(seed) : undefined;
@@ -315,7 +318,7 @@ test.each([
     expect(scheduleWords({ ...times, ...changes })).toBe(words);
 });
 
-test("a job that can't be saved says why; a schedule that isn't in force says so", () => {
+test("a job that can't be saved shows the reason; a schedule that is switched off is marked", () => {
     const job = { ...anyJob(1), emailLevel: 0, pageLevel: 0, schedules: [] };
     expect(whyUnfinished(job)).toBeUndefined();
     expect(whyUnfinished({ ...job, name: " " })).toContain("no name");

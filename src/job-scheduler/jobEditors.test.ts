@@ -35,7 +35,7 @@ beforeAll(async () => {
             save: async () => ({ is: "changed", job: onServer }),
             async read() {
                 if (!onServer) {
-                    throw new JobGone("This job is no longer there.");
+                    throw new JobGone("This job no longer exists.");
                 }
                 return onServer;
             },
@@ -52,7 +52,7 @@ afterAll(async () => {
     rmSync(userData, { recursive: true });
 });
 
-test("a save whose answer was lost is told as one when it is tried again", async () => {
+test("if the answer to a save was lost, saving again reports that the job has been saved", async () => {
     vi.stubGlobal("document", { querySelector: () => null });
     const tab = openTab("job", "Job", { connection: "s", job: "A5" });
     await openEditor(tab);
@@ -64,7 +64,7 @@ test("a save whose answer was lost is told as one when it is tried again", async
     onServer = before;
 });
 
-test("what was changed survives a reading that follows at once, and the job's end", async () => {
+test("unsaved changes survive an immediate refresh, and the deletion of the job", async () => {
     const tab = openTab("job", "Job", { connection: "s", job: "A5" });
     await openEditor(tab);
     editJob(tab, (job) => ({ ...job, description: "Loads the prices" }));
@@ -75,13 +75,13 @@ test("what was changed survives a reading that follows at once, and the job's en
     await openEditor(tab);
     expect(editorIn(tab)).toMatchObject({ job: { description: "Loads the prices" }, news: expect.stringContaining("deleted") });
     expect(useWorkspaceStore.getState().getTab(tab)!.state).toEqual({ connection: "s" });
-    // Its old schedule went with it.
+    // The job's schedule was deleted with it.
     expect(callsOf(editorIn(tab)!).map(({ procedure }) => procedure)).toContain("sp_add_jobschedule");
 });
 
 const leadTo = (host: string): void => useConnectionStore.setState({ connections: [{ id: "s", name: "Shop", engine: "mssql", host }] });
 
-test("jobs of the server that a connection led to before are not offered as those of the next", async () => {
+test("after a connection has been edited to lead to another server, the jobs of the previous one aren't shown", async () => {
     leadTo("test");
     await readJobs("s", false);
     expect(jobListOf("s")?.jobs).toHaveLength(1);
@@ -92,7 +92,7 @@ test("jobs of the server that a connection led to before are not offered as thos
     leadTo("production");
     expect(jobListOf("s")).toBeUndefined();
 
-    // A job that isn't there hasn't been deleted.
+    // A job that is missing on another server hasn't been deleted.
     onServer = undefined;
     expect(await saveJob(tab)).toBe(false);
     expect(editorIn(tab)?.news).toContain("leads to another server");

@@ -1,4 +1,4 @@
-// The jobs that are being edited, by their tabs. What isn't saved lies in the tab's text.
+// The jobs that are being edited, by tab. Unsaved changes are kept in the tab's text.
 import { create } from "zustand";
 import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
@@ -14,23 +14,23 @@ import { rebaseJob, type RebasedJob } from "./jobRebase.ts";
 
 export interface JobState {
     connection: string;
-    /** Missing until a new one is saved. */
+    /** Missing until a new job has been saved. */
     job?: string;
-    /** The job that a new one begins as a copy of. */
+    /** For a new job, the one that it is copied from. */
     copied?: string;
 }
 
 export interface JobEditor {
-    /** As the server has it; missing for a new one. */
+    /** The job on the server; missing for a new one. */
     before?: JobDefinition;
     job: JobDefinition;
-    /** The server that it was read from. */
+    /** The server that the job was read from. */
     place?: string;
     offers: JobOffers;
     /** The key of the step whose details are shown. */
     step?: string;
     isSaving?: boolean;
-    /** What happened behind the user's back, or why the server refused. */
+    /** What has changed on the server in the meantime, or why the server refused. */
     news?: string;
 }
 
@@ -39,7 +39,7 @@ type Open = { is: "opening" } | { is: "failed"; why: string } | { is: "open"; ed
 export const useJobEditors = create<{ tabs: ReadonlyMap<string, Open> }>(() => ({ tabs: new Map() }));
 
 function put(tab: string, open: Open): void {
-    // An answer may come after the tab was closed.
+    // The tab may have been closed before the answer came.
     if (useWorkspaceStore.getState().getTab(tab)) {
         useJobEditors.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, open) }));
     }
@@ -64,7 +64,7 @@ const placeNow = (connection: string): string | undefined => {
 
 const stateOf = (tab: string): JobState => useWorkspaceStore.getState().getTab(tab)!.state as JobState;
 
-/** What would run now. A new job waits until it has been given a name. */
+/** The calls that saving the job would make. The page only shows those of a new job once it is complete. */
 export const callsOf = ({ before, job }: JobEditor): AgentCall[] => planJob(before, job);
 
 const isTouched = (editor: JobEditor): boolean =>
@@ -79,13 +79,13 @@ export const isUnsaved = (tab: string): boolean => {
 
 function keep(tab: string): void {
     const { before, job, place } = editorIn(tab)!;
-    // By the time that it is read again, the editor may be gone.
+    // Converted to text now, because the editor may be gone when the text is written.
     const text = JSON.stringify(isUnsaved(tab) ? { before, job, place } : {});
     writeTabText(tab, () => text);
     setTabSubject(tab, job.name || "New job");
 }
 
-/** Puts another job in the place of this one. */
+/** Replaces the job with a changed one. */
 export function editJob(tab: string, change: (job: JobDefinition) => JobDefinition): void {
     const editor = editorIn(tab);
     if (editor && !editor.isSaving) {
@@ -95,16 +95,16 @@ export function editJob(tab: string, change: (job: JobDefinition) => JobDefiniti
 }
 
 const changedMeanwhile = ({ lost }: Pick<RebasedJob, "lost">): string =>
-    `Somebody else has changed this job meanwhile. Your changes have been added to the job as it is now${
-        lost.length > 0 ? `, but not those of ${lost.join(", ")}: please make them again` : ""
+    `Someone else has changed this job in the meantime. Your changes have been added to the current version${
+        lost.length > 0 ? `, except those to ${lost.join(", ")}. Please make them again` : ""
     }.`;
 
-const deletedMeanwhile = "Somebody else has deleted this job. Saving creates it again.";
+const deletedMeanwhile = "Someone else has deleted this job. Saving creates it again.";
 
 const leadsElsewhere =
-    "The connection leads to another server now, which doesn't have this job. Your changes are kept until it leads back.";
+    "The connection now leads to another server, which doesn't have this job. Your changes are kept until it leads back.";
 
-/** Reads the job, and finds what was left to be saved. */
+/** Reads the job from the server, and restores unsaved changes. */
 export async function openEditor(tab: string): Promise<void> {
     const { connection, job: id, copied } = stateOf(tab);
     const place = placeNow(connection);
@@ -134,7 +134,7 @@ export async function openEditor(tab: string): Promise<void> {
             copied === undefined
                 ? newJob(connectionOf(connection)?.database ?? "master")
                 : copyOf(await agentRequests.read(connection, copied));
-        // A new one may have been saved just before the program was ended.
+        // Pelquin may have been closed right after a new job was saved.
         const was = kept.before ?? kept.job;
         const rebased = was && before && rebaseJob(was, kept.job!, before);
         const job = rebased?.job ?? kept.job ?? before ?? (await begin());
@@ -157,21 +157,21 @@ export async function openEditor(tab: string): Promise<void> {
     }
 }
 
-/** A field whose text is none that it can have. */
+/** The first field with an invalid text. */
 const wrongField = (tab: string): HTMLInputElement | null => document.querySelector(`[data-job="${tab}"] input:invalid`);
 
-/** Runs the calls that are shown, or none. Answers whether the job is saved then. */
+/** Runs all calls that are shown, or none. Returns whether the job has been saved. */
 export async function saveJob(tab: string): Promise<boolean> {
     const editor = editorIn(tab)!;
     const { before, job } = editor;
     const { connection, job: id } = stateOf(tab);
     const wrong = wrongField(tab);
-    // What was so before is no reason to refuse another change.
+    // A job that was already incomplete on the server can still be changed.
     const unfinished = whyUnfinished(job);
     const why = wrong?.validationMessage ?? (before && whyUnfinished(before) === unfinished ? undefined : unfinished);
     if (editor.isSaving || why !== undefined) {
         wrong?.focus();
-        tell(why ?? "It is being saved already.", { failed: true });
+        tell(why ?? "The job is already being saved.", { failed: true });
         return false;
     }
     changeEditor(tab, { isSaving: true, news: undefined });
@@ -180,9 +180,9 @@ export async function saveJob(tab: string): Promise<boolean> {
         if (saved.is === "changed") {
             const rebased = saved.job && rebaseJob(before!, job, saved.job);
             if (rebased && rebased.lost.length === 0 && planJob(saved.job, rebased.job).length === 0) {
-                // As when the answer to the save before was lost.
+                // The server already has these changes. This happens if the answer to an earlier save was lost.
                 changeEditor(tab, { isSaving: false, before: saved.job, job: saved.job, step: saved.job!.steps[0]?.key });
-                tell(`${job.name} is saved.`);
+                tell(`${job.name} has been saved.`);
                 return true;
             }
             if (!rebased && editor.place !== placeNow(connection)) {
@@ -198,7 +198,7 @@ export async function saveJob(tab: string): Promise<boolean> {
                           before: saved.job,
                           job: rebased.job,
                           step: (rebased.job.steps.find(({ name }) => name === chosen) ?? rebased.job.steps[0])?.key,
-                          news: `Nothing was saved yet. ${changedMeanwhile(rebased)}`,
+                          news: `Nothing has been saved yet. ${changedMeanwhile(rebased)}`,
                       }
                     : { isSaving: false, before: undefined, job: madeAgain(job), news: deletedMeanwhile },
             );
@@ -213,19 +213,19 @@ export async function saveJob(tab: string): Promise<boolean> {
             changeEditor(tab, {
                 isSaving: false,
                 ...(known !== undefined && { before: job }),
-                news: `It is saved, but could not be read again: ${saved.why}`,
+                news: `The job has been saved, but could not be read again: ${saved.why}`,
             });
             return true;
         }
         const at = job.steps.findIndex(({ key }) => key === editor.step);
         setTabState(tab, { connection, job: saved.id } satisfies JobState);
         changeEditor(tab, { isSaving: false, before: saved.job, job: saved.job, step: saved.job.steps[at]?.key });
-        tell(`${saved.job.name} is saved.`);
+        tell(`${saved.job.name} has been saved.`);
         return true;
     } catch (error) {
         const { message, kind } = error as Failure;
-        // Only a refusal takes all back for sure.
-        const look = before ? "Read the job again (F5) to see how it is now." : "The list of jobs shows whether it is there.";
+        // Only a refusal by the server guarantees that everything was rolled back.
+        const look = before ? "Read the job again (F5) to see how it is now." : "The list of jobs shows whether it exists.";
         const rest = kind === "StatementError" ? "Nothing was changed." : look;
         changeEditor(tab, { isSaving: false, news: `${message.replace(/\.?$/, ".")} ${rest}` });
         return false;
@@ -237,14 +237,14 @@ export async function saveJob(tab: string): Promise<boolean> {
     }
 }
 
-/** Back to what the server has. */
+/** Restores the job as it is on the server. */
 export function undoAll(tab: string): void {
     const { before, job } = editorIn(tab)!;
     const back = before ?? newJob(connectionOf(stateOf(tab).connection)?.database ?? "master");
     editJob(tab, () => back);
     changeEditor(tab, { step: back.steps[0]?.key });
-    tell("Your changes are undone.", {
-        action: { label: "Bring them back", run: () => editorIn(tab)?.before === before && editJob(tab, () => job) },
+    tell("Your changes have been undone.", {
+        action: { label: "Restore them", run: () => editorIn(tab)?.before === before && editJob(tab, () => job) },
     });
 }
 

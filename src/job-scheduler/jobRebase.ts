@@ -1,4 +1,4 @@
-// Two people change the same job: what was changed here is done once more to the job as it is now.
+// Merges changes when two people edit the same job: the changes made here are applied to the current job from the server.
 import { jobFields, scheduleFields, stepFields } from "../../backend/job-scheduler/mssql/agentFields.ts";
 import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/jobTypes.ts";
@@ -10,14 +10,14 @@ type KeyOf = (key: string) => string | undefined;
 const byKey = <Part extends { key: string }>(parts: readonly Part[], key: string | undefined): Part | undefined =>
     parts.find((part) => part.key === key);
 
-/** Groups of fields that only make sense together, and all others one by one. */
+/** Fields that only make sense together as groups, and each other field on its own. */
 function groupsOf<Thing>(fields: Record<keyof Thing, unknown>, ...together: (keyof Thing)[][]): (keyof Thing)[][] {
     const single = (Object.keys(fields) as (keyof Thing)[]).filter((name) => !together.flat().includes(name));
     return [...together, ...single.map((name) => [name])];
 }
 
 const stepGroups = groupsOf<Omit<JobStep, "key">>(stepFields, ["onSuccess", "onSuccessStep"], ["onFailure", "onFailureStep"]);
-/** Without where it leads to, which changes when others come and go. */
+/** Without the steps that a step leads to, since those change when other steps are added or removed. */
 const contentGroups = stepGroups.filter(([name]) => name !== "onSuccess" && name !== "onFailure");
 const scheduleGroups = groupsOf<Omit<Schedule, "key" | "jobs" | "next">>(scheduleFields, [
     "type",
@@ -31,7 +31,7 @@ const scheduleGroups = groupsOf<Omit<Schedule, "key" | "jobs" | "next">>(schedul
 const { startStep: _, ...ownFields } = jobFields;
 const jobGroups = groupsOf<Omit<JobDefinition, "steps" | "schedules" | "startStep">>(ownFields);
 
-/** What is other than before. */
+/** The fields that have changed, with their new values. */
 const changesIn = <Thing>(groups: (keyof Thing)[][], before: Thing, now: Thing): Partial<Thing> =>
     Object.fromEntries(
         groups
@@ -42,7 +42,10 @@ const changesIn = <Thing>(groups: (keyof Thing)[][], before: Thing, now: Thing):
 
 const isSame = (changes: object): boolean => Object.keys(changes).length === 0;
 
-/** Which key a step has now. The server numbers steps by their place, so their names tell, or the command of one that got another name. */
+/**
+ * Finds the current key of each step. The server numbers steps by position, so they are recognised by name, or by their command if they
+ * have been renamed.
+ */
 function keysNow(before: JobDefinition, theirs: JobDefinition): KeyOf {
     const keys = new Map<string, string | undefined>();
     for (const { key, name, command } of before.steps) {
@@ -60,7 +63,7 @@ function keysNow(before: JobDefinition, theirs: JobDefinition): KeyOf {
     return (key) => (keys.has(key) ? keys.get(key) : key);
 }
 
-/** Deletes and adds the steps that were deleted and added here. `stays` tells of a step that is kept all the same. */
+/** Deletes and adds the steps that were deleted and added here. `stays` can prevent the deletion of a step. */
 function withSteps(
     job: JobDefinition,
     before: JobDefinition,
@@ -89,11 +92,11 @@ const nameOf = ({ name }: { name: string }): string => name || "without a name";
 
 export interface RebasedJob {
     job: JobDefinition;
-    /** Steps and schedules whose changes had to be left out, since somebody else has changed or deleted them. */
+    /** Steps and schedules whose changes were left out, because someone else has changed or deleted them. */
     lost: string[];
 }
 
-/** Whether the server has all of it already, as when the answer to a save was lost. */
+/** Whether the server already has all these changes, for example because the answer to a save was lost. */
 function isSavedAs(mine: JobDefinition, theirs: JobDefinition): boolean {
     const numberOf = (key: string): string => {
         const at = mine.steps.findIndex((step) => step.key === key);
@@ -122,7 +125,7 @@ export function rebaseJob(before: JobDefinition, mine: JobDefinition, theirs: Jo
     }
     const lost: string[] = [];
     const keyOf = keysNow(before, theirs);
-    // Steps that come and go change where others lead to. What differs beyond that was changed by hand.
+    // Adding and removing steps changes where other steps lead to. Any other difference was made by the user.
     const base = withSteps(before, before, mine, (key) => key);
     let job = withSteps(theirs, before, mine, keyOf, (was, now) => {
         const isChanged = !isSame(changesIn(contentGroups, was, now));

@@ -1,18 +1,18 @@
 import { OUTCOME } from "../../backend/job-scheduler/mssql/constants.ts";
 import type { HistoryEntry } from "../../backend/job-scheduler/types/historyTypes.ts";
 
-/** A run with what it has done, in the order of the steps. */
+/** A run and its steps, in the order in which they ran. */
 export interface JobRun {
     id: number;
-    /** Missing while it runs, and when the Agent was ended before the run was. */
+    /** The entry for the complete run. Missing while the job is running, or if the Agent stopped before the job did. */
     whole?: HistoryEntry;
     steps: HistoryEntry[];
 }
 
 /**
- * Puts the history's entries together. A run notes each step when that ends, and itself last, so its steps are behind it in
- * a history that has the newest first. The oldest of them that began with the run or later is its first: those behind it belong
- * to a run that never came to its end. Later steps may have an earlier time, in the night when summer time ends.
+ * Groups the history's entries into runs. The Agent records each step when it ends, and the run itself last, so in a history with the
+ * newest first the steps come after their run. The oldest step that started with the run or later is the run's first one. Steps after that
+ * belong to a run that never ended. In the night when summer time ends, later steps may have an earlier time.
  */
 export function runsOf(entries: readonly HistoryEntry[]): JobRun[] {
     const runs: JobRun[] = [];
@@ -39,5 +39,5 @@ export function runsOf(entries: readonly HistoryEntry[]): JobRun[] {
 
 export const startOf = ({ whole, steps }: JobRun): string => (whole ?? steps[0]!).started;
 
-/** The step that a run failed in. */
+/** The step in which a run failed. */
 export const failedStep = ({ steps }: JobRun): HistoryEntry | undefined => steps.findLast(({ outcome }) => outcome === OUTCOME.failed);

@@ -15,7 +15,7 @@ async function mayCloseJob(id: string, { connection }: JobState): Promise<boolea
     const { job } = editorIn(id)!;
     const choice = await ask({
         title: `Close ${job.name || "the new job"}?`,
-        text: "It is not saved. What you changed comes back when you reopen the tab.",
+        text: "It has unsaved changes. They will be restored when you reopen the tab.",
         stay: "Stay",
         choices: [
             { id: "close", label: "Close without saving" },
@@ -28,7 +28,7 @@ async function mayCloseJob(id: string, { connection }: JobState): Promise<boolea
 export const jobTab: TabKind<JobState> = {
     name: "Job",
     icon: "job",
-    // It begins from the list of jobs.
+    // The tab can only be opened from the list of jobs.
     beginnings: [],
     restore(stored) {
         const { connection, job, copied } = (stored ?? {}) as Partial<Record<keyof JobState, unknown>>;
@@ -57,7 +57,7 @@ export const jobTab: TabKind<JobState> = {
             applies: (id, { connection }) => isOpen(id) && isUnsaved(id) && connectionOf(connection)?.readOnly !== true,
             run: (id) => void saveJob(id),
         },
-        undoJob: { label: "Undo all changes of the job", applies: (id) => isOpen(id) && isUnsaved(id), run: undoAll },
+        undoJob: { label: "Undo all changes to the job", applies: (id) => isOpen(id) && isUnsaved(id), run: undoAll },
         readJob: {
             label: "Refresh the job",
             keys: ["F5"],

@@ -15,14 +15,14 @@ const entry = (step: number, started: string, outcome = 1): HistoryEntry => ({
     message: "",
 });
 
-test("each step stands with its run, also when the server went down in the middle of one, or one runs now", () => {
+test("each step is listed with its run, even if the server stopped during a run, or one is still running", () => {
     const entries = [
         entry(1, "4T06:00"),
-        // Its second step began in the hour that comes twice when summer time ends.
+        // The second step started in the hour that occurs twice when summer time ends.
         entry(0, "3T02:50", 0),
         entry(2, "3T02:05", 0),
         entry(1, "3T02:50"),
-        // This run never came to its end.
+        // This run never ended.
         entry(1, "2T06:00"),
         entry(0, "1T06:00"),
         entry(1, "1T06:00"),
@@ -50,15 +50,15 @@ const off = job("Old", { enabled: false, outcome: 0, lastRun: "2027-01-04T06:00:
 
 test.each([
     ["There are no jobs yet.", "", list(), undefined],
-    ["No job failed in its last run.", "Of 2 jobs 1 is switched off.", list(job("A"), off), undefined],
+    ["No job failed in its last run.", "Of 2 jobs, 1 is switched off.", list(job("A"), off), undefined],
     [
         "A failed yesterday at 06:03 in step 2, Step 2.",
-        "The 2 steps behind it have not run. One more job failed before.",
+        "The 2 steps after it haven't run. One more job failed before that.",
         list(job("A", { outcome: 0 }), job("B", { outcome: 0, lastRun: "2027-01-01T06:00:00" })),
         run,
     ],
     ["A failed yesterday 06:00.", "", list(job("A", { outcome: 0 })), undefined],
-    ["SQL Server Agent isn't running, so no job starts.", expect.any(String), { ...list(job("A")), isAgentRunning: false }, undefined],
+    ["SQL Server Agent isn't running, so no jobs will start.", expect.any(String), { ...list(job("A")), isAgentRunning: false }, undefined],
 ] as const)("%s", (first, more, jobs, last) => {
     expect(whatMatters(jobs, last)).toEqual({ first, more });
 });

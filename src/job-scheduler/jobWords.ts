@@ -6,7 +6,7 @@ import { failedStep, type JobRun } from "./jobRuns.ts";
 
 const lastRunOf = ({ lastRun = "" }: ListedJob): string => lastRun;
 
-/** The jobs whose last run failed, the latest first. Nobody waits for one that is switched off. */
+/** The jobs whose last run failed, latest first. Jobs that are switched off don't matter. */
 const failedOnes = (jobs: readonly ListedJob[]): ListedJob[] =>
     jobs
         .filter(({ outcome, running, enabled }) => outcome === OUTCOME.failed && !running && enabled)
@@ -16,7 +16,7 @@ export const lastFailed = (jobs: readonly ListedJob[]): ListedJob | undefined =>
 
 const are = (count: number, what: string): string => `${count} ${count === 1 ? "is" : "are"} ${what}`;
 
-/** What matters about the jobs, in a sentence, and what stands behind it. `run` is the last run of the job that failed last. */
+/** What matters most about the jobs, and a second sentence with the rest. `run` is the last run of the job that failed most recently. */
 export function whatMatters({ jobs, now, isAgentRunning }: JobList, run: JobRun | undefined): { first: string; more: string } {
     const off = jobs.filter(({ enabled }) => !enabled).length;
     const running = jobs.filter((job) => job.running).length;
@@ -25,11 +25,11 @@ export function whatMatters({ jobs, now, isAgentRunning }: JobList, run: JobRun 
         return { first: "There are no jobs yet.", more: "" };
     }
     if (isAgentRunning === false) {
-        return { first: "SQL Server Agent isn't running, so no job starts.", more: "An administrator of the server can start it." };
+        return { first: "SQL Server Agent isn't running, so no jobs will start.", more: "An administrator of the server can start it." };
     }
     const failed = lastFailed(jobs);
     if (!failed) {
-        return { first: "No job failed in its last run.", more: others && `Of ${counted(jobs.length, "job")} ${others}.` };
+        return { first: "No job failed in its last run.", more: others && `Of ${counted(jobs.length, "job")}, ${others}.` };
     }
     const step = run?.whole && run.whole.started === failed.lastRun ? failedStep(run) : undefined;
     const end = step && laterBy(step.started, step.took);
@@ -41,9 +41,9 @@ export function whatMatters({ jobs, now, isAgentRunning }: JobList, run: JobRun 
     return {
         first: `${failed.name} failed ${when.replace(/^(?:Today|Yesterday)/, (day) => day.toLowerCase())}${step ? ` in step ${step.step}, ${step.name}` : ""}.`,
         more: [
-            notRun > 0 && (notRun === 1 ? `Step ${step!.step + 1} has not run.` : `The ${notRun} steps behind it have not run.`),
-            alsoFailed > 0 && `${alsoFailed === 1 ? "One more job" : `${alsoFailed} more jobs`} failed before.`,
-            others && `Of ${counted(jobs.length, "job")} ${others}.`,
+            notRun > 0 && (notRun === 1 ? `Step ${step!.step + 1} hasn't run.` : `The ${notRun} steps after it haven't run.`),
+            alsoFailed > 0 && `${alsoFailed === 1 ? "One more job" : `${alsoFailed} more jobs`} failed before that.`,
+            others && `Of ${counted(jobs.length, "job")}, ${others}.`,
         ]
             .filter(Boolean)
             .join(" "),

@@ -14,7 +14,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify([connection]));
 });
 
-test("the failed job stands in the first sentence; a step of it is changed by the very statement that is shown", async () => {
+test("the headline names the failed job; changing one of its steps runs exactly the statement that is shown", async () => {
     const { page } = window;
     await page.getByRole("treeitem").filter({ hasText: "Shop" }).locator(".twist").click();
     await page.getByRole("treeitem", { name: "Jobs" }).dblclick();
@@ -30,7 +30,7 @@ test("the failed job stands in the first sentence; a step of it is changed by th
     await page.getByRole("textbox", { name: "More tries" }).fill("2");
     await page.getByText("EXEC msdb.dbo.sp_update_jobstep @job_name = N'Month end', @step_id = 3, @retry_attempts = 2;").waitFor();
 
-    // What isn't saved outlives the program.
+    // Unsaved changes are still there after a restart.
     await page.close();
     await window.app.end();
     await window.start();
@@ -38,7 +38,7 @@ test("the failed job stands in the first sentence; a step of it is changed by th
     await window.page.getByText("@step_id = 3, @retry_attempts = 2;").waitFor();
     expect(called).toEqual([]);
     await window.page.keyboard.press("Control+s");
-    await window.page.getByText("Month end is saved.").waitFor();
+    await window.page.getByText("Month end has been saved.").waitFor();
     expect(called).toEqual([["sp_update_jobstep @job_name = @p1, @step_id = @p2, @retry_attempts = @p3", ["Month end", "3", "2"]]]);
     await window.page.getByRole("region", { name: "Unsaved changes" }).waitFor({ state: "detached" });
 });

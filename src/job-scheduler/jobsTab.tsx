@@ -12,7 +12,7 @@ export interface JobsState {
     connection: string;
     /** The chosen job's id. */
     chosen?: string;
-    /** What else of the Agent is shown in place of the jobs. */
+    /** The part of the Agent that is shown instead of the jobs. */
     part?: ThingPart;
 }
 
@@ -22,7 +22,7 @@ export const hasJobs = (connection: SavedConnection | undefined): boolean => con
 
 const kind = "jobs";
 
-/** Shows the jobs of a server, or goes to the tab that does so already. */
+/** Shows the jobs of a server, in the tab that already has them if there is one. */
 export function openJobs({ id }: SavedConnection): void {
     const open = useWorkspaceStore.getState().tabs.find((tab) => tab.kind === kind && (tab.state as JobsState).connection === id);
     if (open) {
@@ -37,7 +37,7 @@ const JobsPage = lazy(() => import("./JobsPage.tsx"));
 export const jobsTab: TabKind<JobsState> = {
     name: "Jobs",
     icon: "job",
-    // It begins from a connection.
+    // The tab can only be opened from a connection.
     beginnings: [],
     restore(stored) {
         const { connection, chosen, part } = (stored ?? {}) as Partial<Record<keyof JobsState, unknown>>;
@@ -58,13 +58,13 @@ export const jobsTab: TabKind<JobsState> = {
             run: (_, { connection }) => openNewJob(connection),
         },
         readJobs: {
-            label: "Read the jobs again",
+            label: "Refresh the jobs",
             keys: ["F5"],
             run: (_, { connection, part }) => void (part ? readThings(connection, part) : readJobs(connection, true)),
         },
     },
     async mayClose(id) {
-        const question = { title: `Close without saving ${nameOfDraft(id)}?`, text: "What you changed of it would be lost.", stay: "Stay" };
+        const question = { title: `Close without saving ${nameOfDraft(id)}?`, text: "Your changes would be lost.", stay: "Stay" };
         return !hasChangedThing(id) || (await ask({ ...question, choices: [{ id: "close", label: "Close", kind: "danger" }] })) === "close";
     },
     render: (props) => <JobsPage {...props} />,

@@ -3,7 +3,7 @@ import type { JobState } from "./jobEditors.ts";
 
 const kind = "job";
 
-/** Shows a job to be edited, in the tab that has it already if there is one. */
+/** Opens a job for editing, in the tab that already has it if there is one. */
 export function openJob(connection: string, { id, name }: { id: string; name: string }): void {
     const open = useWorkspaceStore.getState().tabs.find((tab) => {
         const state = tab.state as JobState;
@@ -16,7 +16,7 @@ export function openJob(connection: string, { id, name }: { id: string; name: st
     }
 }
 
-/** Begins a new job, or one like another. */
+/** Starts a new job, or a copy of an existing one. */
 export function openNewJob(connection: string, copied?: { id: string; name: string }): void {
     const state: JobState = { connection, ...(copied && { copied: copied.id }) };
     setTabSubject(openTab(kind, "Job", state), copied ? `Copy of ${copied.name}` : "New job");

@@ -3,7 +3,7 @@ import { FREQUENCY, LAST_SECOND, NO_END_DATE, WITHIN_DAY } from "../../backend/j
 import type { Schedule, ScheduleTimes } from "../../backend/job-scheduler/types/scheduleTypes.ts";
 import { shownDate } from "./agentTimes.ts";
 
-/** By their numbers in a weekly schedule, which add up. */
+/** Flags for the days of a weekly schedule. */
 export const weekdays: readonly (readonly [number, string])[] = [
     [2, "Monday"],
     [4, "Tuesday"],
@@ -15,7 +15,7 @@ export const weekdays: readonly (readonly [number, string])[] = [
 ];
 const [workdays, weekend, allDays] = [62, 65, 127];
 
-/** Which of them in a month, and which kind of day. */
+/** Which of these days in a month, and which kind of day. */
 export const ordinals: Record<number, string> = { 1: "first", 2: "second", 4: "third", 8: "fourth", 16: "last" };
 export const monthDays: Record<number, string> = {
     1: "Sunday",
@@ -32,7 +32,7 @@ export const monthDays: Record<number, string> = {
 
 const units: Record<number, string> = { [WITHIN_DAY.seconds]: "second", [WITHIN_DAY.minutes]: "minute", [WITHIN_DAY.hours]: "hour" };
 
-/** "23:30", and with its seconds where it has any. */
+/** "23:30", with seconds only if there are any. */
 export const clockText = (time: number): string => readAgentTime(time).replace(/:00$/, "");
 
 const every = (count: number, unit: string): string => (count > 1 ? `every ${count} ${unit}s` : `every ${unit}`);
@@ -48,7 +48,7 @@ function daysText(days: number): string {
           : listed(weekdays.filter(([bit]) => days & bit).map(([, name]) => name));
 }
 
-/** On which days; nothing for each of them. */
+/** The days on which a schedule runs; empty if it runs every day. */
 function datesText({ type, interval, relativeInterval, recurrence }: ScheduleTimes): string {
     switch (type) {
         case FREQUENCY.daily:
@@ -91,7 +91,7 @@ export function scheduleWords(schedule: ScheduleTimes): string {
     return capital(`${dates ? `${dates}, ` : ""}${within}${until}`);
 }
 
-/** When a job runs by all its schedules. */
+/** When a job runs, with all its schedules. */
 export function whenWords(schedules: readonly Schedule[]): string {
     const inForce = schedules.filter(({ enabled }) => enabled);
     return inForce.length > 0 || schedules.length === 0

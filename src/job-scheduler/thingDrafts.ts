@@ -1,4 +1,4 @@
-// The alert, operator or proxy that is being changed, by the tab in which that happens.
+// The alert, operator or proxy that is being edited in each tab.
 import { create } from "zustand";
 import type { AgentThings } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
@@ -6,11 +6,11 @@ import type { ThingPart } from "./agentStore.ts";
 
 interface ThingDraft {
     part: ThingPart;
-    /** The server that it is of. */
+    /** The server that it was read from. */
     place: string;
-    /** As the server has it; missing for a new one. */
+    /** The item on the server; missing for a new one. */
     before?: AgentThings[ThingPart];
-    /** What its fields had at the beginning. */
+    /** The values that the fields had at the beginning. */
     first: AgentThings[ThingPart];
     now: AgentThings[ThingPart];
 }
@@ -32,10 +32,10 @@ export const setThingDraft = (tab: string, draft: ThingDraft | undefined): void 
         return { drafts: next };
     });
 
-/** What a question calls it. */
-export const nameOfDraft = (tab: string): string => thingDraftIn(tab)?.now.name || "what has no name yet";
+/** The item's name in questions to the user. */
+export const nameOfDraft = (tab: string): string => thingDraftIn(tab)?.now.name || "the unnamed item";
 
-/** Whether something of it would be lost. */
+/** Whether unsaved changes would be lost. */
 export function hasChangedThing(tab: string): boolean {
     const draft = thingDraftIn(tab);
     return draft !== undefined && JSON.stringify(draft.first) !== JSON.stringify(draft.now);

@@ -12,7 +12,7 @@ import { countForm } from "./fieldTexts.ts";
 import { weekdays } from "./scheduleWords.ts";
 import { subsystemName, subsystems } from "./StepFields.tsx";
 
-/** What can be chosen. */
+/** Choices for the fields. */
 export interface ThingOffers {
     operators: readonly string[];
     jobs: readonly string[];
@@ -26,11 +26,11 @@ interface FieldsProps<Thing> {
 }
 
 export interface ThingKind<Thing> {
-    /** Of the part of the page. */
+    /** The heading of this part of the page. */
     title: string;
-    /** One of them. */
+    /** The word for a single item. */
     one: string;
-    /** What they are for. */
+    /** What the items are for, as a sentence. */
     purpose: string;
     columns: (now: string) => ListColumn<Thing>[];
     empty: Thing;
@@ -57,7 +57,7 @@ interface BitsProps {
     onValue: (value: number) => void;
 }
 
-/** Several choices whose numbers add up. */
+/** Checkboxes for flags that are stored as a sum. */
 const Bits = ({ label, value, bits, onValue }: BitsProps): ReactNode => (
     <span className="segments" role="group" aria-label={label}>
         {bits.map(([bit, name]) => (
@@ -103,14 +103,14 @@ const operators: ThingKind<AgentThings["operators"]> = {
 };
 
 const events = { message: "the message", severity: "all errors of the severity", condition: "the counter" };
-/** A condition is empty while it is typed. */
+/** An alert on a counter whose condition is still empty has neither a message nor a severity. */
 const eventOf = ({ message, severity, condition }: Alert): keyof typeof events =>
     condition !== "" || (message === 0 && severity === 0) ? "condition" : message > 0 ? "message" : "severity";
 const answered: Record<keyof typeof events, (alert: Alert) => string> = {
     message: ({ message }) => `Message ${message}`,
     severity: ({ severity }) => `Severity ${severity}`,
-    // Only an alert for an event of the operating system has none.
-    condition: ({ condition }) => condition || "An event outside of SQL Server",
+    // Only alerts on events of the operating system have no condition.
+    condition: ({ condition }) => condition || "An event outside SQL Server",
 };
 const reachedBy = [
     [REACHED_BY.email, "e-mail"],
@@ -130,9 +130,9 @@ function AlertFields({ thing, change, offers }: FieldsProps<Alert>): ReactNode {
         <>
             <div className="in-words">
                 <TextField label="Name of the alert" placeholder="Name" value={thing.name} onValue={(name) => change({ name })} />
-                <span>answers</span>
+                <span>responds to</span>
                 <ChoiceField
-                    label="What it answers"
+                    label="What it responds to"
                     value={event}
                     choices={Object.entries(events) as [keyof typeof events, string][]}
                     onValue={(next) =>
@@ -196,9 +196,9 @@ function AlertFields({ thing, change, offers }: FieldsProps<Alert>): ReactNode {
                     choices={[["", "no job"], ...offers.jobs.map((name): [string, string] => [name, name])]}
                     onValue={(job) => change({ job })}
                 />
-                <span>and pauses for</span>
-                <NumberField label="Rest" value={thing.delay} form={countForm(0)} width={5} onValue={(delay) => change({ delay })} />
-                <span>seconds before it answers again.</span>
+                <span>and waits</span>
+                <NumberField label="Pause" value={thing.delay} form={countForm(0)} width={5} onValue={(delay) => change({ delay })} />
+                <span>seconds before it responds again.</span>
             </div>
             {known.map((operator) => (
                 <div key={operator} className="in-words">
@@ -218,15 +218,15 @@ function AlertFields({ thing, change, offers }: FieldsProps<Alert>): ReactNode {
 const alerts: ThingKind<Alert> = {
     title: "Alerts",
     one: "alert",
-    purpose: "An alert starts a job or tells somebody when the server reports an error.",
+    purpose: "An alert starts a job or notifies someone when the server reports an error.",
     columns: (now) => [
         { title: "Alert", show: ({ name }) => name },
         { title: "State", show: ({ enabled }) => onOrOff(enabled) },
-        { title: "Answers", show: (alert) => answered[eventOf(alert)](alert) },
+        { title: "Responds to", show: (alert) => answered[eventOf(alert)](alert) },
         { title: "Last time", isRare: true, show: ({ last }) => last !== undefined && shownMoment(last, now) },
         { title: "Times", is: "number", isRare: true, show: ({ count }) => count },
         {
-            title: "Starts and tells",
+            title: "Starts and notifies",
             is: "fills",
             show: ({ job, notifications }) => [job, ...notifications.map(({ operator }) => operator)].filter(Boolean).join(", "),
         },
@@ -257,7 +257,7 @@ const alerts: ThingKind<Alert> = {
 const proxies: ThingKind<AgentThings["proxies"]> = {
     title: "Proxies",
     one: "proxy",
-    purpose: "A proxy lets steps run as another account than the Agent's.",
+    purpose: "A proxy lets steps run under a different account from the Agent's.",
     columns: () => [
         { title: "Proxy", show: ({ name }) => name },
         { title: "State", show: ({ enabled }) => onOrOff(enabled) },
@@ -271,7 +271,7 @@ const proxies: ThingKind<AgentThings["proxies"]> = {
         proxy.name.trim() === ""
             ? "The proxy has no name yet."
             : proxy.credential.trim() === ""
-              ? "The proxy has no credential yet. The server keeps them; CREATE CREDENTIAL makes one."
+              ? "The proxy has no credential yet. Credentials are stored on the server; CREATE CREDENTIAL creates one."
               : tooLong(proxyFields, proxy),
     Fields: ({ thing, change }) => {
         const known = [...new Set([...subsystems.map(([id]) => id as string).filter((id) => id !== "TSQL"), ...thing.subsystems])];
@@ -284,7 +284,7 @@ const proxies: ThingKind<AgentThings["proxies"]> = {
                     <SwitchedOn thing={thing} change={change} />
                 </div>
                 <div className="in-words">
-                    <span>It serves steps of the kinds</span>
+                    <span>It can run steps of these kinds:</span>
                     {known.map((id) => (
                         <label key={id} className="check">
                             <input

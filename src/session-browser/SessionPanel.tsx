@@ -36,12 +36,16 @@ function Locks({ details }: { details: SessionDetails | undefined }): ReactNode 
                     {locks.map(({ object, held, isWaiting }) => (
                         <div key={`${object} ${held} ${isWaiting}`}>
                             <dt>{object}</dt>
-                            <dd>{isWaiting ? `waits for ${held}` : held}</dd>
+                            <dd>{isWaiting ? `waiting for ${held}` : held}</dd>
                         </div>
                     ))}
                 </dl>
             )}
-            {locksNote !== undefined ? <p className="muted">{locksNote}</p> : locks.length === 0 && <p className="muted">It holds none.</p>}
+            {locksNote !== undefined ? (
+                <p className="muted">{locksNote}</p>
+            ) : (
+                locks.length === 0 && <p className="muted">It has no locks.</p>
+            )}
         </>
     );
 }
@@ -50,7 +54,7 @@ interface Props {
     connection: SavedConnection;
     server: BrowsedServer;
     row: SessionRow;
-    /** When the list was read. */
+    /** When the list was read, in milliseconds since 1970. */
     at: number;
 }
 
@@ -64,7 +68,7 @@ export function SessionPanel({ connection, server, row, at }: Props): ReactNode 
     const whyNot = stays ?? (connection.readOnly ? "This connection is read-only." : undefined);
     const end = (what: "session" | "statement"): void => void endSession(server, connection.name, row, what);
     return (
-        <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen session">
+        <section ref={keepFree} className="panel" data-region="panel" aria-label="Selected session">
             <div className="panel-head">
                 <h2>{nameOf(session)}</h2>
                 <small>

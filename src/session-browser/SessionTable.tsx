@@ -9,24 +9,24 @@ import { shownSeconds, whoIs } from "./sessionWords.ts";
 
 const stateWords = { runs: "Running", waits: "Waiting", sleeps: "Sleeping", hidden: "Unknown" };
 
-/** Deeper ones stand as far in as this. */
+/** Rows at deeper levels aren't indented any further. */
 const deepest = 8;
 
 interface Props {
     rows: readonly SessionRow[];
-    /** Its place among them; -1 for none. */
+    /** The index of the chosen row; -1 for none. */
     chosen: number;
     choose: (row: SessionRow) => void;
     end: (row: SessionRow) => void;
     offer: (event: MouseEvent, row: SessionRow) => void;
 }
 
-/** Each session stands below the one that it waits for. */
+/** Sessions as a tree: each one is below the session that it is waiting for. */
 export function SessionTable({ rows, chosen, choose, end, offer }: Props): ReactNode {
     const region = useRef<HTMLDivElement>(null);
     const chosenId = rows[chosen]?.session.id;
     useEffect(() => {
-        // Only a new choice moves the view, never a new list.
+        // Only a new choice scrolls the view, never a new list.
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
     }, [chosenId]);
     const press = (event: KeyboardEvent): void => {

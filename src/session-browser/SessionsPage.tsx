@@ -37,14 +37,14 @@ function Lacking({ lacks: { grant } }: { lacks: LackingRight }): ReactNode {
     );
 }
 
-/** What a login can't see is never said to be fine. */
+/** The headline never claims that everything is fine if the login can't see it. */
 function headline(rows: readonly SessionRow[], lacks: LackingRight | undefined): ReturnType<typeof whatMatters> {
     const known = whatMatters(rows);
     if (!lacks) {
         return known;
     }
     return lacks.hidesWaits
-        ? { first: lacks.text, more: "It can't be seen from here whether one blocks others." }
+        ? { first: lacks.text, more: "Whether one session blocks others can't be seen from here." }
         : { first: known.first, more: rows.some(({ session }) => session.does === "waits") ? `${known.more} ${lacks.text}` : lacks.text };
 }
 
@@ -63,10 +63,10 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
     const { chosen } = state;
     const isChosen = ({ session }: SessionRow): boolean => session.id === chosen?.id && session.started === chosen.started;
     const choose = ({ session: { id, started } }: SessionRow): void => setState({ ...state, chosen: { id, started } });
-    // Whoever only waits must not be taken for the culprit.
+    // A session that is only waiting must not look like the culprit.
     const head = rows[0]?.session.does === "waits" && rows[0].blocks === 0 ? undefined : rows[0];
     useEffect(() => {
-        // What stands at the top may be another one the next time: a button must not come to mean something else.
+        // The first row may be a different session after the next reading. Choosing one now keeps the buttons from changing their meaning.
         if (!chosen && head) {
             choose(head);
         }
@@ -157,7 +157,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
                 <SessionPanel connection={connection} server={state} row={row} at={at} />
             ) : (
                 chosen && (
-                    <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen session">
+                    <section ref={keepFree} className="panel" data-region="panel" aria-label="Selected session">
                         <div className="panel-head">
                             <h2>Session {chosen.id} has ended</h2>
                         </div>

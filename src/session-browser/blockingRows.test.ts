@@ -13,7 +13,7 @@ const session = (id: string, does: ServerSession["does"] = "waits"): ServerSessi
     does,
     statement: "",
 });
-/** "b a" is b that waits for a. The letters are sessions, and one more runs. */
+/** "b a" means that session b waits for session a. Another session, "runs", is running. */
 const shown = (waits: string): string[] => {
     const pairs = waits.split(", ").map((wait) => wait.split(" ") as [string, string]);
     const ids = [...new Set(pairs.flat())].filter((id) => id !== "system");
@@ -36,7 +36,7 @@ test.each([
     expect(shown(waits)).toEqual(rows);
 });
 
-test("of those that sleep, one with an old transaction comes first, and is named; Pelquin's own sessions come after others", () => {
+test("a sleeping session with an old transaction comes first and is named; Pelquin's own sessions come after others", () => {
     const sleeping = [
         session("a", "sleeps"),
         { ...session("7", "sleeps"), transactionSeconds: 7500 },
@@ -54,11 +54,11 @@ test("of those that sleep, one with an old transaction comes first, and is named
 });
 
 test.each([
-    // It keeps the change of the table waiting, and that keeps all others waiting.
+    // The open transaction blocks the change of the table, and that blocks everyone else.
     ["alter table a add x int", "It may be session 7: its transaction has been open for 5 min 0 s.", "7"],
-    // Nobody who only changes rows waits for it.
+    // An open transaction doesn't block sessions that only change rows.
     ["update a set x = 1", "", "8"],
-])("where the server doesn't tell who has a lock, the first row is no victim if anybody is likely: %s", (statement, more, top) => {
+])("if the server doesn't say who has a lock, the first row is the likely holder and not a waiting session: %s", (statement, more, top) => {
     const rows = blockingRows(
         [{ ...session("8"), statement, seconds: 60 }, { ...session("7", "sleeps"), transactionSeconds: 300 }, session("9", "runs")],
         [],
@@ -67,12 +67,12 @@ test.each([
     expect(rows[0]!.session.id).toBe(top);
 });
 
-test("commits that wait for a replica are no quiet server", () => {
+test("commits that are waiting for a replica are reported", () => {
     const waiting = { ...session("7", "runs"), seconds: 90, waitsFor: "a replica (SyncRep)" };
     expect(whatMatters(blockingRows([waiting], [])).first).toBe("1 session is waiting for a replica.");
 });
 
-test("hundreds at one row are no matter of all the ways between them", () => {
+test("hundreds of sessions waiting for one row are arranged quickly", () => {
     const ids = Array.from({ length: 400 }, (_, at) => String(at));
     const waits = ids.flatMap((waiting, at) => ids.slice(0, at).map((blocking) => ({ waiting, blocking, object: "" })));
     const [head] = blockingRows(

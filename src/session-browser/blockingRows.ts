@@ -3,37 +3,37 @@ import { groupBy } from "../utils/groupBy.ts";
 
 export interface SessionRow {
     session: ServerSession;
-    /** How many sessions stand between it and the head of its chain, it counted. */
+    /** How many sessions are between this one and the head of its chain, including the head. */
     level: number;
-    /** What it waits for: of several sessions the one that it stands below. */
+    /** What the session is waiting for. If it is waiting for several sessions, the one above it in the tree. */
     wait?: SessionWait;
-    /** Of a head: how many wait behind it. */
+    /** For the head of a chain, how many sessions are waiting behind it. */
     blocks: number;
-    /** Whether it stands as a head although it waits itself, for one of those behind it. */
+    /** Whether the head of the chain is itself waiting for one of the sessions behind it. */
     isInRing?: boolean;
-    /** Whether it may hold up those whose holder the server doesn't tell: nobody else has been at work for as long. */
+    /** Whether this session may be blocking others, where the server doesn't say who is: no other has been busy for as long. */
     isSuspect?: boolean;
 }
 
-/** Those that run stand before those that sleep. */
+/** The order of sessions that neither block others nor wait for one in the list. */
 const restOrder = { waits: 0, runs: 1, sleeps: 3, hidden: 4 };
 
-/** A sleeping session with a transaction that has been open for longer (s) was probably left so by mistake. */
+/** A sleeping session whose transaction has been open for longer (s) was probably forgotten. */
 const longestRest = 60;
 
 export const hasForgotten = ({ does, transactionSeconds = 0 }: ServerSession): boolean =>
     does === "sleeps" && transactionSeconds >= longestRest;
 
-/** Of sessions that do the same, Pelquin's own come after others. The one that reads the list comes last of all. */
+/** Among sessions in the same state, Pelquin's own come after others. The one that reads the list comes last of all. */
 const placeOf = ({ stays, isOurs = false, ...session }: ServerSession): number =>
     stays === readsList ? 5 : (hasForgotten(session) ? 2 : restOrder[session.does]) + (isOurs ? 0.5 : 0);
 
-/** What changes a table or has it for itself. */
+/** Statements that change a table or need it exclusively. */
 const isOfTables = /^\s*(?:alter|create|drop|flush|lock|optimize|rename|repair|truncate)\b/i;
 
 /**
- * The session that most likely has the lock that others wait for, where the server doesn't tell: it has been at work for longer than they wait.
- * A transaction that only reads or changes rows is in nobody's way but those who change the table itself.
+ * The session that most likely has the lock that others are waiting for, if the server doesn't say: one that has been busy for longer than
+ * they have been waiting. A transaction that only reads or changes rows can only block statements that change the table itself.
  */
 function suspectOf(rows: readonly SessionRow[]): SessionRow | undefined {
     const waiting = rows.filter(({ session }) => session.does === "waits");
@@ -51,8 +51,8 @@ function suspectOf(rows: readonly SessionRow[]): SessionRow | undefined {
 }
 
 /**
- * All sessions, each once and below the one that it waits for, as near to the head of its chain as it can. Chains come first,
- * those that hold up the most sessions before all others.
+ * Lists each session once, below one that it is waiting for and as close to the head of its chain as possible. Chains come first, starting
+ * with those that block the most sessions.
  */
 export function blockingRows(sessions: readonly ServerSession[], waits: readonly SessionWait[]): SessionRow[] {
     const byId = new Map(sessions.map((session) => [session.id, session]));
@@ -64,7 +64,7 @@ export function blockingRows(sessions: readonly ServerSession[], waits: readonly
     function chainFrom(head: string, isInRing: boolean): SessionRow[] {
         placed.add(head);
         const below = new Map<string, SessionWait[]>();
-        // Level by level; the list grows while it is walked.
+        // Goes through the chain level by level; the list grows during the loop.
         const reached = [head];
         for (const id of reached) {
             const next: SessionWait[] = [];
@@ -99,7 +99,7 @@ export function blockingRows(sessions: readonly ServerSession[], waits: readonly
     const waiting = new Set(known.map((wait) => wait.waiting));
     const heads = [...waitsBehind.keys()].filter((id) => !waiting.has(id));
     const chains = heads.map((id) => chainFrom(id, false));
-    // Who is left waits in a ring, which has no head.
+    // The remaining sessions are waiting for each other in a ring, which has no head.
     for (const id of waitsBehind.keys()) {
         if (!placed.has(id)) {
             chains.push(chainFrom(id, true));
@@ -109,7 +109,7 @@ export function blockingRows(sessions: readonly ServerSession[], waits: readonly
         .filter(({ id }) => !placed.has(id))
         .map((session): SessionRow => ({ session, level: 0, wait: waitsOf.get(session.id)?.[0], blocks: 0 }))
         .toSorted((one, other) => placeOf(one.session) - placeOf(other.session));
-    // Whoever waits for nobody knows whom must not be taken for the culprit.
+    // A session that waits for an unknown one must not look like the culprit.
     const suspect = suspectOf(rest);
     return [
         ...chains.toSorted((one, other) => other.length - one.length).flat(),

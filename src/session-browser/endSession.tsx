@@ -15,16 +15,16 @@ function WhatIsLost({ row: { session, blocks }, server }: { row: SessionRow; ser
             <p>
                 It belongs to {whoIs(session)}, on {server}.
                 {transactionSeconds !== undefined
-                    && ` Its transaction, open for ${shownSeconds(transactionSeconds)}, is rolled back${changedRows ? `: ${counted(changedRows, "changed row")}` : ""}.`}
+                    && ` Its transaction, open for ${shownSeconds(transactionSeconds)}, will be rolled back${changedRows ? `: ${counted(changedRows, "changed row")}` : ""}.`}
             </p>
             {blocks > 0 && (
                 <p>
-                    {counted(blocks, "session")} {blocks === 1 ? "waits" : "wait"} behind it.
+                    {counted(blocks, "session")} {blocks === 1 ? "is" : "are"} waiting behind it.
                 </p>
             )}
             {statement !== "" && (
                 <>
-                    <p>{does === "sleeps" ? "It ran last:" : "It is running:"}</p>
+                    <p>{does === "sleeps" ? "Its last statement:" : "It is running:"}</p>
                     <pre className="sql-box">
                         <SqlText text={statement} />
                     </pre>
@@ -34,7 +34,7 @@ function WhatIsLost({ row: { session, blocks }, server }: { row: SessionRow; ser
     );
 }
 
-/** Asks first, since nothing brings back what the session was doing. */
+/** Asks first, since what the session was doing can't be restored. */
 export async function endSession(server: BrowsedServer, serverName: string, row: SessionRow, what: "session" | "statement"): Promise<void> {
     const name = nameOf(row.session);
     const isWhole = what === "session";
@@ -45,8 +45,8 @@ export async function endSession(server: BrowsedServer, serverName: string, row:
         ) : (
             <>
                 <p>
-                    It belongs to {whoIs(row.session)}, on {serverName}. The session itself stays, and so does a transaction that was open
-                    before.
+                    It belongs to {whoIs(row.session)}, on {serverName}. The session stays open, and so does a transaction that was already
+                    open.
                 </p>
                 <pre className="sql-box">
                     <SqlText text={row.session.statement} />
@@ -64,7 +64,7 @@ export async function endSession(server: BrowsedServer, serverName: string, row:
         const ended = await sessionBrowser.end(serverOf(server), { id, started, statement }, what);
         if (ended.is === "refused") {
             const { text, grant } = ended;
-            tell(`${name} goes on. ${text}`, {
+            tell(`${name} continues. ${text}`, {
                 failed: true,
                 ...(grant && {
                     action: { label: "Copy the statement that grants it", run: () => void navigator.clipboard.writeText(grant) },
@@ -72,9 +72,9 @@ export async function endSession(server: BrowsedServer, serverName: string, row:
             });
         } else {
             const words = {
-                ended: isWhole ? "is ended." : "is cancelled.",
-                ending: "is ending. It keeps its locks until all that it changed has been taken back.",
-                gone: isWhole ? "had already gone." : "had already ended.",
+                ended: isWhole ? "has ended." : "has been cancelled.",
+                ending: "is ending. It keeps its locks until all its changes have been rolled back.",
+                gone: "had already ended.",
             };
             tell(`${isWhole ? name : `The statement of ${name.toLowerCase()}`} ${words[ended.is]}`);
         }

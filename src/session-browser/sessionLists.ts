@@ -1,4 +1,4 @@
-// What the servers told of their sessions last. A list is read only while it is seen, and never twice at once.
+// The latest list of sessions of each server. A list is only read while it is visible, and never twice at the same time.
 import { useEffect, useRef, useState } from "react";
 import { create } from "zustand";
 import { SESSION_BROWSER_CHANNELS, type BrowsedServer, type SessionBrowserRequests } from "../../backend/session-browser/requests.ts";
@@ -13,16 +13,16 @@ interface Reading {
     /** Stays when a later reading fails. */
     list?: SessionList;
     failure?: string;
-    /** Since the first of the failures. */
+    /** Since the first failed reading in a row. */
     outage?: Outage;
     isReading: boolean;
-    /** When the last one ended, in milliseconds since 1970. */
+    /** When the last reading ended, in milliseconds since 1970. */
     at: number;
 }
 
-/** From the end of one reading to the next (ms). */
+/** The pause (ms) between two readings. */
 export const pace = 5000;
-/** How often somebody looks whether a reading is due (ms). */
+/** How often (ms) to check whether a reading is due. */
 const beat = 500;
 
 const useLists = create<{ lists: ReadonlyMap<string, Reading> }>(() => ({ lists: new Map() }));
@@ -39,7 +39,7 @@ const put = (server: BrowsedServer, reading: Reading): void =>
 
 export const useSessionList = (server: BrowsedServer): Reading => useLists(({ lists }) => lists.get(serverKey(server)) ?? unread);
 
-/** `isAsked` says that the user wants it. */
+/** `isAsked` is true if the user requested it. */
 export async function readSessions(server: BrowsedServer, isAsked: boolean): Promise<void> {
     const { list, failure, outage, isReading, at } = readingOf(server);
     if (isReading) {
@@ -49,12 +49,12 @@ export async function readSessions(server: BrowsedServer, isAsked: boolean): Pro
     put(server, { list, failure, outage, isReading: true, at });
     let next: Partial<Reading>;
     try {
-        // What was refused may have been granted since, which only a new session knows.
+        // A missing right may have been granted in the meantime, which only takes effect in a new session.
         next = { list: await sessionBrowser.read(serverOf(server), isAsked && (failure !== undefined || list?.lacks !== undefined)) };
     } catch (error) {
         next = { list, failure: (error as Error).message, outage: outageAfter(error, outage) };
     }
-    // An answer may come after the connection was led elsewhere.
+    // The connection may have been edited to lead elsewhere before the answer came.
     if (serverBehind(server.connection) === place) {
         put(server, { ...next, isReading: false, at: Date.now() });
     }
@@ -66,9 +66,7 @@ onRedirected((connection) =>
     })),
 );
 
-/**
- * Reads the list while the component is shown: at once if there is none, then again and again if that is wanted.
- */
+/** Reads the list while the component is shown: immediately if there is none yet, then regularly if `isAutomatic` is true. */
 export function useSessionsRead(server: BrowsedServer, isAutomatic: boolean, isThere: boolean): void {
     const { connection, database } = server;
     useEffect(() => {
@@ -93,7 +91,7 @@ interface KnownDetails {
     failure?: string;
 }
 
-/** Reads them again with each list: `at` is when that was read. */
+/** Reads a session's details again with each new list. `at` is when the list was read. */
 export function useDetails(server: BrowsedServer, { id, started }: ServerSession, at: number): KnownDetails {
     const { connection, database } = server;
     const key = JSON.stringify([connection, database, id, started, serverBehind(connection)]);

@@ -2,7 +2,7 @@ import { waitsForReplica, type ServerSession } from "../../backend/session-brows
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { hasForgotten, type SessionRow } from "./blockingRows.ts";
 
-/** Numbers up to zero stand for holders of locks that have no session. */
+/** Numbers up to zero are holders of locks that have no session. */
 export const nameOf = ({ id, program }: ServerSession): string =>
     Number(id) > 0 ? `Session ${id}` : `${program[0]?.toUpperCase()}${program.slice(1)}`;
 
@@ -31,7 +31,7 @@ const busyFor = ({ transactionSeconds, seconds }: ServerSession): string =>
         ? `it has been running its statement for ${shownSeconds(seconds)}`
         : `its transaction has been open for ${shownSeconds(transactionSeconds)}`;
 
-/** The one thing that matters now, and what comes next. */
+/** What matters most right now, and a second sentence with the rest. */
 export function whatMatters(rows: readonly SessionRow[]): { first: string; more: string } {
     const chains = rows.filter(({ blocks }) => blocks > 0);
     const waiting = rows.filter(({ session }) => session.does === "waits");

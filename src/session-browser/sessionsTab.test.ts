@@ -7,7 +7,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { onWindows } from "../../tools/systems.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-// Elsewhere others wait for each other, too.
+// A server of its own, since sessions of other tests also wait for each other.
 const server = await databaseServer("postgresql", "sessionsTab");
 const place = { host: "127.0.0.1", port: server?.port, user: "postgres", database: "postgres" };
 
@@ -18,13 +18,13 @@ const window = windowForEachTest((userData) => {
 
 async function connect(name: string): Promise<Client> {
     const client = new Client({ ...place, application_name: name });
-    // One of them is ended on purpose.
+    // One of the sessions is ended on purpose.
     client.on("error", () => {});
     await client.connect();
     return client;
 }
 
-test.runIf(server)("who blocks others is found and ended with a question; a hidden list asks nothing", async () => {
+test.runIf(server)("a blocking session is found and can be ended after a question; a hidden list doesn't query the server", async () => {
     const { page } = window;
     await page.clock.install();
     const [head, other] = [await connect("Warehouse"), await connect("Order desk")];
@@ -48,7 +48,7 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
     await page.getByRole("row").filter({ hasText: "Warehouse" }).click();
     await page.getByRole("button", { name: /^End session/ }).click();
     const question = page.getByRole("alertdialog");
-    await question.getByText("1 session waits behind it.").waitFor();
+    await question.getByText("1 session is waiting behind it.").waitFor();
     await question.getByRole("button", { name: /^End session/ }).click();
     await waiting;
     await page.getByText("No session is waiting for another.").waitFor();
@@ -71,7 +71,7 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
     await page.clock.fastForward(6000);
     await expect.poll(latestQuestion).not.toBe(before);
     await page.getByRole("tab", { name: "Script" }).click();
-    // What was asked before may still be on its way at first.
+    // An earlier question may still be on its way at first.
     await expect
         .poll(async () => {
             const hidden = await latestQuestion();

@@ -8,7 +8,7 @@ import type { TabKind } from "../tabs/tabKind.ts";
 import { readSessions } from "./sessionLists.ts";
 
 export interface SessionsState extends BrowsedServer {
-    /** Whether it is read again by itself. */
+    /** Whether the list is refreshed automatically. */
     isFollowed: boolean;
     filter: string;
     chosen?: SessionName;
@@ -19,7 +19,7 @@ export const hasSessions = (connection: SavedConnection | undefined): boolean =>
 
 const kind = "sessions";
 
-/** Shows a server's sessions, or goes to the tab that does so already. */
+/** Shows a server's sessions, in the tab that already has them if there is one. */
 export function openSessions({ id }: SavedConnection, database?: string): void {
     const open = useWorkspaceStore.getState().tabs.find((tab) => tab.kind === kind && (tab.state as SessionsState).connection === id);
     if (open) {
@@ -40,7 +40,7 @@ const SessionsPage = lazy(() => import("./SessionsPage.tsx"));
 export const sessionsTab: TabKind<SessionsState> = {
     name: "Sessions",
     icon: "sessions",
-    // It begins from a connection.
+    // The tab can only be opened from a connection.
     beginnings: [],
     restore(stored) {
         const { connection, database, isFollowed, filter, chosen } = (stored ?? {}) as Partial<Record<keyof SessionsState, unknown>>;
@@ -57,7 +57,7 @@ export const sessionsTab: TabKind<SessionsState> = {
         return { engine: on?.engine, place: on?.name ?? "its connection is gone" };
     },
     commands: {
-        readSessions: { label: "Read the sessions again", keys: ["F5"], run: (_, state) => void readSessions(state, true) },
+        readSessions: { label: "Refresh the sessions", keys: ["F5"], run: (_, state) => void readSessions(state, true) },
     },
     render: (props) => <SessionsPage {...props} />,
 };

@@ -2,7 +2,7 @@ import { textInSql } from "../../../language/sqlTexts.ts";
 import type { Statement } from "../../sessions/engineSession.ts";
 import type { AgentValues } from "./agentFields.ts";
 
-/** One call of a procedure in `msdb`. */
+/** A call of a procedure in `msdb`. */
 export interface AgentCall {
     does: "add" | "change" | "drop";
     procedure: `sp_${string}`;
@@ -16,10 +16,12 @@ const written = ({ procedure, values }: AgentCall, value: (value: string | numbe
         .map(([name, given], at) => `@${name} = ${value(given, at)}`)
         .join(", ")}`;
 
-/** The call as people read it. */
+/** The call as shown to users. */
 export const callText = (call: AgentCall): string => `EXEC ${written(call, literal)};`;
 
-/** The same call as the server gets it: no value stands in its text. Its only row has what the procedure returned, which is 0 when all is well. */
+/**
+ * The same call as sent to the server, with its values as parameters. Its only row has the procedure's return value, which is 0 on success.
+ */
 export const callStatement = (call: AgentCall): Statement => ({
     text: `DECLARE @returned int; EXEC @returned = ${written(call, (_, at) => `@p${at + 1}`)}; SELECT @returned AS returned;`,
     parameters: Object.values(call.values),

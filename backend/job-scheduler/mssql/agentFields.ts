@@ -1,11 +1,11 @@
-// How the things of an Agent are named in its tables, and by the parameters of the procedures that change them.
+// The names of the Agent's fields, in its tables and in the parameters of the procedures that change them.
 import type { Alert } from "../types/alertTypes.ts";
 import type { JobDefinition, JobStep } from "../types/jobTypes.ts";
 import type { Operator } from "../types/operatorTypes.ts";
 import type { Proxy } from "../types/proxyTypes.ts";
 import type { Schedule } from "../types/scheduleTypes.ts";
 
-/** What one row says, by the names of its columns. A NULL is an empty text. */
+/** A row's values by column name. NULL is an empty text. */
 export type AgentRow = Partial<Record<string, string>>;
 
 type Value = string | number | boolean;
@@ -15,7 +15,7 @@ export interface AgentField {
     column: string;
     /** The column's name unless given. */
     parameter?: string;
-    /** In characters. The procedures cut what is longer without a word. */
+    /** In characters. The procedures cut off longer texts without a warning. */
     longest?: number;
 }
 
@@ -107,15 +107,17 @@ export const proxyFields: AgentFields<Pick<Proxy, "name" | "enabled" | "credenti
     description: text("description", 512),
 };
 
-/** A login with few rights may be told less. */
+/** A column that the server didn't return. A login with few rights may not see all of them. */
 export class UntoldColumn extends Error {}
 
-/** What a row says of a thing. A column that isn't there is a failure: saving an empty value for it would destroy the real one. */
+/**
+ * Reads an alert, a job and so on from a row. A missing column is an error, since saving an empty value for it would destroy the real one.
+ */
 export function readFields<Thing>(fields: AgentFields<Thing>, row: AgentRow): Thing {
     const read = ({ is, column }: AgentField): Value => {
         const value = row[column];
         if (value === undefined) {
-            throw new UntoldColumn(`The server didn't tell "${column}", so this can't be edited safely.`);
+            throw new UntoldColumn(`The server didn't return "${column}", so this can't be edited safely.`);
         }
         return is === "text" ? value : is === "number" ? Number(value) : value === "1" || value === "true";
     };
@@ -124,7 +126,7 @@ export function readFields<Thing>(fields: AgentFields<Thing>, row: AgentRow): Th
 
 export type AgentValues = Record<string, string | number>;
 
-/** The parameters for those fields of a thing that `wanted` chooses. */
+/** The parameters for the fields that `wanted` selects. */
 export function valuesOf<Thing>(
     fields: AgentFields<Thing>,
     thing: NoInfer<Thing>,
@@ -140,11 +142,11 @@ export function valuesOf<Thing>(
     );
 }
 
-/** The parameters for what is other than before. */
+/** The parameters for the fields that have changed. */
 export const changedValues = <Thing>(fields: AgentFields<Thing>, before: NoInfer<Thing>, after: NoInfer<Thing>): AgentValues =>
     valuesOf(fields, after, (name, value) => before[name] !== value);
 
-/** The first text that the server would cut, as a sentence. */
+/** A sentence about the first text that the server would cut off. */
 export function tooLong<Thing>(fields: AgentFields<Thing>, thing: NoInfer<Thing>): string | undefined {
     for (const [name, { longest = Infinity, column }] of Object.entries<AgentField>(fields)) {
         const value = String(thing[name as keyof Thing]);

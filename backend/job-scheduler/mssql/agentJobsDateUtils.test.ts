@@ -10,7 +10,7 @@ test("the Agent's numbers are read exactly", () => {
     expect([12, 1104, 260304, 1000001].map(readAgentDuration)).toEqual([12, 664, 93_784, 360_001]);
 });
 
-test("every time of a day comes back from its text, and what is no time or date is refused", () => {
+test("every time of a day can be converted to text and back, and invalid times and dates are refused", () => {
     for (let second = 0; second < 86_400; second += 7) {
         const time = Math.floor(second / 3600) * 10_000 + (Math.floor(second / 60) % 60) * 100 + (second % 60);
         expect(writeAgentTime(readAgentTime(time))).toBe(time);

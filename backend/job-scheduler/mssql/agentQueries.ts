@@ -10,9 +10,9 @@ export const agentQueries = {
         table: `SELECT SYSDATETIMEOFFSET() AS server_time, CAST(SERVERPROPERTY('EngineEdition') AS int) AS engine_edition,
         SUSER_SNAME() AS login_name`,
     },
-    /** Whether the Agent's own program runs. */
+    /** Whether the Agent's service is running. */
     agent: { table: "SELECT s.status_desc FROM sys.dm_server_services AS s WHERE s.servicename LIKE N'%Agent%'" },
-    // Only the newest session of the Agent tells what runs now: older ones are of an Agent that has stopped since.
+    // Only the Agent's newest session shows which jobs are running. Older ones belong to an Agent that has stopped since.
     jobs: {
         table: `SELECT j.job_id, j.name, j.enabled, s.last_run_outcome, s.last_run_date, s.last_run_time, s.last_run_duration,
         a.start_execution_date, a.stop_execution_date, a.last_executed_step_id, a.next_scheduled_run_date,
@@ -45,9 +45,9 @@ export const agentQueries = {
         WHERE j.job_id = @p1`,
         procedure: "EXEC msdb.dbo.sp_help_job @job_id = @p1, @job_aspect = N'JOB'",
     },
-    /** It grows with each change of the job and its steps. */
+    /** Increases with each change of the job or its steps. */
     version: { table: "SELECT j.version_number FROM msdb.dbo.sysjobs AS j WHERE j.job_id = @p1" },
-    /** Until the transaction ends, nobody else can change them. */
+    /** Locks the job, so nobody else can change it until the transaction ends. */
     lockedVersion: { table: "SELECT j.version_number FROM msdb.dbo.sysjobs AS j WITH (UPDLOCK) WHERE j.job_id = @p1" },
     idOf: {
         table: "SELECT j.job_id FROM msdb.dbo.sysjobs AS j WHERE j.name = @p1 ORDER BY j.originating_server_id",

@@ -4,27 +4,30 @@ import type { AgentRow } from "./agentFields.ts";
 
 export type AskAgent = (question: AgentQuestion, ...parameters: string[]) => Promise<AgentRow[]>;
 
-/** Only administrators may read the tables; the procedures serve everybody who has a role of the Agent's, and name their columns alike. */
+/**
+ * Only administrators may read the tables. The procedures work for everyone with one of the Agent's roles, and their columns have the same
+ * names.
+ */
 export interface AgentQuestion {
     table: string;
     procedure?: string;
 }
 
-/** No right to a table or procedure; no way into `msdb` at all. */
+/** No right to a table or procedure, or no access to `msdb` at all. */
 const refusedRights = new Set(["229", "916"]);
 
 export const isRefusedRight = (error: unknown): boolean => error instanceof StatementError && refusedRights.has(error.code ?? "");
 
-/** A statement that takes longer (ms) waits for somebody's lock in msdb. */
+/** A statement that takes longer (ms) is waiting for someone's lock in msdb. */
 const patience = 30_000;
 
-/** Each statement has this time for itself: a job of many steps takes a distant server far longer. */
+/** The time limit applies to each statement: a job with many steps takes far longer on a distant server. */
 export async function queryAgent(session: BackendSession, statement: string | Statement): Promise<QueryAnswer> {
     const signal = AbortSignal.timeout(patience);
     try {
         return await session.query(statement, { signal });
     } catch (error) {
-        throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
+        throw signal.aborted ? new Error(`The server didn't answer within ${patience / 1000} s.`) : error;
     }
 }
 
@@ -48,5 +51,5 @@ export function askIn(session: BackendSession): AskAgent {
 
 export const numberIn = (row: AgentRow, column: string): number => Number(row[column] ?? 0);
 
-/** A moment as everybody here writes it: "2027-01-01T13:05:00". */
+/** A moment in the usual format: "2027-01-01T13:05:00". */
 export const momentIn = (row: AgentRow, column: string): string | undefined => row[column]?.slice(0, 19).replace(" ", "T") || undefined;

@@ -4,7 +4,7 @@ import { callStatement, callText, type AgentCall } from "./agentCalls.ts";
 import { agentQueries } from "./agentQueries.ts";
 import type { AgentQuestion } from "./agentRows.ts";
 
-test("all that the Agent is asked and told is valid SQL, and a shown value can't end its text", async () => {
+test("every statement sent to the Agent is valid SQL, and a value in a shown statement can't end its quotes", async () => {
     const makeScript = await scriptMakers.mssql();
     const call: AgentCall = { does: "change", procedure: "sp_update_job", values: { job_name: "Anna's\n'; DROP TABLE x; --", enabled: 0 } };
     const questions = Object.values<AgentQuestion>(agentQueries).flatMap(({ table, procedure }) => [table, procedure ?? ""]);

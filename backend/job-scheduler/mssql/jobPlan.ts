@@ -1,5 +1,5 @@
-// What turns a job into another, as calls of the Agent's procedures. They number steps by their place and renumber them with
-// each one that comes or goes; here steps have keys, so that "go to step 3" still means the same step afterwards.
+// Finds the calls of the Agent's procedures that turn one job into another. The procedures number steps by position and renumber them
+// whenever one is added or removed. Here steps have keys, so that "go to step 3" still means the same step afterwards.
 import type { JobDefinition, JobStep } from "../types/jobTypes.ts";
 import type { Schedule } from "../types/scheduleTypes.ts";
 import type { AgentCall } from "./agentCalls.ts";
@@ -9,7 +9,7 @@ import { AFTER, THEN } from "./constants.ts";
 const { onSuccess, onSuccessStep, onFailure, onFailureStep, ...contentFields } = stepFields;
 const wayFields = { onSuccess, onSuccessStep, onFailure, onFailureStep };
 
-/** An empty name of a file means an unchanged one, unless it is a blank. */
+/** The procedures treat an empty file name as unchanged, so a space is sent to clear it. */
 const forServer = (values: AgentValues): AgentValues => (values["output_file_name"] === "" ? { ...values, output_file_name: " " } : values);
 
 const keysOf = (things: readonly { key: string }[]): string[] => things.map(({ key }) => key);
@@ -29,7 +29,7 @@ function stepCalls(job: AgentValues, before: readonly JobStep[], after: readonly
             calls.push({ does: "change", procedure: "sp_update_jobstep", values: { ...job, step_id, ...forServer(values) } });
         }
     };
-    /** Where a step leads to, by the numbers that hold in the end. A step that was never there keeps its number. */
+    /** The number that a step will have in the end, or 0 if it is removed. A number that never belonged to a step stays as it is. */
     const numberOf = (key: string): number => (now.includes(key) ? now.indexOf(key) + 1 : old.includes(key) ? 0 : Number(key));
     const ways = (step: JobStep): AgentValues => ({
         on_success_action: step.onSuccess,
@@ -38,7 +38,7 @@ function stepCalls(job: AgentValues, before: readonly JobStep[], after: readonly
         on_fail_step_id: numberOf(step.onFailureStep),
     });
 
-    // The last one first, so that the others keep their numbers until it is their turn.
+    // From last to first, so that the remaining steps keep their numbers until it is their turn.
     for (const { key } of before.toReversed()) {
         if (!now.includes(key)) {
             calls.push({ does: "drop", procedure: "sp_delete_jobstep", values: { ...job, step_id: Number(key) } });
@@ -59,7 +59,7 @@ function stepCalls(job: AgentValues, before: readonly JobStep[], after: readonly
     }
     for (const [at, step] of after.entries()) {
         if (!old.includes(step.key)) {
-            // Where it leads to may not be there yet.
+            // The step that it goes to may not exist yet.
             const way: AgentValues = goesTo(step) ? {} : { on_success_action: step.onSuccess, on_fail_action: step.onFailure };
             const given = valuesOf(contentFields, step, (_, value) => value !== "" && value !== 0);
             calls.push({ does: "add", procedure: "sp_add_jobstep", values: { ...job, step_id: at + 1, ...given, ...way } });
@@ -81,7 +81,7 @@ function scheduleCalls(job: AgentValues, before: readonly Schedule[], after: rea
         const was = before.find(({ key }) => key === schedule.key);
         if (was) {
             const changed = changedValues(scheduleFields, was, schedule);
-            // All goes together: what is left out gets the procedure's own value, not the one that was there.
+            // All values are sent together, since the procedure replaces missing ones with its defaults.
             const { name, ...all } = valuesOf(scheduleFields, schedule);
             const values = { ...("name" in changed && { new_name: name }), ...all };
             if (!isEmpty(changed)) {
@@ -96,16 +96,16 @@ function scheduleCalls(job: AgentValues, before: readonly Schedule[], after: rea
     return calls;
 }
 
-/** Other jobs may run by it, too. */
+/** Whether the schedule exists on the server, where other jobs may use it, too. */
 export const isOnServer = ({ key }: Schedule): boolean => /^\d+$/.test(key);
 
-// Steps have keys here, and numbers on the server.
+// The first step is set separately, since steps have keys here and numbers on the server.
 const { startStep: _, ...ownFields } = jobFields;
 
-/** A step that ran as a proxy can't be given back to the Agent's own account: one like it takes its place. */
+/** A step that ran as a proxy can't be changed back to the Agent's own account, so it is replaced by a copy. */
 function withRenewed(before: JobDefinition, after: JobDefinition): JobDefinition {
     const renewed = after.steps.filter(({ key, proxy }) => proxy === 0 && (before.steps.find((was) => was.key === key)?.proxy ?? 0) > 0);
-    const keyOf = (key: string): string => (renewed.some((step) => step.key === key) ? `${key} anew` : key);
+    const keyOf = (key: string): string => (renewed.some((step) => step.key === key) ? `${key} renewed` : key);
     return {
         ...after,
         startStep: keyOf(after.startStep),
@@ -118,7 +118,7 @@ function withRenewed(before: JobDefinition, after: JobDefinition): JobDefinition
     };
 }
 
-/** The calls that make a job, or turn the one that was read into another. None when nothing has changed. */
+/** The calls that create a job, or turn the one that was read into another. None if nothing has changed. */
 export function planJob(before: JobDefinition | undefined, wanted: JobDefinition): AgentCall[] {
     const after = before ? withRenewed(before, wanted) : wanted;
     const job = { job_name: before?.name ?? after.name };
@@ -135,7 +135,7 @@ export function planJob(before: JobDefinition | undefined, wanted: JobDefinition
             ...stepCalls(job, [], after.steps),
             ...(start > 1 ? [{ does: "change", procedure: "sp_update_job", values: { ...job, start_step_id: start } } as const] : []),
             ...scheduleCalls(job, [], after.schedules),
-            // Without it the job is there and never runs.
+            // Without this call the job exists but never runs.
             { does: "add", procedure: "sp_add_jobserver", values: { ...job, server_name: "(LOCAL)" } },
         ];
     }
@@ -151,7 +151,7 @@ export function planJob(before: JobDefinition | undefined, wanted: JobDefinition
     return [
         ...steps,
         ...scheduleCalls(job, before.schedules, after.schedules),
-        // Last, since it may give the job another name.
+        // Last, since it may rename the job.
         ...(isEmpty(changed) ? [] : [{ does: "change", procedure: "sp_update_job", values: { ...job, ...changed } } as const]),
     ];
 }

@@ -1,4 +1,4 @@
-// What makes, changes and drops alerts, operators and proxies, as calls of the Agent's procedures.
+// Finds the calls of the Agent's procedures that create, change and drop alerts, operators and proxies.
 import type { AgentThings } from "../types/agentPropertyTypes.ts";
 import type { AgentCall } from "./agentCalls.ts";
 import { alertFields, changedValues, operatorFields, proxyFields, valuesOf, type AgentValues } from "./agentFields.ts";
@@ -8,10 +8,10 @@ export interface ThingPlan<Thing> {
     drop: (thing: Thing) => AgentCall;
 }
 
-/** A name that stands for no job, where an empty one would mean the job that there was. */
+/** Means "no job". An empty value would leave the current job in place. */
 const noJob = "00000000-0000-0000-0000-000000000000";
 
-/** A changed name goes by a parameter of its own, since the old one says which thing is meant. */
+/** A new name has its own parameter, since the old one identifies what is changed. */
 function update(procedure: AgentCall["procedure"], nameParameter: string, name: string, changed: AgentValues): AgentCall[] {
     const { [nameParameter]: newName, ...rest } = changed;
     const values = { [nameParameter]: name, ...(newName !== undefined && { new_name: newName }), ...rest };
@@ -54,7 +54,7 @@ const alerts: ThingPlan<AgentThings["alerts"]> = {
         return [
             ...untold,
             ...told,
-            // Last, since it may give the alert another name.
+            // Last, since it may rename the alert.
             ...update("sp_update_alert", "name", before.name, {
                 ...changed,
                 ...(isOtherEvent && { message_id: now.message, severity: now.severity }),

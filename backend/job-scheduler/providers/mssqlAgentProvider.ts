@@ -26,13 +26,13 @@ import type { Operator } from "../types/operatorTypes.ts";
 import type { Proxy } from "../types/proxyTypes.ts";
 import type { Schedule } from "../types/scheduleTypes.ts";
 
-/** Older runs are left out. */
+/** The longest history that is read. Older runs are left out. */
 const mostEntries = 2000;
 /** In milliseconds. */
 const rollbackPatience = 10_000;
-/** The edition that has no Agent: a single database in Azure. */
+/** The engine edition without an Agent: a single database in Azure. */
 const azureDatabase = 5;
-/** What a job does, as `sp_help_job` tells it: executing, waiting for a thread, between retries, finishing. */
+/** States of a running job in `sp_help_job`: executing, waiting for a thread, between retries, finishing. */
 const runningStates = new Set([1, 2, 3, 7]);
 
 const dateAndTime = (row: AgentRow, name: string): string | undefined =>
@@ -74,7 +74,7 @@ function jobIn(row: AgentRow, schedules: Schedule[] | undefined): ListedJob {
     };
 }
 
-/** Nothing where the login may not see it. */
+/** Undefined if the login isn't allowed to see it. */
 async function ifAllowed<Answer>(answer: Promise<Answer>): Promise<Answer | undefined> {
     try {
         return await answer;
@@ -89,7 +89,7 @@ async function ifAllowed<Answer>(answer: Promise<Answer>): Promise<Answer | unde
 const grantFor = (login: string): string =>
     `USE msdb;\nCREATE USER ${quotedName("mssql", login)} FOR LOGIN ${quotedName("mssql", login)};\nALTER ROLE SQLAgentReaderRole ADD MEMBER ${quotedName("mssql", login)};`;
 
-/** Where a job tells nobody, the procedure names an operator all the same: "(unknown)", in the server's language. */
+/** If a job notifies nobody, the procedure still names an operator: "(unknown)", in the server's language. */
 const withoutUnknown = (row: AgentRow): AgentRow =>
     Object.fromEntries(
         Object.entries(row).map(([column, value]) => {
@@ -111,7 +111,7 @@ async function readJob(ask: AskAgent, id: string): Promise<JobDefinition | undef
     };
 }
 
-/** Runs one call. The procedures don't always say why they failed, but always that they did. */
+/** Runs one call. The procedures always report a failure, but not always its reason. */
 async function call(session: BackendSession, one: AgentCall): Promise<void> {
     const { results } = await queryAgent(session, callStatement(one));
     const returned = results.at(-1)?.rows[0]?.[0];
@@ -123,7 +123,9 @@ async function call(session: BackendSession, one: AgentCall): Promise<void> {
     }
 }
 
-/** All calls, or none. `isCurrent` is asked in their transaction; with false nothing is called, and the answer is false. */
+/**
+ * Runs all calls or none. `isCurrent` is checked in the same transaction; if it returns false, nothing is called and the result is false.
+ */
 async function callAll(session: BackendSession, calls: readonly AgentCall[], isCurrent?: () => Promise<boolean>): Promise<boolean> {
     if (calls.length === 1 && !isCurrent) {
         await call(session, calls[0]!);
@@ -131,7 +133,7 @@ async function callAll(session: BackendSession, calls: readonly AgentCall[], isC
     }
     let isDone = false;
     try {
-        // Its answer may be lost, and the transaction is open all the same.
+        // Inside the try block, since the transaction may be open even if the answer is lost.
         await queryAgent(session, "BEGIN TRANSACTION");
         if (!isCurrent || (await isCurrent())) {
             for (const one of calls) {
@@ -143,7 +145,7 @@ async function callAll(session: BackendSession, calls: readonly AgentCall[], isC
         return isDone;
     } finally {
         if (!isDone) {
-            // Without its session the server rolls back by itself.
+            // If the session is lost, the server rolls back by itself.
             await session
                 .query("IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION", { signal: AbortSignal.timeout(rollbackPatience) })
                 .catch(() => session.close());
@@ -151,7 +153,7 @@ async function callAll(session: BackendSession, calls: readonly AgentCall[], isC
     }
 }
 
-/** The next runs change by themselves. */
+/** Leaves out the times of the next runs, which change by themselves. */
 const withoutRuns = (job: JobDefinition): JobDefinition => ({
     ...job,
     schedules: job.schedules.map((schedule) => ({ ...schedule, next: "" })),
@@ -159,11 +161,11 @@ const withoutRuns = (job: JobDefinition): JobDefinition => ({
 
 const namesIn = (rows: AgentRow[] | undefined): string[] => (rows ?? []).map((row) => row["name"]!);
 
-/** What rows about proxies say of one of them. */
+/** The values of a column in the rows of one proxy. */
 const ofProxy = (rows: AgentRow[] | undefined, id: string | undefined, column: string): string[] =>
     (rows ?? []).filter((row) => row["proxy_id"] === id).map((row) => row[column]!);
 
-/** The window knows it by its name. */
+/** The window recognises the error by its name. */
 export class JobGone extends Error {
     override readonly name = "JobGone";
 }
@@ -172,7 +174,7 @@ export const mssqlAgentProvider = {
     async list(ask: AskAgent): Promise<JobList> {
         const [server = {}] = await ask(agentQueries.server);
         if (numberIn(server, "engine_edition") === azureDatabase) {
-            throw new Error("Azure SQL Database has no SQL Server Agent, so there are no jobs. Elastic jobs are kept in another place.");
+            throw new Error("Azure SQL Database has no SQL Server Agent, so there are no jobs. Elastic jobs are stored elsewhere.");
         }
         const [, offset = ""] = / ([-+]\d\d:\d\d)$/.exec(server["server_time"] ?? "") ?? [];
         const list = { now: momentIn(server, "server_time")!, offset };
@@ -189,7 +191,7 @@ export const mssqlAgentProvider = {
         const schedules = await ifAllowed(ask(agentQueries.allSchedules));
         const schedulesOf = (id: string | undefined): Schedule[] | undefined =>
             schedules?.filter((row) => row["job_id"] === id).map(scheduleIn);
-        // A job that runs on several servers has a row for each, the latest run first.
+        // A job that runs on several servers has a row for each of them, the latest run first.
         const first = new Map(rows.toReversed().map((row) => [row["job_id"], row]));
         return {
             ...list,
@@ -226,7 +228,7 @@ export const mssqlAgentProvider = {
     async read(ask: AskAgent, id: string): Promise<JobDefinition> {
         const job = await readJob(ask, id);
         if (!job) {
-            throw new JobGone("This job is no longer there.");
+            throw new JobGone("This job no longer exists.");
         }
         return job;
     },
@@ -249,7 +251,7 @@ export const mssqlAgentProvider = {
             const version = await versionNow(agentQueries.version);
             const job = await readJob(ask, known.id);
             const isSame = job !== undefined && isDeepStrictEqual(withoutRuns(job), withoutRuns(known.job));
-            // Steps are called by their numbers, so nobody may add or delete one in between.
+            // Calls refer to steps by number, so nobody may add or delete one in between.
             const isCurrent = async (): Promise<boolean> => (await versionNow(agentQueries.lockedVersion)) === version;
             if (!isSame || !(await callAll(session, calls, version === undefined ? undefined : isCurrent))) {
                 return { is: "changed", job: isSame ? await readJob(ask, known.id) : job };
@@ -257,7 +259,7 @@ export const mssqlAgentProvider = {
         } else {
             await callAll(session, calls);
         }
-        // From here on it is saved, whatever else fails.
+        // From here on the job is saved, whatever else fails.
         let id = known?.id;
         try {
             id ??= (await ask(agentQueries.idOf, String(calls[0]!.values["job_name"])))[0]?.["job_id"] ?? "";
@@ -295,7 +297,7 @@ export const mssqlAgentProvider = {
         const logins = await ifAllowed(ask(agentQueries.proxyLogins));
         return proxies.map((row) => ({
             id: numberIn(row, "proxy_id"),
-            // The procedure tells the account of the credential, and not its name.
+            // The procedure returns the account of the credential, not its name.
             ...readFields(proxyFields, { credential_name: row["credential_identity"] ?? "", ...row }),
             subsystems: ofProxy(subsystems, row["proxy_id"], "subsystem"),
             logins: ofProxy(logins, row["proxy_id"], "login_name"),

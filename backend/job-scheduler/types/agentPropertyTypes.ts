@@ -10,7 +10,7 @@ export interface AgentThings {
     proxies: Proxy;
 }
 
-/** What can be chosen in a job. A list that the login may not see is empty. */
+/** The choices for a job's fields. A list that the login may not see is empty. */
 export interface JobOffers {
     operators: string[];
     categories: string[];

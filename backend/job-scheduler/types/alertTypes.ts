@@ -3,17 +3,17 @@ import type { AlertNotification } from "./notificationTypes.ts";
 export interface Alert {
     name: string;
     enabled: boolean;
-    /** It answers one message or all of a severity; the other is 0. */
+    /** An alert responds to one message or to all of a severity; the other value is 0. */
     message: number;
     severity: number;
-    /** "SQLServer:Databases|Log Growths|Shop|>|100", for one that watches a counter. */
+    /** The condition of an alert on a performance counter: "SQLServer:Databases|Log Growths|Shop|>|100". */
     condition: string;
-    /** Only for this database, and only for texts that contain the keyword. */
+    /** Limits the alert to this database, and to messages that contain the keyword. */
     database: string;
     keyword: string;
-    /** Between two answers, in seconds. */
+    /** The shortest time between two responses, in seconds. */
     delay: number;
-    /** What it starts. */
+    /** The job that the alert starts. */
     job: string;
     notifications: AlertNotification[];
     count: number;

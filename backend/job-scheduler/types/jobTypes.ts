@@ -1,49 +1,49 @@
 import type { JobNotifications } from "./notificationTypes.ts";
 import type { Schedule } from "./scheduleTypes.ts";
 
-/** One line of the list of jobs. Moments are the server's own, written "2027-01-01T13:05:00". */
+/** A row in the list of jobs. Times are the server's own, written as "2027-01-01T13:05:00". */
 export interface ListedJob {
     id: string;
     name: string;
     enabled: boolean;
-    /** How the last run ended (`OUTCOME`); missing for a job that never ran. */
+    /** The result of the last run (`OUTCOME`); missing for a job that has never run. */
     outcome?: number;
     lastRun?: string;
-    /** In seconds; missing where the login may not see it. */
+    /** In seconds; missing if the login may not see it. */
     took?: number;
     nextRun?: string;
-    /** The run under way. */
+    /** The current run. */
     running?: {
         since?: string;
-        /** The last step that has ended, or the one at work: what the server tells differs by right. */
+        /** The last step that has ended, or the one that is running: what the server shows depends on the login's rights. */
         lastStep?: number;
         step?: number;
     };
     stepCount?: number;
-    /** Missing where the login may not see all of them at once. */
+    /** Missing if the login may not read all schedules at once. */
     schedules?: Schedule[];
 }
 
 export interface JobList {
-    /** The server's time, written like all others, and how far it is from UTC: "+01:00". */
+    /** The server's time, in the same format as all others, and its difference from UTC: "+01:00". */
     now: string;
     offset: string;
-    /** Missing where the login may not know. */
+    /** Missing if the login may not see it. */
     isAgentRunning?: boolean;
     jobs: ListedJob[];
-    /** The login may see no jobs at all; an administrator lets it by these statements. */
+    /** Statements with which an administrator can give the login access. Only present if it may not see any jobs. */
     grant?: string;
 }
 
 export interface JobStep {
-    /** The step's number on the server, or a name of our own for one that isn't there yet. */
+    /** The step's number on the server, or a name of our own for a new step. */
     key: string;
     name: string;
     subsystem: string;
     command: string;
     database: string;
     databaseUser: string;
-    /** What follows (`THEN`), and the key of the step to go to. */
+    /** What happens next (`THEN`), and the key of the step to go to. */
     onSuccess: number;
     onSuccessStep: string;
     onFailure: number;
@@ -58,16 +58,16 @@ export interface JobStep {
     proxy: number;
 }
 
-/** A job as it can be edited. */
+/** A job with everything that can be edited. */
 export interface JobDefinition extends JobNotifications {
     name: string;
     enabled: boolean;
     description: string;
     category: string;
     owner: string;
-    /** The key of the step that it begins with. */
+    /** The key of the first step to run. */
     startStep: string;
-    /** After which runs it deletes itself (`AFTER`). */
+    /** After which runs the job is deleted (`AFTER`). */
     deleteLevel: number;
     steps: JobStep[];
     schedules: Schedule[];

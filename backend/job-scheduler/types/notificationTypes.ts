@@ -1,4 +1,4 @@
-/** Who is told of a job's end, and after which runs (`AFTER`). */
+/** Who is notified when a job ends, and after which runs (`AFTER`). */
 export interface JobNotifications {
     eventLogLevel: number;
     emailLevel: number;
@@ -9,7 +9,7 @@ export interface JobNotifications {
     netSendOperator: string;
 }
 
-/** Who is told of an alert, and how: a sum of `REACHED_BY`. */
+/** Who is notified of an alert, and how: a sum of `REACHED_BY` flags. */
 export interface AlertNotification {
     operator: string;
     method: number;

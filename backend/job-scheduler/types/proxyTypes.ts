@@ -5,7 +5,7 @@ export interface Proxy {
     enabled: boolean;
     credential: string;
     description: string;
-    /** The kinds of steps that may use it, and the logins whose jobs may. */
+    /** The kinds of steps that may use the proxy, and the logins whose jobs may. */
     subsystems: string[];
     logins: string[];
 }

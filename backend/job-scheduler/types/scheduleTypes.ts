@@ -1,4 +1,4 @@
-/** When a job runs, in the Agent's own numbers: `FREQUENCY` and its neighbours say what they mean. */
+/** When a job runs, in the Agent's own numbers. `FREQUENCY` and the constants next to it explain them. */
 export interface ScheduleTimes {
     type: number;
     interval: number;
@@ -13,12 +13,12 @@ export interface ScheduleTimes {
 }
 
 export interface Schedule extends ScheduleTimes {
-    /** The server's number, or a name of our own for one that isn't there yet. */
+    /** The server's number, or a name of our own for a new schedule. */
     key: string;
     name: string;
     enabled: boolean;
-    /** How many jobs run by it. */
+    /** How many jobs use the schedule. */
     jobs: number;
-    /** By the server's clock; renewed every 20 minutes. */
+    /** The next run by the server's clock, which the Agent updates every 20 minutes. */
     next?: string;
 }

@@ -5,8 +5,8 @@ import { catalogQuery, type CatalogQuery } from "../../catalogQuery.ts";
 type Column = "session" | "kind" | "mode" | "isWaiting" | "schema" | "object" | "count";
 
 /**
- * The locks within a database by object: those of a session, or all that somebody waits for. Locks of rows and pages name
- * only a part of their table's storage, and only its own database knows whose that is.
+ * The locks within a database by object: either those of one session, or all on objects that someone is waiting for. Locks on rows and
+ * pages only name a part of a table's storage, and only the database itself can tell which table that belongs to.
  */
 export function buildLocksQuery(database: string, of: { session: number } | "waiting"): CatalogQuery<Column> {
     const condition = of === "waiting" ? "l.request_status NOT LIKE N'GRANT%'" : `l.request_session_id = ${of.session}`;

@@ -8,14 +8,14 @@ import { rollingBack, secondsIn, shownStatement, stillWaiting, type SessionProvi
 import { readsList, type LackingRight, type ServerSession, type SessionLock, type SessionWait } from "../sessionTypes.ts";
 import { buildLocksQuery } from "./mssqlLocksQuery.ts";
 
-/** The number behind which Azure SQL Database stands. It has rights of its own, since nobody sees the whole server. */
+/** The engine edition of Azure SQL Database. It has its own rights, since nobody can see the whole server there. */
 const azureDatabase = "5";
 
-/** Of a batch the statement that runs. Offsets count the bytes of UTF-16; -1 is the batch's end. */
+/** The statement of a batch that is running. Offsets count UTF-16 bytes; -1 is the end of the batch. */
 const runningStatement = `SUBSTRING(t.text, COALESCE(r.statement_start_offset, 0) / 2 + 1, CASE WHEN COALESCE(r.statement_end_offset, -1) <= 0
     THEN DATALENGTH(t.text) ELSE (r.statement_end_offset - r.statement_start_offset) / 2 + 1 END)`;
 
-/** What idle sessions ran last stands in a view for which newer versions want a right of its own. */
+/** The last statements of idle sessions are in a view for which newer versions require a separate right. */
 const textsOf = (knowsLast: boolean): string =>
     `${
         knowsLast ? "LEFT JOIN sys.dm_exec_connections AS c ON c.session_id = s.session_id AND c.parent_connection_id IS NULL" : ""
@@ -23,7 +23,7 @@ const textsOf = (knowsLast: boolean): string =>
 
 const started = "CONVERT(nvarchar(30), s.login_time, 126)";
 
-/** Sessions of the server itself have no program, but a task. */
+/** The server's own sessions have no program name, but a task. */
 const program = `CASE WHEN s.is_user_process = 1 THEN s.program_name COLLATE DATABASE_DEFAULT ELSE r.command COLLATE DATABASE_DEFAULT END`;
 
 const sessionColumns = "id started user program host database seconds isRunning waitType isReader isOfServer transactionSeconds statement";
@@ -32,13 +32,13 @@ const sessionValues = `s.session_id, ${started}, s.login_name, ${program}, s.hos
     CASE WHEN r.command = N'KILLED/ROLLBACK' THEN CONCAT(N'${rollingBack}, ', CAST(r.percent_complete AS int), N' % done') ELSE r.wait_type END, CASE WHEN s.session_id = @@SPID THEN 1 ELSE 0 END,
     1 - CAST(s.is_user_process AS int)`;
 
-/** Latches have holders, too, but for milliseconds, and nobody can end them. */
+/** Latches have holders, too, but only for milliseconds, and nobody can end them. */
 const isLockWait = "w.wait_type LIKE N'LCK[_]%' AND w.blocking_session_id IS NOT NULL AND w.blocking_session_id <> w.session_id";
 
 const queries = {
     about: catalogQuery(
         "at login edition maySeeServer maySeePerformance maySeeDatabase user",
-        // Whoever changes a table in a transaction locks its names, and others' waits for him must be seen, not joined.
+        // A transaction that changes a table locks its names. The list must show sessions that wait for such a lock, not wait with them.
         `SET LOCK_TIMEOUT 1000;
         SELECT ${mssqlNow}, SUSER_SNAME(), CAST(SERVERPROPERTY('EngineEdition') AS int),
             HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
@@ -55,25 +55,25 @@ const queries = {
         WHERE s.is_user_process = 1 OR EXISTS (SELECT 1 FROM sys.dm_os_waiting_tasks AS w
             WHERE s.session_id IN (w.session_id, w.blocking_session_id) AND ${isLockWait}) ORDER BY s.session_id`,
         ),
-    /** All that a login sees that may see nothing but itself. */
+    /** The list for a login that can only see its own sessions. */
     ownSession: catalogQuery(
         sessionColumns,
         `SELECT ${sessionValues}, NULL, NULL FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id
         WHERE s.is_user_process = 1 ORDER BY s.session_id`,
     ),
-    // The threads of a parallel plan wait for their own session.
+    // Threads of a parallel plan wait for their own session. Those waits are left out.
     waits: catalogQuery(
         "waiting blocking milliseconds resource",
         `SELECT w.session_id, w.blocking_session_id, MAX(w.wait_duration_ms), MIN(w.resource_description) FROM sys.dm_os_waiting_tasks AS w
         WHERE ${isLockWait} GROUP BY w.session_id, w.blocking_session_id`,
     ),
-    /** The databases in which a session has locks, or any waits for one. */
+    /** The databases in which a session has locks, or in which any session is waiting for one. */
     lockedDatabases: (condition: string) =>
         catalogQuery(
             "name",
             `SELECT DISTINCT DB_NAME(l.resource_database_id) FROM sys.dm_tran_locks AS l WHERE l.resource_type <> N'DATABASE' AND ${condition}`,
         ),
-    /** The only name by which a distributed transaction without a session can be ended. */
+    /** A distributed transaction without a session can only be ended by this name. */
     orphans: catalogQuery(
         "name",
         "SELECT DISTINCT CONVERT(nvarchar(36), l.request_owner_guid) FROM sys.dm_tran_locks AS l WHERE l.request_session_id = -2",
@@ -94,13 +94,13 @@ const queries = {
 
 const orphanId = "-2";
 
-/** Holders of locks that have no session, and why they can't be ended as one. */
+/** Holders of locks that have no session, and why they can't be ended like one. */
 const noSessions: Record<string, { program: string; stays: string }> = {
     [orphanId]: {
         program: "distributed transaction without a session",
-        stays: "It has no session any more. KILL ends it by its own name.",
+        stays: "It no longer has a session. KILL with its own name ends it.",
     },
-    "-3": { program: "transaction that is still being recovered", stays: "It goes away when the whole database is online again." },
+    "-3": { program: "transaction that is still being recovered", stays: "It disappears when the database is fully online again." },
 };
 
 const kindWords: Record<string, string> = { KEY: "row", RID: "row", PAGE: "page", HOBT: "part", OBJECT: "table" };
@@ -109,10 +109,10 @@ const pathOf = ({ schema, object }: { schema: string; object: string }): string 
 
 type Lock = Record<"session" | "kind" | "mode" | "isWaiting" | "schema" | "object" | "count", string> & { database: string };
 
-/** The server's numbers for what it refuses. */
+/** The server's error numbers for what it refuses. */
 const refusals = { kill: "6102", gone: "6106", views: ["300", "297"], lockedNames: "1222" };
 
-/** Databases that the login may not enter are left out, and those where somebody has locked the names. */
+/** Leaves out databases that the login may not enter, and those where someone has locked the names. */
 async function locksOf(ask: AskRows, of: { session: number } | "waiting"): Promise<{ locks: Lock[]; closed: string[]; locked: string[] }> {
     const condition = of === "waiting" ? "l.request_status NOT LIKE N'GRANT%'" : `l.request_session_id = ${of.session}`;
     const locks: Lock[] = [];
@@ -141,7 +141,7 @@ interface About {
     maySeeDatabase: string;
 }
 
-/** Rights to the whole server can be granted in master only. */
+/** Rights on the whole server can only be granted in master. */
 const serverGrant = (right: string, login: string): string => `USE master;\nGRANT ${right} TO ${nameInSql("mssql", login)};`;
 
 function lacks({ login, user, edition, maySeeServer, maySeePerformance, maySeeDatabase }: About): LackingRight | undefined {
@@ -150,13 +150,13 @@ function lacks({ login, user, edition, maySeeServer, maySeePerformance, maySeeDa
         return undefined;
     }
     return {
-        text: `The login ${login} sees only its own sessions.`,
+        text: `The login ${login} can only see its own sessions.`,
         hidesWaits: true,
         grant: isAzure ? `GRANT VIEW DATABASE STATE TO ${nameInSql("mssql", user)};` : serverGrant("VIEW SERVER STATE", login),
     };
 }
 
-/** `query` knows whether what idle sessions ran last may be asked for. */
+/** Runs `query` with the last statements of idle sessions, or without them if the login may not see them. */
 async function askForTexts<Column extends string>(
     ask: AskRows,
     query: (knowsLast: boolean) => CatalogQuery<Column>,
@@ -216,7 +216,7 @@ export const mssqlSessionProvider: SessionProvider = {
             ?? (knowsLast
                 ? undefined
                 : {
-                      text: `The login ${about.login} may not see what sleeping sessions ran last.`,
+                      text: `The login ${about.login} can't see the last statements of sleeping sessions.`,
                       hidesWaits: false,
                       grant: serverGrant("VIEW SERVER SECURITY STATE", about.login),
                   });
@@ -239,7 +239,7 @@ export const mssqlSessionProvider: SessionProvider = {
                     ...(!isWaiting && row.waitType !== "" && { waitsFor: waitOf(row.waitType) }),
                     ...(row.isReader === "1"
                         ? { stays: readsList }
-                        : row.isOfServer === "1" && { stays: "It belongs to the server itself, which lets nobody end it." }),
+                        : row.isOfServer === "1" && { stays: "It belongs to the server itself and can't be ended." }),
                 });
             }
         }
@@ -265,13 +265,13 @@ export const mssqlSessionProvider: SessionProvider = {
         const session = Number(id);
         const about = (await first(ask, queries.about))!;
         if (lacks(about)) {
-            return { statement: "", locks: [], locksNote: "This login may not see them." };
+            return { statement: "", locks: [], locksNote: "This login can't see them." };
         }
         const [statement] = (await askForTexts(ask, queries.statement(session))).rows;
         const { locks, closed, locked } = await locksOf(ask, { session });
         const notes = [
-            closed.length > 0 && `It has locks in ${closed.join(", ")}, too, which this login may not enter.`,
-            locked.length > 0 && `Its locks in ${locked.join(", ")} can't be named now: somebody is changing tables there.`,
+            closed.length > 0 && `It also has locks in ${closed.join(", ")}, which this login can't access.`,
+            locked.length > 0 && `Its locks in ${locked.join(", ")} can't be named right now because someone is changing tables there.`,
         ].filter(Boolean);
         return {
             statement: statement?.text ?? "",

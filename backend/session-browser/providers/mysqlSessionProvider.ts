@@ -5,7 +5,7 @@ import { rollingBack, secondsIn, shownStatement, stillWaiting, type SessionProvi
 import { heldLock, tableLockWords, waitsForTables, wantedLocks, type TableLock } from "../mysqlTableLocks.ts";
 import { readsList, type LackingRight, type ServerSession, type SessionLock, type SessionWait } from "../sessionTypes.ts";
 
-/** Transactions have their times in the server's own zone, whatever that of this session is. */
+/** Transactions have their times in the server's time zone, whatever this session's time zone is. */
 const serverNow = "convert_tz(now(), @@session.time_zone, 'SYSTEM')";
 const secondsSince = (time: string): string => `timestampdiff(second, ${time}, ${serverNow})`;
 
@@ -15,8 +15,9 @@ const stateOf = (state: string, seesAll: boolean): string =>
 const transactions = (id: string): string => `left join information_schema.innodb_trx x on x.trx_mysql_thread_id = ${id}`;
 
 /**
- * Whoever waits for a row waits for all before him, too: hundreds at one row are a hundred thousand pairs. Those who have the
- * row say it all. Only where nobody has it, since they all wait for something else, one of those before him is named.
+ * A session that waits for a row also waits for everyone before it in the queue, so a few hundred sessions at one row make a hundred
+ * thousand pairs. The pairs with the row's holder are enough. If nobody holds the row because they are all waiting for something else, one
+ * of the sessions before it is named.
  */
 function nearestWaits(table: string, of: Record<"waiting" | "blocking" | "wanted" | "held", string>): string {
     const waits = `${table} w left join (select distinct ${of.wanted} as id from ${table}) q on q.id = w.${of.held}`;
@@ -41,16 +42,16 @@ const sessionColumns = "id user host database command seconds state statement pr
 
 const queries = {
     about: catalogQuery("at login version hasFigures", "select unix_timestamp(now(6)), current_user(), version(), @@performance_schema"),
-    /** Moments of MySQL are whole seconds here, both by the start of the statement, so that this stays the same. */
+    /** MySQL's times are whole seconds here. Both are taken at the start of the statement, so their difference is always the same. */
     started: (isNew: boolean) =>
         catalogQuery(
             "at",
             `select unix_timestamp() - variable_value from ${isNew ? "performance_schema" : "information_schema"}.global_status where variable_name = 'Uptime'`,
         ),
     readable: catalogQuery("name", "select lower(table_name) from information_schema.tables where table_schema = 'performance_schema'"),
-    /** An error without the right to see others' sessions. */
+    /** Fails without the right to see other users' sessions. */
     mayLook: catalogQuery("count", "select count(*) from information_schema.innodb_trx"),
-    /** Knows what idle sessions ran last, and their programs. */
+    /** Includes programs and the last statements of idle sessions. */
     threads: (seesAll: boolean) =>
         catalogQuery(
             sessionColumns,
@@ -70,7 +71,10 @@ const queries = {
                 ${seesAll ? transactionColumns : "null, null"}
             from information_schema.processlist p ${seesAll ? transactions("p.id") : ""} where p.command <> 'Daemon' order by p.id`,
         ),
-    /** Where the locks stand differs: in the performance schema since MySQL 8, among the others before that and in MariaDB. */
+    /**
+     * Where the locks are depends on the server: in the performance schema since MySQL 8, in the information schema before that and in
+     * MariaDB.
+     */
     newWaits: catalogQuery(
         "waiting blocking seconds kind object",
         `select r.trx_mysql_thread_id, b.trx_mysql_thread_id, ${secondsSince("r.trx_wait_started")}, l.lock_type, concat(l.object_schema, '.', l.object_name)
@@ -87,7 +91,7 @@ const queries = {
         join information_schema.innodb_trx b on b.trx_id = w.blocking
         join information_schema.innodb_locks l on l.lock_id = w.wanted`,
     ),
-    /** All that have or want a lock on what somebody waits for. */
+    /** Everyone who has or wants a lock on something that a session is waiting for. */
     tableLocks: catalogQuery(
         "session kind object mode isWaiting seconds isByHand",
         `select t.processlist_id, m.object_type, concat_ws('.', m.object_schema, m.object_name), m.lock_type, m.lock_status <> 'GRANTED', t.processlist_time,
@@ -105,7 +109,7 @@ const queries = {
         where t.processlist_id = ? and (m.object_type in ('TABLE', 'USER LEVEL LOCK') or m.lock_type in ('SHARED', 'EXCLUSIVE') or m.lock_type like 'BACKUP\\_FTWRL%')
         order by 1, 2, 3`,
     ),
-    /** Whether the performance schema is told of locks on tables at all. */
+    /** Whether the performance schema records locks on tables at all. */
     notesTableLocks: catalogQuery(
         "enabled",
         "select enabled = 'YES' from performance_schema.setup_instruments where name = 'wait/lock/metadata/sql/mdl'",
@@ -118,7 +122,7 @@ const queries = {
         "session mode kind schema object",
         "select thread_id, lock_mode, lock_type, table_schema, table_name from information_schema.metadata_lock_info",
     ),
-    /** Their locks have no session any more. */
+    /** Prepared transactions, whose locks no longer have a session. */
     prepared: (isMariadb: boolean) => `xa recover ${isMariadb ? "format='SQL'" : "convert xid"}`,
     orphans: catalogQuery(
         "seconds changedRows isRollingBack",
@@ -149,7 +153,7 @@ const queries = {
     ),
 };
 
-/** The server's numbers for what a login may not do. */
+/** The server's error numbers for what a login may not do. */
 const refusals = { look: "1227", end: "1095", gone: "1094" };
 
 const isRefusal = (error: unknown, ...codes: string[]): error is StatementError =>
@@ -163,11 +167,11 @@ interface Server {
     started: string;
     account: string;
     isMariadb: boolean;
-    /** Whether the old tables of locks are there. */
+    /** Whether the old tables of locks exist. */
     hasOldLocks: boolean;
     /** Whether the performance schema is on. */
     hasFigures: boolean;
-    /** What may be read of the performance schema, while it is on. */
+    /** The tables of the performance schema that can be read while it is on. */
     readable: ReadonlySet<string>;
     seesAll: boolean;
 }
@@ -211,7 +215,7 @@ const toWait = (row: { waiting: string; blocking: string; seconds: string }, obj
     seconds: secondsIn(row.seconds),
 });
 
-/** Servers call them so while they wait for a lock that isn't InnoDB's, or for a table to be closed by those who read it. */
+/** The state of a session that waits for a lock outside InnoDB, or for a table to be closed by its readers. */
 const waitsForTable = /^Waiting for (?:.*lock|table flush)|^User lock/i;
 
 async function rowWaits(ask: AskRows, { readable, seesAll, hasOldLocks }: Server): Promise<SessionWait[]> {
@@ -246,16 +250,16 @@ async function tableWaits(ask: AskRows, { readable, isMariadb }: Server, rows: r
 
 const lacking = (text: string, grant: string): LackingRight => ({ text, hidesWaits: false, grant });
 
-/** What the server would need to tell who has the locks on tables that others wait for. */
+/** What the server needs before it can show who has the locks on tables that others are waiting for. */
 async function missing(ask: AskRows, { readable, isMariadb, hasFigures, account }: Server): Promise<LackingRight | undefined> {
     if (hasFigures && !(readable.has("metadata_locks") && readable.has("setup_instruments"))) {
-        return lacking("This login may not see who has locks on tables.", `GRANT SELECT ON performance_schema.* TO ${account};`);
+        return lacking("This login can't see who has locks on tables.", `GRANT SELECT ON performance_schema.* TO ${account};`);
     }
     if (hasFigures) {
         const [notes] = await askCatalog(ask, queries.notesTableLocks);
         return notes?.enabled === "0"
             ? lacking(
-                  "The server doesn't note who has locks on tables. Once it does, it knows those that are taken from then on.",
+                  "The server doesn't record who has locks on tables. Once this is turned on, it only records new locks.",
                   "UPDATE performance_schema.setup_instruments SET ENABLED = 'YES' WHERE NAME = 'wait/lock/metadata/sql/mdl';",
               )
             : undefined;
@@ -263,26 +267,26 @@ async function missing(ask: AskRows, { readable, isMariadb, hasFigures, account 
     return isMariadb
         ? (await askCatalog(ask, queries.hasLockInfo))[0]?.count === "0"
             ? lacking(
-                  "The server can tell who has locks on tables, with a plugin that comes with it.",
+                  "The server needs a plugin to show who has locks on tables. The plugin comes with the server.",
                   "INSTALL SONAME 'metadata_lock_info';",
               )
             : undefined
         : lacking(
-              "The server tells who has locks on tables only with its performance schema. It is switched on in its settings, for the next start.",
+              "The server only shows who has locks on tables if its performance schema is on. Turn it on in the server's settings, then restart the server.",
               "[mysqld]\nperformance_schema = ON",
           );
 }
 
-/** Stands in place of a session's number where a transaction goes on without one. */
+/** Takes the place of a session's number for a transaction that continues without one. */
 const orphanId = "0";
 
-/** The transactions that others wait for and that no session has: those that were prepared, or that the server takes back after a crash. */
+/** Transactions without a session that others are waiting for: prepared ones, and those that the server is rolling back after a crash. */
 async function orphans(ask: AskRows, isMariadb: boolean): Promise<ServerSession> {
     const [found] = await askCatalog(ask, queries.orphans);
     const isRollingBack = found?.isRollingBack === "1";
     let prepared: string[] = [];
     try {
-        // Its number, the lengths of its two parts, and its name.
+        // Each row has the format ID, the lengths of the two parts, and the name.
         prepared = (await ask({ text: queries.prepared(isMariadb) })).map((row) => String(row[3]));
     } catch (error) {
         if (!(error instanceof StatementError)) {
@@ -294,7 +298,7 @@ async function orphans(ask: AskRows, isMariadb: boolean): Promise<ServerSession>
         id: orphanId,
         started: "",
         user: "",
-        program: isRollingBack ? "transaction that the server takes back" : "prepared transaction",
+        program: isRollingBack ? "transaction that the server is rolling back" : "prepared transaction",
         host: "",
         database: "",
         does: "sleeps",
@@ -303,37 +307,37 @@ async function orphans(ask: AskRows, isMariadb: boolean): Promise<ServerSession>
         changedRows: secondsIn(found?.changedRows ?? ""),
         statement: isRollingBack ? "" : prepared.length > 1 ? `-- One of these has the lock:\n${rollbacks}` : rollbacks,
         stays: isRollingBack
-            ? "It goes away by itself."
-            : `It has no session any more. XA COMMIT or XA ROLLBACK ends it${prepared.length === 0 ? "; XA RECOVER tells its name" : ""}.`,
+            ? "It ends by itself."
+            : `It no longer has a session. XA COMMIT or XA ROLLBACK ends it${prepared.length === 0 ? "; XA RECOVER shows its name" : ""}.`,
     };
 }
 
 function lacks({ account, seesAll, hasOldLocks, readable }: Server): LackingRight | undefined {
     const processes = `GRANT PROCESS ON *.* TO ${account};`;
     const figures = `GRANT SELECT ON performance_schema.* TO ${account};`;
-    // Newer servers tell of locks there only.
+    // Newer servers only list locks there.
     const isBlind = !hasOldLocks && !readable.has("data_lock_waits");
     if (!seesAll) {
         return {
-            text: "This login sees only its own sessions.",
+            text: "This login can only see its own sessions.",
             hidesWaits: true,
             grant: isBlind ? `${processes}\n${figures}` : processes,
         };
     }
-    return isBlind ? { text: "This login may not see who waits for whom.", hidesWaits: true, grant: figures } : undefined;
+    return isBlind ? { text: "This login can't see who is waiting for whom.", hidesWaits: true, grant: figures } : undefined;
 }
 
-/** Words of a lock's mode: "X", "X,GAP", "S,REC_NOT_GAP". */
+/** A lock's mode in words. Modes look like "X", "X,GAP" or "S,REC_NOT_GAP". */
 const modeWords = (mode: string): string => {
     const word = mode.startsWith("I") ? "intends to change or lock rows" : mode.startsWith("X") ? "exclusive" : "shared";
     return `${word} (${mode})`;
 };
 
-/** What the holder of a table's lock does, or keeps others from doing. */
+/** What the holder of a lock on a table is doing, or keeps others from doing. */
 const tableModeWords: Record<string, string> = {
-    SHARED_READ: "reads it, so nobody changes its definition",
-    SHARED_WRITE: "changes rows, so nobody changes its definition",
-    SHARED_UPGRADABLE: "prepares a change of its definition",
+    SHARED_READ: "reads it, so nobody can change its definition",
+    SHARED_WRITE: "changes rows, so nobody can change its definition",
+    SHARED_UPGRADABLE: "is about to change its definition",
     SHARED_READ_ONLY: "lets others only read",
     SHARED_NO_WRITE: "lets others only read",
     SHARED_NO_READ_WRITE: "has it exclusively",
@@ -360,7 +364,7 @@ export const mysqlSessionProvider: SessionProvider = {
                 started: server.started,
                 user,
                 program,
-                // The number of the client's port tells nobody anything.
+                // The client's port is of no use to anyone.
                 host: host.replace(/:\d+$/, ""),
                 database,
                 statement,
@@ -397,8 +401,8 @@ export const mysqlSessionProvider: SessionProvider = {
         const notes = [
             counts
                 && Number(counts.tables) > 0
-                && `Rows that it locks: ${counts.rows}, in tables: ${counts.tables}. The server names only those that somebody waits for.`,
-            !isToldOfTables && "The server doesn't tell its locks on whole tables.",
+                && `Rows that it locks: ${counts.rows}, in tables: ${counts.tables}. The server only names those that someone is waiting for.`,
+            !isToldOfTables && "The server doesn't show its locks on entire tables.",
         ].filter(Boolean);
         return {
             statement: running?.text || (last?.text ?? ""),
@@ -422,7 +426,7 @@ export const mysqlSessionProvider: SessionProvider = {
         return plan === undefined || plan === null ? undefined : String(plan);
     },
     async end(ask, { id, started, statement = "" }, what) {
-        // Whoever asks this and whoever ends the session is the same session, so the server can't start anew in between.
+        // The same session asks this and ends the other one, so the server can't restart in between.
         const [{ version } = { version: "" }] = await askCatalog(ask, queries.about);
         if ((await startOf(ask, version)) !== started) {
             return { is: "gone" };

@@ -5,14 +5,14 @@ import { StatementError } from "../../sessions/backendSession.ts";
 import { secondsIn, shownStatement, stillWaiting, type SessionProvider } from "../sessionProvider.ts";
 import { readsList, waitsForReplica, type ServerSession, type SessionWait } from "../sessionTypes.ts";
 
-/** What a lock is on, whoever holds it or waits for it. */
+/** What a lock is on, whether it is held or waited for. */
 const lockOf = (lock: string): string =>
     `(${"locktype database relation page tuple virtualxid transactionid classid objid objsubid"
         .split(" ")
         .map((column) => `${lock}.${column}`)
         .join(", ")})`;
 
-/** Columns that only newer versions have are taken out of the row's JSON, where a missing one is NULL. */
+/** Columns that only newer versions have are read from the row as JSON, where a missing one is NULL. */
 const queries = {
     about: catalogQuery(
         "at login seesAll",
@@ -25,8 +25,9 @@ const queries = {
             extract(epoch from clock_timestamp() - a.xact_start), a.wait_event_type, a.wait_event, left(a.query, ${shownStatement}), a.pid = pg_backend_pid()
         from pg_stat_activity a where (a.datid is not null or a.backend_type = 'walsender') and a.backend_type is distinct from 'parallel worker' order by a.pid`,
     ),
-    // A row's lock shows as a wait for the transaction that has it. Which row that is stands in a lock that the waiting session holds meanwhile.
-    // Whoever waits for a lock waits for all before him, too: hundreds at one row are a hundred thousand pairs. Those who have it say it all.
+    // A lock on a row appears as a wait for the transaction that has it. The row itself is named by a lock that the waiting session holds
+    // in the meantime. A session that waits for a lock also waits for everyone before it in the queue, so a few hundred sessions at one row
+    // make a hundred thousand pairs. The pairs with the holder are enough.
     waits: catalogQuery(
         "waiting blocking seconds kind object row",
         `with waiting as (select distinct on (pid) * from pg_locks where not granted),
@@ -41,7 +42,10 @@ const queries = {
         from waiting w join pg_database d on d.datname = current_database() join pairs b on b.pid = w.pid and b.place = 1
         left join pg_locks t on w.locktype = 'transactionid' and t.pid = w.pid and t.locktype = 'tuple' and t.granted`,
     ),
-    /** Only those that somebody waits for: the others are nobody's trouble. Their locks have no session, and one of them is on the transaction itself. */
+    /**
+     * Only prepared transactions that someone is waiting for; the others bother nobody. Their locks have no session, and one of the locks
+     * is on the transaction itself.
+     */
     prepared: catalogQuery(
         "name owner database seconds",
         `select p.gid, p.owner, p.database, extract(epoch from clock_timestamp() - p.prepared) from pg_prepared_xacts p
@@ -60,7 +64,7 @@ const queries = {
     ),
 };
 
-/** What the holder of a table's lock does, or keeps others from doing. */
+/** What the holder of a lock on a table is doing, or keeps others from doing. */
 const lockWords: Record<string, string> = {
     AccessShareLock: "reads",
     RowShareLock: "locks rows",
@@ -74,14 +78,14 @@ const lockWords: Record<string, string> = {
 
 const waitWords: [RegExp, string][] = [
     [/^SyncRep$/, waitsForReplica],
-    [/^PgSleep$/, "the time that its statement says"],
+    [/^PgSleep$/, "the delay set in its statement"],
     [/^IO /, "the disk"],
     [/^Client /, "its client"],
-    [/^LWLock /, "others within the server"],
+    [/^LWLock /, "other processes of the server"],
     [/^BufferPin /, "a page in memory"],
 ];
 
-/** What a statement waits for, in words, with the server's own name for it. */
+/** What a statement is waiting for, in words, followed by the server's name for it. */
 function waitOf(type: string, wait: string): string {
     const words = waitWords.find(([pattern]) => pattern.test(wait) || pattern.test(`${type} `))?.[1];
     return words ? `${words} (${wait})` : `${type}, ${wait}`;
@@ -89,7 +93,7 @@ function waitOf(type: string, wait: string): string {
 
 const isAtWork = (state: string): boolean => state === "active" || state === "fastpath function call";
 
-/** Stands in place of a session's number where a transaction waits for its second half. */
+/** Takes the place of a session's number for a prepared transaction. */
 const preparedId = "0";
 
 const objectOf = ({ kind, object, row }: { kind: string; object: string; row: string }): string => {
@@ -113,7 +117,7 @@ async function preparedTransactions(ask: AskRows): Promise<ServerSession> {
         seconds: secondsIn(transactions[0]?.seconds ?? ""),
         transactionSeconds: secondsIn(transactions[0]?.seconds ?? ""),
         statement: names.map((name) => `ROLLBACK PREPARED ${name};`).join("\n"),
-        stays: "It has no session any more. COMMIT PREPARED or ROLLBACK PREPARED ends it.",
+        stays: "It no longer has a session. COMMIT PREPARED or ROLLBACK PREPARED ends it.",
     };
 }
 
@@ -127,12 +131,12 @@ export const pgsqlSessionProvider: SessionProvider = {
             seconds: secondsIn(row.seconds),
         }));
         const rows = await askCatalog(ask, queries.sessions);
-        // Nobody may know whether others' sessions are at work without the right to see that.
+        // Without the right to see it, nobody can tell whether other users' sessions are busy.
         const waits = stillWaiting(seen, new Map(rows.map(({ id, state }) => [id, state === "" || isAtWork(state)])));
         const waiting = new Set(waits.map((wait) => wait.waiting));
         const sessions = rows.map((row): ServerSession => {
             const { id, started, user, program, host, database, statement } = row;
-            // Of others' sessions a login without the right sees only that they are there.
+            // Without the right, a login can only see that other users' sessions exist.
             const isHidden = statement === "<insufficient privilege>";
             const isIdle = !isAtWork(row.state);
             return {
@@ -159,7 +163,7 @@ export const pgsqlSessionProvider: SessionProvider = {
             at: Number(about!.at) * 1000,
             ...(about!.seesAll !== "true" && {
                 lacks: {
-                    text: `The login ${about!.login} may not see what other users' sessions do.`,
+                    text: `The login ${about!.login} can't see what other users' sessions are doing.`,
                     hidesWaits: false,
                     grant: `GRANT pg_monitor TO ${nameInSql("pgsql", about!.login)};`,
                 },
@@ -180,7 +184,7 @@ export const pgsqlSessionProvider: SessionProvider = {
     },
     async end(ask, { id, started, statement = "" }, what) {
         const act = what === "session" ? "pg_terminate_backend" : "pg_cancel_backend";
-        // By the time that the user has answered, the session may be at its next statement.
+        // The session may have moved on to its next statement by the time the user has answered.
         const isSame = what === "session" || statement === "" ? "" : ` and state = 'active' and left(query, ${shownStatement}) = $3`;
         try {
             const rows = await ask({
@@ -196,7 +200,7 @@ export const pgsqlSessionProvider: SessionProvider = {
             return {
                 is: "refused",
                 text: [error.message, error.detail].filter(Boolean).join(" "),
-                // Only a superuser may end a superuser's.
+                // Only a superuser may end a superuser's session.
                 ...(mayEndOthers !== "true" && { grant: `GRANT pg_signal_backend TO ${nameInSql("pgsql", String(login))};` }),
             };
         }
