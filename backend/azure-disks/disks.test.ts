@@ -197,7 +197,7 @@ test("a cancelled upload leaves no disk behind, and one that can't be removed st
     manager.pause(id);
     isCut = true;
     await manager.cancel(id);
-    expect(manager.list()).toMatchObject([{ state: "paused", why: expect.stringContaining("could not be removed") }]);
+    expect(manager.list()).toMatchObject([{ state: "paused", why: expect.stringContaining("couldn't be removed") }]);
     isCut = false;
     await manager.cancel(id);
     expect(manager.list()).toEqual([]);

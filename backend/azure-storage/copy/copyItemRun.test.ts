@@ -26,7 +26,7 @@ function slowService() {
         },
         async begin(address, _, to, mayReplace) {
             if (blobs.has(to) && !mayReplace) {
-                throw new Error(`${to} is there already.`);
+                throw new Error(`${to} already exists.`);
             }
             begun.push(to);
             const copy = { id: String(begun.length), state: "pending", from: address.replace("at:", ""), done: 0 } as const;
