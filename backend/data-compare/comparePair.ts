@@ -199,6 +199,8 @@ export async function comparePair(
     options: CompareOptions,
     file: string,
     met: (rows: Record<SideName, number>) => Promise<void>,
+    /** Waits until the rows of other pairs have been read. */
+    inTurn: (read: () => Promise<ComparedRows>) => Promise<ComparedRows>,
 ): Promise<ComparedRows> {
     const since = performance.now();
     const learning = [
@@ -225,20 +227,22 @@ export async function comparePair(
 
     /** The sides whose servers have an order of their own. */
     const sortsHere = new Set<SideName>();
-    while (true) {
-        const opening = [
-            openSide(sides.target, target, own, exactOf("target", "source"), columns, sortsHere.has("target")),
-            openSide(sides.source, source, theirs, exactOf("source", "target"), columns, sortsHere.has("source")),
-        ];
-        try {
-            const counts = await keepDifferences(opening, columns, file, met);
-            return { ...counts, columns: compared, file, ms: performance.now() - since };
-        } catch (error) {
-            if (!(error instanceof UnsortedRows) || sortsHere.has(error.side)) {
-                throw error;
+    return inTurn(async () => {
+        while (true) {
+            const opening = [
+                openSide(sides.target, target, own, exactOf("target", "source"), columns, sortsHere.has("target")),
+                openSide(sides.source, source, theirs, exactOf("source", "target"), columns, sortsHere.has("source")),
+            ];
+            try {
+                const counts = await keepDifferences(opening, columns, file, met);
+                return { ...counts, columns: compared, file, ms: performance.now() - since };
+            } catch (error) {
+                if (!(error instanceof UnsortedRows) || sortsHere.has(error.side)) {
+                    throw error;
+                }
+                sortsHere.add(error.side);
+                await removeDatabaseFile(file);
             }
-            sortsHere.add(error.side);
-            await removeDatabaseFile(file);
         }
-    }
+    });
 }

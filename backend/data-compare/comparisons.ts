@@ -12,7 +12,15 @@ import type { ResultColumn } from "../sessions/engineSession.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { ChangesOrder, TableChanges } from "./changesTask.ts";
-import type { ComparedColumn, ComparedPair, ComparedRows, ComparePlace, ShownScript, TakenRows } from "./compareTypes.ts";
+import {
+    takenCount,
+    type ComparedColumn,
+    type ComparedPair,
+    type ComparedRows,
+    type ComparePlace,
+    type ShownScript,
+    type TakenRows,
+} from "./compareTypes.ts";
 import { describeRows } from "./describeRows.ts";
 import type { DataCompareRequests } from "./requests.ts";
 import type { ChangeNews, ChangesMade } from "./runChanges.ts";
@@ -87,7 +95,9 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
             ([pair, { columns, losses, file, changed, missing, extra, repeatedInTarget }]): TableChanges[] => {
                 const { target: table } = comparison.pairs[pair]!;
                 const counts = { changed, missing, extra };
-                return "query" in table
+                // The catalog is asked about each table.
+                const isTaken = (["changed", "missing", "extra"] as const).some((kind) => takenCount(taken[pair]![kind], counts[kind]) > 0);
+                return "query" in table || !isTaken
                     ? []
                     : [{ table, columns, losses, file, counts, isRepeating: repeatedInTarget > 0, taken: taken[pair]! }];
             },
