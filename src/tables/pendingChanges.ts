@@ -165,6 +165,8 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
         return false;
     }
     model.tableRows.isSaving = true;
+    /** Told also if the user has stopped the save. */
+    let unknown: string | undefined;
     const outcome = await model.work(
         "Saving",
         async (signal, say) => {
@@ -190,12 +192,8 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
                 say("Finding out what was saved");
                 const unclear = await findOut(tab, model, signal).catch(() => [...model.changes.rows.keys()]);
                 if (unclear.length > 0) {
-                    const why = `${(error as Error).message} Save again to find out whether the changes are there.`;
-                    if (signal.aborted) {
-                        // Of a work that was stopped nothing else is told.
-                        tell(why, { failed: true });
-                    }
-                    throw new Error(why, { cause: error });
+                    unknown = `${(error as Error).message} Save again to find out whether the changes are there.`;
+                    throw error;
                 }
                 const left = edits.filter(({ name }) => model.changes.rows.has(name));
                 if (left.length === edits.length) {
@@ -208,6 +206,7 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
         "changes",
     );
     model.tableRows.isSaving = false;
+    model.problem = unknown ?? model.problem;
     if (outcome?.isUnseen) {
         await model.refresh();
     }
