@@ -166,6 +166,7 @@ test("a slow answer of the keyring brings no old secret back", async () => {
 test("a secret that a locked keyring could not forget is used by no later start, and goes when the keyring opens", async () => {
     const keyring = new Map([["a", "old"]]);
     const outdated = join(folder, "outdated.json");
+    const tooLong = "a token that is used as a password";
     let isLocked = true;
     const startAgain = (): SecretStore =>
         createSecretStore(async (question) => {
@@ -173,6 +174,9 @@ test("a secret that a locked keyring could not forget is used by no later start,
                 throw new Error("The prompt was dismissed.");
             }
             for (const [name, secret = ""] of question.do === "write" ? question.secrets : []) {
+                if (secret === tooLong) {
+                    throw new Error("The text is too long.");
+                }
                 keyring.set(name, secret);
             }
             return question.do === "read" ? question.names.map((name) => keyring.get(name) || undefined) : [];
@@ -182,6 +186,12 @@ test("a secret that a locked keyring could not forget is used by no later start,
     expect(await startAgain().read("a")).toBeUndefined();
     await expect.poll(() => readFileSync(outdated, "utf8")).toBe("[]");
     expect(keyring.get("a")).toBe("");
+    // One that the keyring never accepts costs no other its place there.
+    const start = startAgain();
+    await start.write("b", tooLong);
+    await start.write("c", "new");
+    await start.write("a", "new");
+    expect(await startAgain().readAll(["a", "b", "c"])).toEqual(["new", undefined, "new"]);
 });
 
 test("what the program doesn't understand stays in the file", async () => {

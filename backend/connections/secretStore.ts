@@ -104,18 +104,36 @@ export function createSecretStore(
         // Each question has a process of its own, and an older one could end later.
         await writes.take("", async () => {
             const old = await outdatedNames();
-            const all = new Map([...[...old].map((name) => [name, known.get(name)] as const), ...secrets]);
-            if (all.size === 0) {
-                return;
-            }
-            // Noted first: the program may end while the user is asked to unlock the keyring.
-            all.forEach((_, name) => old.add(name));
-            await keepOutdated(old);
-            if (await ask({ do: "write", secrets: [...all] })) {
-                old.clear();
+            const names = secrets.map(([name]) => name);
+            const left = [...old].filter((name) => !names.includes(name)).map((name): KeptSecret => [name, known.get(name)]);
+            if (names.length > 0) {
+                // Noted first: the program may end while the user is asked to unlock the keyring.
+                names.forEach((name) => old.add(name));
                 await keepOutdated(old);
+                if (!(await ask({ do: "write", secrets: [...secrets] }))) {
+                    return;
+                }
+                names.forEach((name) => old.delete(name));
             }
+            // The keyring is open. A text that it doesn't accept, for example because it is too long, must not keep out the others.
+            if (left.length > 0 && !(await isAccepted(left)) && left.length > 1) {
+                for (const secret of left) {
+                    await isAccepted([secret]);
+                }
+            }
+            await keepOutdated(old);
         });
+    }
+
+    async function isAccepted(secrets: KeptSecret[]): Promise<boolean> {
+        try {
+            await askKeyring({ do: "write", secrets });
+        } catch {
+            return false;
+        }
+        const old = await outdatedNames();
+        secrets.forEach(([name]) => old.delete(name));
+        return true;
     }
 
     async function changeAll(changes: readonly SecretChange[]): Promise<void> {
