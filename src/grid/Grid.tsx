@@ -5,11 +5,11 @@ import type { GridModel } from "./gridModel.ts";
 import { useGrid } from "./useGrid.ts";
 import { ValueViewer } from "./viewer/ValueViewer.tsx";
 
-/** With less room than this (pixels) the value stands below the rows, if there is height for it. */
+/** If the grid is narrower than this (pixels), the value viewer opens below the rows, provided there is enough height. */
 const wide = 700;
 const high = 300;
 
-/** Shows the rows of a model, which keeps place and selection while the grid is hidden. */
+/** Shows the rows of a model. The model keeps the scroll position and the selection while the grid is hidden. */
 export function Grid({ model, label }: { model: GridModel; label: string }): ReactNode {
     const root = useRef<HTMLDivElement>(null);
     const [isBeside, setBeside] = useState(true);

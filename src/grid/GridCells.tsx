@@ -52,17 +52,19 @@ function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasView
     };
 }
 
-/** Outlives a grid with its model. Made beside the grid's parts, it would keep them all in the memory. */
+/**
+ * Outlives a grid together with its model. If it were created inside the component, its closure would keep the grid's elements in memory.
+ */
 const doNothing = (): void => {};
 
 interface Props {
     model: GridModel;
     label: string;
-    /** Whether a viewer stands beside it that shows the whole value of a cell. */
+    /** Whether a viewer next to the grid shows the complete value of a cell. */
     hasViewer?: boolean;
 }
 
-/** The rows of a model and nothing else. `Grid` has a viewer for values, too. */
+/** Only the rows of a model. `Grid` adds a viewer for values. */
 export function GridCells({ model, label, hasViewer = false }: Props): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     const view = useRef<GridView>(undefined);
@@ -97,7 +99,7 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
             shown.remove();
         };
     }, [model, hasViewer]);
-    // It may count rows that still arrive, and the keys must stay where they are.
+    // The label may contain a count of rows that are still arriving. Updating it must not move the focus.
     useEffect(() => {
         view.current!.root.ariaLabel = label;
     }, [model, label]);

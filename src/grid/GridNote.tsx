@@ -4,10 +4,10 @@ import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import type { GridModel } from "./gridModel.ts";
 
-/** A shorter wait is not worth a sign (ms). */
+/** Shorter waits aren't shown (ms). */
 const patience = 200;
 
-/** Why there are no rows, and the way back to them. */
+/** Explains why there are no rows, and offers a way to get them back. */
 export function EmptyGrid({ model }: { model: GridModel }): ReactNode {
     if (model.rowCount > 0 || !model.isComplete || model.busy) {
         return null;
@@ -24,7 +24,7 @@ export function EmptyGrid({ model }: { model: GridModel }): ReactNode {
     );
 }
 
-/** What the grid is doing, what went wrong, and what its order leaves out. */
+/** Shows what the grid is doing, what went wrong, and whether rows are missing from the current order. */
 export function GridNote({ model }: { model: GridModel }): ReactNode {
     const { problem } = model;
     const busy = model.busy ?? model.works.latest("grows");

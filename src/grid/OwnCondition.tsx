@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 
 interface OwnConditionProps {
-    /** What stands in front of it where it is sent: "WHERE". */
+    /** The keyword that precedes the condition when it is sent, such as "WHERE". */
     word: string;
     label: string;
     placeholder: string;
@@ -9,14 +9,14 @@ interface OwnConditionProps {
     set: (value: string) => Promise<void>;
 }
 
-/** A condition in the words of whoever has the rows. It holds from Enter on, or when its field is left. */
+/** A condition in the language of the data source. It is applied on Enter or when its field loses the focus. */
 export function OwnCondition({ word, label, placeholder, value, set }: OwnConditionProps): ReactNode {
     return (
         <label className="where">
             <code>{word}</code>
             <input
                 className="field"
-                // Whoever opens it goes on by typing.
+                // The user opened the field to type into it.
                 autoFocus={value === ""}
                 defaultValue={value}
                 spellCheck={false}

@@ -12,15 +12,15 @@ const signs: Record<ChangeKind, string> = { new: "+", deleted: "−", changed: "
 
 interface WaitingChangesProps {
     title: string;
-    /** What holds for all of them. */
+    /** A note that applies to all changes. */
     note: string;
-    /** A `WaitingChange` for each. */
+    /** One `WaitingChange` per change. */
     children: ReactNode;
-    /** Below the list. */
+    /** Content below the list. */
     more?: ReactNode;
 }
 
-/** What will happen to the rows, and the button that does it: the tab's commands "saveRows" and "undoAll". */
+/** Lists the pending changes, with buttons for the tab's commands "saveRows" and "undoAll". */
 export function WaitingChanges({ title, note, children, more }: WaitingChangesProps): ReactNode {
     return (
         <section ref={keepFree} className="panel pending-changes" data-region="panel" aria-label="Unsaved changes">
@@ -45,7 +45,7 @@ export function WaitingChanges({ title, note, children, more }: WaitingChangesPr
 
 interface WaitingChangeProps {
     model: GridModel;
-    /** Of the row. */
+    /** The row's name. */
     name: string;
     kind: ChangeKind;
     children: ReactNode;
@@ -64,9 +64,9 @@ export function WaitingChange({ model, name, kind, children }: WaitingChangeProp
 }
 
 interface ConflictNoteProps {
-    /** What others have done. */
+    /** The changes made by others. */
     children: ReactNode;
-    /** Whether the row is still there. */
+    /** Whether the row still exists. */
     isThere: boolean;
     keepTheirs: () => void;
     keepMine: () => void;

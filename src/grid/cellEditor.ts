@@ -8,23 +8,23 @@ import type { GridView } from "./gridView.ts";
 const mostLines = 8;
 
 interface ChangeableCell {
-    /** By the source's number. */
+    /** The column's number in the source. */
     column: number;
     key: Value[];
     /** The name under which the row's changes are kept. */
     name: string;
     value: Value;
-    /** Whether `value` has only the beginning. */
+    /** Whether `value` contains only the beginning. */
     isCut: boolean;
 }
 
-/** The one field that stands over the cell that is being changed. */
+/** The text field that covers the cell being edited. */
 export class CellEditor {
     private readonly view: GridView;
     private readonly model: GridModel;
     private field: HTMLTextAreaElement | undefined;
     private place: Place | undefined;
-    /** The cell whose value is still on its way, and the keys that have come for its field meanwhile. */
+    /** The cell whose value is still loading, and the keys pressed for its field in the meantime. */
     private opening: { place: Place; keys: KeyboardEvent[] } | undefined;
     private end: (keeps: boolean) => void = () => {};
 
@@ -37,7 +37,7 @@ export class CellEditor {
         return this.field !== undefined;
     }
 
-    /** Takes the keys that are meant for a field that isn't there yet: in the grid they would change other cells. */
+    /** Collects keys meant for a field that isn't open yet. In the grid they would change other cells. */
     public takeEarly(event: KeyboardEvent): boolean {
         if (event.key === "Escape") {
             this.opening = undefined;
@@ -49,7 +49,7 @@ export class CellEditor {
         return true;
     }
 
-    /** Does what an early key would have done in the field, or in the grid once an earlier one has closed the field. */
+    /** Replays an early key in the field, or in the grid if an earlier key has closed the field. */
     private repeat(event: KeyboardEvent): void {
         const { field } = this;
         const { key, ctrlKey, metaKey } = event;
@@ -66,7 +66,7 @@ export class CellEditor {
         }
     }
 
-    /** Whether the cell and its row's key have arrived, as far as the database has them. */
+    /** Whether the cell's value and its row's key have arrived. New rows need neither. */
     private isHere({ row, column }: Place): boolean {
         const { model } = this;
         return (
@@ -74,7 +74,7 @@ export class CellEditor {
         );
     }
 
-    /** Settles when the cell has arrived, or is no longer wanted, or can't be read. */
+    /** Resolves when the cell has arrived, is no longer wanted, or can't be read. */
     private arrival(place: Place, isWanted: () => boolean): Promise<void> {
         const { model } = this;
         const { problem } = model;
@@ -94,7 +94,7 @@ export class CellEditor {
         this.end(true);
     }
 
-    /** What there is to be changed in a cell. Nothing where it can't be, which the user is told. */
+    /** Returns the value to edit. If the cell can't be changed, tells the user why and returns undefined. */
     private changeable({ row, column: at }: Place): ChangeableCell | undefined {
         const { model } = this;
         const column = model.columns.order[at]!;
@@ -117,7 +117,7 @@ export class CellEditor {
         return undefined;
     }
 
-    /** With a text, that replaces the value; without, the value itself is there to be changed. */
+    /** Opens the field. `typed` replaces the value; without it, the current value is edited. */
     public async open(typed?: string): Promise<void> {
         const { model } = this;
         const place = model.selection.active;
@@ -134,11 +134,11 @@ export class CellEditor {
             this.refuse(model.cutFrom(place.row, cell.column)!);
             return;
         }
-        // A cut value must be whole before anybody types into it.
+        // A truncated value must be read in full before it can be edited.
         const whole = cell?.isCut
             ? await model.work("Reading the whole value", () => model.wholeValue(place.row, cell.column))
             : cell?.value;
-        // While the value was read, a save may have begun.
+        // A save may have started while the value was being read.
         const isStill = cell !== undefined && isWanted() && model.nameOf(place.row) === cell.name && this.changeable(place) !== undefined;
         if (this.opening === opening) {
             this.opening = undefined;
@@ -152,7 +152,7 @@ export class CellEditor {
         }
         const { name, key, column } = cell;
         const before = model.changes.rows.get(name)?.before.get(column) ?? whole;
-        // The field knows only one kind of line end; the value gets its own back.
+        // A text area only has "\n" as a line end, so the value's own line ends are restored afterwards.
         const lineEnds = whole?.match(/\r\n|\r|\n/g) ?? [];
         this.show(place, typed, whole?.replaceAll(/\r\n?/g, "\n") ?? "", (text) => {
             const isAsLong = text.split("\n").length === lineEnds.length + 1;
@@ -165,11 +165,11 @@ export class CellEditor {
     }
 
     private refuse(bytes: number): void {
-        this.model.problem = `This value has ${counted(bytes, "byte")}, too many to be typed. Paste others in its place, or set it to NULL.`;
+        this.model.problem = `This value has ${counted(bytes, "byte")}, too many to edit by typing. Paste a new value, or set it to NULL.`;
         this.model.changed(0, 0);
     }
 
-    /** Keeps the field over its cell while the rows move. */
+    /** Keeps the field over its cell while the rows scroll. */
     public readonly follow = (place = this.place): void => {
         if (this.field && place) {
             const { left, top, width, isInSight } = this.view.box(place);
@@ -179,7 +179,7 @@ export class CellEditor {
                 top: `${top}px`,
                 width: `${Math.max(width, 120)}px`,
                 height: `${lines * (ROW_HEIGHT - 4) + 4}px`,
-                // Hidden, it would lose the focus and what was typed would end there.
+                // If the field were hidden, it would lose the focus and typing would stop.
                 opacity: isInSight ? "1" : "0",
             });
         }
@@ -194,7 +194,7 @@ export class CellEditor {
         field.spellcheck = false;
         this.field = field;
         this.place = place;
-        // A field that was only looked at leaves a NULL a NULL.
+        // Opening and closing the field without typing must leave a NULL as it is.
         let isTouched = typed !== undefined;
         this.end = (keeps) => {
             this.end = () => {};

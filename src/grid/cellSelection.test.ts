@@ -4,7 +4,7 @@ import { CellSelection, movedRanges, tableOf } from "./cellSelection.ts";
 const at = (row: number, column: number): { row: number; column: number } => ({ row, column });
 const tableIn = (selection: CellSelection) => tableOf(selection.ranges, 1_000_000, 5);
 
-test("ranges, rows and columns add up to a table", () => {
+test("ranges, rows and columns combine into a table", () => {
     const selection = new CellSelection();
     selection.choose(at(2, 1), "cell", "new");
     selection.choose(at(4, 3), "cell", "extend");
@@ -29,7 +29,7 @@ test("ranges, rows and columns add up to a table", () => {
     expect(tableIn(selection)).toEqual({ rows: [{ from: 0, to: 1_000_000 }], columns: [1, 4] });
 });
 
-test("what is chosen and clicked again with Ctrl is left out", () => {
+test("clicking a selected cell again with Ctrl deselects it", () => {
     const selection = new CellSelection();
     selection.choose(at(0, 0), "all", "new");
     selection.choose(at(5, 2), "row", "add");
@@ -44,7 +44,7 @@ test("what is chosen and clicked again with Ctrl is left out", () => {
     expect(selection.active).toEqual(at(5, 2));
 });
 
-test("rows that come later belong to whole columns, and come before those that were added", () => {
+test("rows that arrive later are part of selected columns, and appear before added rows", () => {
     const selection = new CellSelection();
     selection.choose(at(0, 1), "column", "new");
     selection.choose(at(199, 1), "cell", "add");

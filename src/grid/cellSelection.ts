@@ -1,12 +1,12 @@
 import type { Selection } from "../../backend/sessions/requests.ts";
 
-/** A cell by the number of its row and its place among the columns as they stand. */
+/** A cell, by its row number and its column's current position. */
 export interface Place {
     row: number;
     column: number;
 }
 
-/** All four ends count. A whole row or column ends at infinity, and so takes in what still arrives. */
+/** All four bounds are inclusive. An entire row or column ends at infinity, so it includes rows and columns that arrive later. */
 export interface Range {
     top: number;
     bottom: number;
@@ -14,9 +14,9 @@ export interface Range {
     right: number;
 }
 
-/** What a click or key takes: the cell, its row, its column, or everything. */
+/** What a click or key selects: the cell, its row, its column, or everything. */
 export type Extent = "cell" | "row" | "column" | "all";
-/** "new" forgets what was chosen before, "add" keeps it, "extend" reaches from where the latest range began. */
+/** "new" replaces the selection, "add" adds to it, and "extend" continues from where the latest range began. */
 export type Manner = "new" | "add" | "extend";
 
 function rangeBetween(one: Place, other: Place, extent: Extent): Range {
@@ -32,7 +32,7 @@ function rangeBetween(one: Place, other: Place, extent: Extent): Range {
 const holds = ({ top, bottom, left, right }: Range, inner: Range): boolean =>
     top <= inner.top && bottom >= inner.bottom && left <= inner.left && right >= inner.right;
 
-/** What is left of a range, in up to four parts. */
+/** Returns what is left of a range after cutting out `hole`, in up to four parts. */
 function without(range: Range, hole: Range): Range[] {
     const top = Math.max(range.top, hole.top);
     const bottom = Math.min(range.bottom, hole.bottom);
@@ -49,7 +49,7 @@ function without(range: Range, hole: Range): Range[] {
     ].filter((part) => part.top <= part.bottom && part.left <= part.right && part.top < Infinity && part.left < Infinity);
 }
 
-/** The same rows after those from `from` on have moved down by `by`. What is open below takes in the rows that have come. */
+/** The same rows after everything from `from` on has moved down by `by`. Ranges without a lower end include the inserted rows. */
 export const movedRanges = (ranges: readonly Range[], from: number, by: number): Range[] =>
     ranges.flatMap((range) => {
         const { top, bottom } = range;
@@ -61,10 +61,10 @@ export const movedRanges = (ranges: readonly Range[], from: number, by: number):
         return top >= from && bottom < Infinity ? below : [above, below];
     });
 
-/** What is chosen in a grid, and the one cell that the keys start from. */
+/** The selection in a grid, and the active cell. */
 export class CellSelection {
     public active: Place = { row: 0, column: 0 };
-    /** What the latest click or key took; keys that extend go on with it. */
+    /** What the latest click or key selected. Keys that extend the selection continue with it. */
     public extent: Extent = "cell";
     private kept: Range[] = [];
     private anchor: Place = this.active;
@@ -74,7 +74,7 @@ export class CellSelection {
         return this.latest ? [...this.kept, this.latest] : this.kept;
     }
 
-    /** What a command is about: what is chosen, or else the active cell. */
+    /** The cells that a command applies to: the selection, or the active cell if nothing is selected. */
     public get meant(): Range[] {
         return this.ranges.length > 0 ? this.ranges : [rangeBetween(this.active, this.active, "cell")];
     }
@@ -101,7 +101,7 @@ export class CellSelection {
         this.anchor = place;
     }
 
-    /** Follows rows from `from` on that have moved down, since others have come before them. */
+    /** Adjusts the selection when rows are inserted before `from`. */
     public moveRows(from: number, by: number): void {
         const latest = movedRanges(this.latest ? [this.latest] : [], from, by);
         this.kept = [...movedRanges(this.kept, from, by), ...latest.slice(0, -1)];
@@ -111,7 +111,7 @@ export class CellSelection {
         this.anchor = moved(this.anchor);
     }
 
-    /** Rows that are gone aren't chosen any more: others may come to their places. */
+    /** Removes rows that no longer exist from the selection, since others may take their place. */
     public keepWithin(rowCount: number): void {
         const last = Math.max(0, rowCount - 1);
         const isBeyond = ({ bottom }: Range): boolean => bottom > last && bottom < Infinity;
@@ -125,13 +125,13 @@ export class CellSelection {
         }
     }
 
-    /** The chosen columns of a row, as pairs of first and last. */
+    /** The selected columns of a row, as pairs of first and last. */
     public inRow(row: number): [left: number, right: number][] {
         return this.ranges.flatMap(({ top, bottom, left, right }) => (row >= top && row <= bottom ? [[left, right]] : []));
     }
 }
 
-/** The chosen rows and columns, by their places, if together they form a table: every row has the same columns. */
+/** The selected rows and columns by position, if they form a table: every row has the same columns. */
 export function tableOf(ranges: readonly Range[], rowCount: number, columnCount: number): Selection | undefined {
     const within = ranges.filter(({ top, left }) => top < rowCount && left < columnCount);
     const borders = new Set(within.flatMap(({ top, bottom }) => [top, Math.min(bottom + 1, rowCount)]));

@@ -1,9 +1,9 @@
 import type { Value } from "./copiedText.ts";
 
-/** No letter is narrower (pixels), so more of a value than this can't be seen. */
+/** No letter is narrower than this (pixels), so the text beyond it can't be visible. */
 const narrowestLetter = 3;
 
-/** What becomes of a value in a cell: one line, and no more of it than can be seen. `isCut` tells that the value goes on. */
+/** Returns a value as a cell shows it: on one line, and no longer than what fits. `isCut` means that the value continues. */
 export function shownText(value: Value, width: number, isCut: boolean, nothing = "NULL"): string {
     if (value === null) {
         return nothing;

@@ -2,7 +2,7 @@ import type { GridModel } from "./gridModel.ts";
 import type { GridRows } from "./gridSource.ts";
 import { rowName, type RowChanges } from "./rowChanges.ts";
 
-/** The rows with what the user has made of them by then, new ones behind the others: for copying and searching. */
+/** The rows with the user's changes at the time of the call, new rows last. Used for copying and searching. */
 export function changedRows(
     { savedRowCount, shownRows, source, changes: now }: GridModel,
     { rows: changes, added: allAdded }: Pick<RowChanges, "rows" | "added"> = now,

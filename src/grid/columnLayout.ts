@@ -1,17 +1,17 @@
 const narrowest = 40;
 const widest = 2000;
 
-/** Where the columns stand. A column's place is its number from the left; the source's own number stays with its data. */
+/** The order, widths and positions of the columns. A column's place counts from the left; data uses the column's number in the source. */
 export class ColumnLayout {
-    /** The source's number of the column at each place. */
+    /** The source's column number at each place. */
     public readonly order: number[];
-    /** How many at the left stay in sight. */
+    /** How many columns on the left don't scroll. */
     public frozen = 0;
-    /** Grows with every change of widths and order. */
+    /** Increases with every change of widths and order. */
     public version = 0;
-    /** What stands in front of the first column. */
+    /** The space before the first column, in pixels. */
     public margin = 0;
-    /** By the source's numbers. */
+    /** By column number in the source. */
     private readonly widths: number[];
     private lefts: number[] = [];
     private readonly setByHand = new Set<number>();
@@ -22,12 +22,12 @@ export class ColumnLayout {
         this.place();
     }
 
-    /** With those that are hidden. */
+    /** The number of columns, including hidden ones. */
     public get known(): number {
         return this.widths.length;
     }
 
-    /** New columns stand behind all others. */
+    /** Adds new columns after all others. */
     public add(widths: readonly number[]): void {
         this.order.push(...widths.map((_, at) => this.known + at));
         this.widths.push(...widths);
@@ -38,7 +38,7 @@ export class ColumnLayout {
         return this.order.length;
     }
 
-    /** The left edge of the column at this place; behind the last one, the width of all. */
+    /** The left edge of the column at this place. After the last one, the total width. */
     public left(place: number): number {
         return this.margin + this.lefts[place]!;
     }
@@ -51,12 +51,15 @@ export class ColumnLayout {
         return this.setByHand.has(this.order[place]!);
     }
 
-    /** What the user has set, by the source's numbers. */
+    /** The widths set by the user, by column number in the source. */
     public get ownWidths(): ReadonlyMap<number, number> {
         return new Map([...this.setByHand].toSorted((one, other) => one - other).map((column) => [column, this.widths[column]!]));
     }
 
-    /** Puts the columns as the user has left them, by the source's numbers. Those that `order` lacks are hidden; one always stays. */
+    /**
+     * Restores the user's arrangement, by column numbers in the source. Columns missing from `order` are hidden, but at least one stays
+     * visible.
+     */
     public restore(order: readonly number[], frozen: number, widths: ReadonlyMap<number, number>): void {
         if (order.length > 0) {
             this.order.splice(0, Infinity, ...order);
@@ -77,7 +80,7 @@ export class ColumnLayout {
         return this.left(this.count);
     }
 
-    /** The place of the column at a distance from the left edge; the nearest one if there is none. */
+    /** The place of the column at this distance from the left edge, or of the nearest one. */
     public at(distance: number): number {
         let [low, high] = [0, this.count - 1];
         while (low < high) {
@@ -87,7 +90,7 @@ export class ColumnLayout {
         return low;
     }
 
-    /** By their places. What the user has set stays when the content asks for more. */
+    /** Sets widths by place. Widths set by the user aren't changed to fit the content. */
     public setWidths(widths: ReadonlyMap<number, number>, isByHand = false): void {
         for (const [place, width] of widths) {
             if (isByHand) {
@@ -98,7 +101,7 @@ export class ColumnLayout {
         this.place();
     }
 
-    /** A column that passes the edge of the frozen ones becomes one of them, or ceases to be. */
+    /** A column moved across the edge of the frozen columns becomes frozen or unfrozen. */
     public move(from: number, to: number): void {
         if (from < this.frozen && to >= this.frozen) {
             this.frozen -= 1;
@@ -109,7 +112,7 @@ export class ColumnLayout {
         this.place();
     }
 
-    /** By the source's numbers. */
+    /** By column number in the source. */
     public get hidden(): number[] {
         return [...this.widths.keys()].filter((column) => !this.order.includes(column));
     }
@@ -123,7 +126,7 @@ export class ColumnLayout {
         }
     }
 
-    /** The column comes back before the first one that follows it in the source. */
+    /** Puts the column back before the first one that follows it in the source. */
     public readonly unhide = (column: number): void => {
         if (!this.order.includes(column)) {
             const next = this.order.findIndex((other, place) => place >= this.frozen && other > column);

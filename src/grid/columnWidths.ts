@@ -3,26 +3,26 @@ import { shownText } from "./cellText.ts";
 import type { GridModel } from "./gridModel.ts";
 import { shapeText } from "./shapeText.ts";
 
-/** Numbers of 38 digits have room. */
+/** Enough for numbers of 38 digits (pixels). */
 const widestNumber = 360;
 const padding = 17;
-/** Later rows may hold a little more than the first ones (pixels). */
+/** Later rows may need a little more room than the first ones (pixels). */
 const slack = 24;
-/** In a title, for the sign of its order and the button of its menu. */
+/** Room in a title for the sort arrow and the menu button (pixels). */
 const signs = 16;
 const cellsMeasured = 20_000;
 const mostRows = 200;
-/** For what a value names, which arrives later (pixels). */
+/** Room for the name that a value refers to, which arrives later (pixels). */
 const roomForName = 150;
-/** Numbers that begin small have room to grow, since one that is cut misleads. */
+/** Columns of short numbers get some extra room, since a truncated number is misleading. */
 const leastNumber = "0000000";
-/** Of each column's values only the longest are measured, fewer where there are many columns. */
+/** Only the longest values of each column are measured, and fewer of them if there are many columns. */
 const textsMeasured = 3000;
 
 export const isNumeric = (kind: ValueKind): boolean => kind === "integer" || kind === "number";
 export const isTime = (kind: ValueKind): boolean => kind === "date" || kind === "time" || kind === "timestamp" || kind === "instant";
 
-/** How wide a column must be for a number to stand in it whole. */
+/** The width that a column needs to show this number in full. */
 export const widthOfNumber = (text: string, digit: number): number => Math.min(widestNumber, Math.ceil(text.length * digit) + padding);
 
 export function widthOfDigit(font: string): number {
@@ -32,8 +32,8 @@ export function widthOfDigit(font: string): number {
 }
 
 /**
- * Makes columns as wide as their titles and the values of the rows from `firstRow` on; without a row, at once. `onlyCut` leaves
- * those as they are in which all values are seen whole.
+ * Fits columns to their titles and to the values from `firstRow` on. Without a row it finishes synchronously. With `onlyCut`, columns whose
+ * values all fit keep their widths.
  */
 export async function fitColumns(
     model: GridModel,
@@ -67,7 +67,7 @@ export async function fitColumns(
         const texts = rows.map((row, at) => {
             const value = row[column - from]!;
             const shape = value === null ? undefined : shapeText(source, column, value, lengths.get(at));
-            // The old value of a changed one stands before it.
+            // A changed cell shows its old value before the new one.
             const old = model.changeOf(firstRow! + at)?.before.get(column);
             const before = old === undefined ? "" : `${shownText(old, model.widest, false, source.nothing)}  `;
             return shape ? `${shape.name}  ${shape.size}` : before + shownText(value, model.widest, false, source.nothing);

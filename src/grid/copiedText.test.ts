@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { cellsOf, lineText } from "./copiedText.ts";
 
-test("copied cells come back as they were, NULL apart from an empty text", () => {
+test("copied cells are pasted unchanged, with NULL distinct from an empty text", () => {
     const values = [
         null,
         "",
@@ -29,7 +29,7 @@ test("copied cells come back as they were, NULL apart from an empty text", () =>
     }
 });
 
-test("other programs' texts are read, too", () => {
+test("text copied in other programs can be pasted", () => {
     expect(cellsOf("a\tb\r\n1\t2\r\n")).toEqual([
         ["a", "b"],
         ["1", "2"],

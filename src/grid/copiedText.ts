@@ -1,5 +1,5 @@
-// The text that spreadsheets exchange: a line for each row, tabs between its cells, and quotation marks around a cell that
-// holds either or such a mark. A NULL is nothing at all, an empty text a pair of marks, so that both come back as they were.
+// The text format that spreadsheets exchange: one line per row, tabs between cells, and quotation marks around cells that contain any of
+// these characters. NULL is written as nothing and an empty text as a pair of quotation marks, so both can be pasted back unchanged.
 
 export type Value = string | null;
 
@@ -13,24 +13,24 @@ function cellText(value: Value): string {
 export const lineText = (values: readonly Value[]): string => values.map(cellText).join("\t");
 
 /**
- * The single cell that was copied here last. The clipboard has its plain text, as other programs want it, which alone doesn't
- * tell line ends within a value from rows, or nothing from an empty text.
+ * The single cell that was last copied here. The clipboard contains its plain text, as other programs expect. That text alone can't
+ * distinguish line ends within a value from rows, or NULL from an empty text.
  */
 let copiedCell: { text: string; value: Value } | undefined;
 
-/** Some systems have line ends of their own in the clipboard. */
+/** Some systems change line ends in the clipboard. */
 const withoutReturns = (text: string): string => text.replaceAll("\r\n", "\n");
 
-/** Answers the text for the clipboard. */
+/** Returns the text for the clipboard. */
 export function copyCell(value: Value): string {
     copiedCell = { text: withoutReturns(value ?? ""), value };
     return value ?? "";
 }
 
-/** The cells in the clipboard's text: the one cell that was copied here, or what another program has written. */
+/** The cells in the clipboard's text: the single cell copied here, or whatever another program has written. */
 export const copiedCells = (text: string): Value[][] => (withoutReturns(text) === copiedCell?.text ? [[copiedCell.value]] : cellsOf(text));
 
-/** The cells of a copied text, from this program or another. */
+/** Parses copied text, from this program or another. */
 export function cellsOf(text: string): Value[][] {
     const rows: Value[][] = [[]];
     const cell = /"([^"]*(?:""[^"]*)*)"(?=[\t\r\n]|$)|[^\t\r\n]*/y;
@@ -48,7 +48,7 @@ export function cellsOf(text: string): Value[][] {
             rows.push([]);
         }
     }
-    // A line end behind the last row begins no further one.
+    // A line end after the last row doesn't start another row.
     if (rows.length > 1 && rows.at(-1)!.length === 1 && rows.at(-1)![0] === null) {
         rows.pop();
     }

@@ -12,12 +12,12 @@ import { REPLACED } from "./works.ts";
 async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal, say: (what: string) => void): Promise<string[]> {
     const { columns, source } = model;
     const order = [...columns.order];
-    // Cells that are changed while they are copied are copied as they were.
+    // The copy uses the changes as they are now. Later edits don't affect it.
     const { rows: changes, added } = model.changes;
     const ranges = await meantRanges(model, signal);
     const table = tableOf(ranges, model.rowCount, order.length);
     if (!table) {
-        throw new Error("The chosen cells don't form a table. Choose the same columns in every row.");
+        throw new Error("The selected cells don't form a table. Select the same columns in every row.");
     }
     const wanted = { rows: table.rows, columns: table.columns.map((place) => order[place]!) };
     const count = wanted.rows.reduce((sum, { from, to }) => sum + to - from, 0);
@@ -46,29 +46,29 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
     const copied = model.work("Copying", async (signal, say) => {
         given = signal;
         if (edition !== model.edition) {
-            // The chosen rows are in other places now.
-            throw new Error("Nothing was copied: the rows had just been changed for others. Choose them again.");
+            // The rows have been replaced or reordered.
+            throw new Error("Nothing was copied, because the rows had just been replaced. Select them again.");
         }
         return parts(signal, say);
     });
     const text = copied.then((parts) => new Blob(parts, { type: "text/plain" }));
     try {
-        // The clipboard must be asked while the user's key or click still counts, and waits for the text.
+        // The browser only allows clipboard access in direct response to a key or click, so it is requested now and waits for the text.
         const given = copied.then((parts) => (parts ? text : Promise.reject(new Error("The clipboard has no text."))));
         await navigator.clipboard.write([new ClipboardItem({ "text/plain": given })]);
     } catch (error) {
-        // Without a text the reason has been told, or the user has stopped it.
+        // If there is no text, the user has cancelled or has already been told the reason.
         const isThere = (await copied) !== undefined;
         if (isThere || given?.reason === REPLACED) {
             model.problem = isThere
                 ? `The text could not be copied: ${(error as Error).message}`
-                : "Nothing was copied: other rows were asked for meanwhile.";
+                : "Nothing was copied, because other rows were requested in the meantime.";
             model.changed(0, 0);
         }
     }
 }
 
-/** Copies what is chosen, with rows that aren't here. A single cell is copied as its value and nothing else. */
+/** Copies the selection, including rows that aren't loaded yet. A single cell is copied as its plain value. */
 export const copySelection = (model: GridModel, withNames: boolean): Promise<void> =>
     copy(model, (signal, say) => partsOf(model, withNames, signal, say));
 

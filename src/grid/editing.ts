@@ -1,5 +1,5 @@
-// What changes several cells or rows at once, each as one step. Rows that aren't here are read first: a change is kept under
-// its row's key, with what stood there before.
+// Changes to several cells or rows at once, each undone in one step. Rows that aren't loaded are read first, because a change is stored
+// under its row's key together with the previous values.
 import { begunValue } from "../../backend/table-explorer/requests.ts";
 import { counted } from "../pieces/shownTimes.ts";
 import { tableOf } from "./cellSelection.ts";
@@ -9,15 +9,15 @@ import { meantRanges } from "./meantRanges.ts";
 import { rowName } from "./rowChanges.ts";
 import { pieces, wholeRows, type Reading } from "./selectedText.ts";
 
-/** More would fill the list of waiting changes beyond what anybody reads before saving. */
+/** More changes would be impossible to review before saving. */
 const mostCells = 100_000;
 
-/** Of what stood in the changed cells. */
+/** The limit for the previous values of the changed cells. */
 const mostCharacters = 100_000_000;
 
 interface NewValue {
     row: number;
-    /** By the source's number. */
+    /** The column's number in the source. */
     column: number;
     value: Value;
 }
@@ -25,28 +25,26 @@ interface NewValue {
 interface ReadRow {
     /** The name under which its changes are kept. */
     name: string;
-    /** Nothing for a row that the user has added. */
+    /** Empty for a row that the user has added. */
     key: Value[];
-    /** As the database has them, by the source's number. */
+    /** The values in the database, by column number in the source. */
     values: Map<number, Value>;
 }
 
 function checkCount(count: number, what: string): void {
     if (count > mostCells) {
-        throw new Error(
-            `These are more than the ${mostCells.toLocaleString("en")} ${what} that can wait to be saved. Use an SQL statement instead.`,
-        );
+        throw new Error(`At most ${mostCells.toLocaleString("en")} ${what} can be changed at once. Use an SQL statement instead.`);
     }
 }
 
 /**
- * Changes what is chosen at this moment, though an earlier work may have to end first and leave the rows in another order.
- * `read` finds out which rows those are, and answers what changes them.
+ * Changes what is selected right now, even if an earlier operation has to finish first and reorders the rows. `read` finds the selected
+ * rows and returns a function that changes them.
  */
 async function changeChosen(model: GridModel, what: string, read: (signal: AbortSignal) => Promise<() => unknown>): Promise<void> {
     const stopped = new AbortController();
     const reading = read(stopped.signal);
-    // The work tells it.
+    // `model.work` reports the error.
     reading.catch(() => {});
     await model.work(
         what,
@@ -60,7 +58,7 @@ async function changeChosen(model: GridModel, what: string, read: (signal: Abort
     );
 }
 
-/** The rows by their numbers. */
+/** Reads rows by their numbers. */
 async function readRows(model: GridModel, numbers: Iterable<number>, columns: number[]): Promise<Map<number, ReadRow>> {
     const found = new Map<number, ReadRow>();
     const rows: { from: number; to: number }[] = [];
@@ -77,7 +75,7 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
     const reading: Reading = {
         columns: source.columns,
         ...(source.engine && { engine: source.engine }),
-        // Its bytes may be those of a large file.
+        // The value may be a large file.
         begun: (column, shown, length) =>
             ["binary", "spatial"].includes(source.columns[column]!.kind) ? begunValue(shown, length) : undefined,
     };
@@ -86,18 +84,16 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
     for (const piece of pieces(read)) {
         const { first, firstColumn } = piece;
         const values = await wholeRows(shownRows, piece, read.columns, reading);
-        // Rows in another order are another object. The same one has other rows once they were read anew.
+        // After sorting, `shownRows` is another object. If it is the same object, its rows have been refreshed.
         if (shownRows === model.shownRows && edition !== model.edition) {
-            throw new Error("Nothing was changed: other rows have come while these were read. Choose them again.");
+            throw new Error("Nothing was changed, because the rows were refreshed in the meantime. Select them again.");
         }
         length += values.reduce(
             (sum, row) => sum + read.columns.reduce((all, column) => all + (row[column - firstColumn]?.length ?? 0), 0),
             0,
         );
         if (length > mostCharacters) {
-            throw new Error(
-                "These values are too long to be kept until the changes are saved. Choose fewer rows, or use a statement of your own.",
-            );
+            throw new Error("These values are too long to keep until the changes are saved. Select fewer rows, or use an SQL statement.");
         }
         values.forEach((values, at) => {
             const key = source.key!.map((column) => values[column - firstColumn]!);
@@ -120,7 +116,7 @@ function checkFixed(model: GridModel, cells: readonly NewValue[]): void {
     }
 }
 
-/** Those rows that hold the cells. */
+/** Reads the rows that contain the cells. */
 async function readCells(model: GridModel, cells: NewValue[]): Promise<Map<number, ReadRow>> {
     checkFixed(model, cells);
     return readRows(
@@ -139,7 +135,7 @@ const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number,
         }),
     );
 
-/** Tells why no value can be changed just now. What was asked for before that is still done. */
+/** Reports why values can't be changed right now. Operations that are already waiting still run. */
 function isLocked(model: GridModel): boolean {
     const { whyLocked } = model.source;
     if (whyLocked !== undefined) {
@@ -149,7 +145,7 @@ function isLocked(model: GridModel): boolean {
     return whyLocked !== undefined;
 }
 
-/** Takes back the latest step. During a save, what it leaves would be saved a second time. */
+/** Undoes the latest step. Not possible during a save, since the remaining changes would be saved twice. */
 export function undo(model: GridModel): void {
     if (!isLocked(model)) {
         model.changes.undo();
@@ -157,7 +153,7 @@ export function undo(model: GridModel): void {
     }
 }
 
-/** Takes back all changes of a row. */
+/** Undoes all changes of a row. */
 export function takeBack(model: GridModel, name: string): void {
     if (!isLocked(model)) {
         model.changes.forget(name);
@@ -165,13 +161,13 @@ export function takeBack(model: GridModel, name: string): void {
     }
 }
 
-/** Gives one value to all chosen cells. */
+/** Sets all selected cells to one value. */
 export async function fill(model: GridModel, value: Value): Promise<void> {
     if (isLocked(model)) {
         return;
     }
     const order = [...model.columns.order];
-    await changeChosen(model, "Changing the chosen cells", async (signal) => {
+    await changeChosen(model, "Changing the selected cells", async (signal) => {
         const ranges = await meantRanges(model, signal, mostCells + 1);
         const tables = ranges.map((range) => tableOf([range], model.rowCount, order.length)!);
         checkCount(
@@ -190,7 +186,7 @@ export async function fill(model: GridModel, value: Value): Promise<void> {
     });
 }
 
-/** Puts copied cells down from the first chosen one on. A single value goes into all chosen cells; rows that are missing are made. */
+/** Pastes copied cells, starting at the first selected one. A single value goes into all selected cells. Missing rows are added. */
 export async function paste(model: GridModel, text: string): Promise<void> {
     const given = copiedCells(text);
     if (given.length === 1 && given[0]!.length === 1) {
@@ -208,7 +204,7 @@ export async function paste(model: GridModel, text: string): Promise<void> {
         const width = given.reduce((most, cells) => Math.max(most, cells.length), 0);
         checkCount(given.length * width, "cells");
         if (column + width > order.length) {
-            throw new Error(`The copied rows have ${width} columns, and from here on there are only ${order.length - column}.`);
+            throw new Error(`The copied rows have ${width} columns, but there are only ${order.length - column} from here on.`);
         }
         const end = row + given.length;
         if (row < model.savedRowCount) {
@@ -232,11 +228,11 @@ export async function paste(model: GridModel, text: string): Promise<void> {
     });
 }
 
-/** Marks the chosen rows as deleted, or takes the mark away if all have it. */
+/** Marks the selected rows as deleted, or removes the mark if all of them have it. */
 export async function deleteRows(model: GridModel): Promise<void> {
-    /** The running save may give them other keys. */
+    /** The save in progress may change their keys. */
     const saved = model.source.whyLocked === undefined ? undefined : model.changes.rows;
-    await changeChosen(model, "Marking the chosen rows", async (signal) => {
+    await changeChosen(model, "Marking the selected rows", async (signal) => {
         const ranges = await meantRanges(model, signal, mostCells + 1);
         const { rows } = tableOf(
             ranges.map((range) => ({ ...range, left: 0, right: 0 })),
@@ -250,13 +246,13 @@ export async function deleteRows(model: GridModel): Promise<void> {
         const numbers = rows.flatMap(({ from, to }) => Array.from({ length: to - from }, (_, at) => from + at));
         const read = await readRows(model, numbers, []);
         if ([...read.values()].some(({ name }) => saved?.has(name))) {
-            throw new Error("No row was marked: some of them were just being saved. Choose them again.");
+            throw new Error("No rows were marked, because some of them were just being saved. Select them again.");
         }
         return () => model.changes.toggleDeleted(numbers.map((row) => ({ row: read.get(row)!.name, key: read.get(row)!.key })));
     });
 }
 
-/** Adds a row behind the last one and goes there: to the column in which one was, or to the first that has to be typed. */
+/** Adds a row at the end and goes there: to the current column, or to the first one that needs a value. */
 export function addRow(model: GridModel): void {
     const { columns, selection, source } = model;
     const isTyped = (column: number): boolean => !source.isGiven?.(column);

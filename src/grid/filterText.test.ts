@@ -12,7 +12,7 @@ test.each([
     ["=1042", [{ column: 1, is: "equal", value: "1042" }]],
     ["!= 7", [{ column: 1, is: "equal", not: true, value: "7" }]],
     ["< 7", [{ column: 1, is: "less", value: "7" }]],
-    // Without a value a row is neither more nor less.
+    // NULL is neither more nor less than a value.
     ["≥ 2026-12-01", [{ column: 1, is: "less", not: true, value: "2026-12-01" }, hasValue]],
     ["<= 3", [{ column: 1, is: "more", not: true, value: "3" }, hasValue]],
     ["null", [{ column: 1, is: "null" }]],

@@ -3,7 +3,7 @@ import { parsePattern, type Pattern } from "../pieces/parsePattern.ts";
 
 type Meaning = Pick<Filter, "is" | "not">;
 
-/** A row without a value is neither more nor less than anything, and yet not equal to it. */
+/** NULL is neither more nor less than any value, but it counts as not equal. */
 const comparisons: Record<NonNullable<Pattern["comparison"]>, Meaning> = {
     "=": { is: "equal" },
     "<>": { is: "equal", not: true },
@@ -15,7 +15,7 @@ const comparisons: Record<NonNullable<Pattern["comparison"]>, Meaning> = {
 
 export const FILTER_HINT = "A part of the value, or = ≠ < ≤ > ≥ with a value, or NULL";
 
-/** What is typed above a column: a part of its values, or a comparison. In quotation marks everything is plain text. */
+/** Parses the text typed above a column: a part of its values, or a comparison. Text in quotation marks is taken literally. */
 export function filtersOf(column: number, typed: string): Filter[] {
     const pattern = parsePattern(typed);
     if (!pattern) {

@@ -6,7 +6,7 @@ import type { GridRows } from "./gridSource.ts";
 
 const cellsAtOnce = 50_000;
 
-/** Looks through rows that no back end can search as they are shown. */
+/** Searches rows that exist in this form only in the window, so the back end can't search them. */
 async function readUntilFound(
     rows: GridRows,
     { rowCount, columnCount }: { rowCount: number; columnCount: number },
@@ -36,10 +36,10 @@ async function readUntilFound(
     return null;
 }
 
-/** Ends the search that is under way in a grid. */
+/** Stops a grid's current search. */
 const searches = new WeakMap<GridModel, AbortController>();
 
-/** Goes to the next cell that holds the text looked for, in any shown column and in all rows that are here. Answers false where there is none. */
+/** Goes to the next cell that contains the search text, in any visible column and all loaded rows. Returns false if there is none. */
 export async function findNext(model: GridModel, backwards: boolean): Promise<boolean> {
     const { search, columns, selection, source, rowCount } = model;
     const { active } = selection;
@@ -53,7 +53,7 @@ export async function findNext(model: GridModel, backwards: boolean): Promise<bo
     const size = { rowCount, columnCount: source.columns.length };
     const step = backwards ? -1 : 1;
 
-    /** The nearest row with the text in a shown column, with the places of these columns. */
+    /** Finds the nearest row with the text in a visible column, and the places of these columns. */
     async function findFrom(from: number, signal: AbortSignal): Promise<{ row: number; places: number[] } | undefined> {
         for (let row = from; row >= 0 && row < rowCount; row += step) {
             const found = await (rows.find
@@ -80,14 +80,14 @@ export async function findNext(model: GridModel, backwards: boolean): Promise<bo
             }
             found = await findFrom(active.row + step, signal);
         }
-        // From the other end round to where it began.
+        // Wraps around and searches the remaining rows.
         found ??= await findFrom(backwards ? rowCount - 1 : 0, signal);
         return found && { row: found.row, column: found.places[0]! };
     }
 
     const found = await model.work(`Searching ${rowCount.toLocaleString("en")} rows`, async (signal) => {
         signal.addEventListener("abort", () => searching.abort());
-        // A newer search has ended this one.
+        // A newer search has replaced this one.
         return find(searching.signal).catch((error: unknown) => (searching.signal.aborted ? undefined : Promise.reject(error as Error)));
     });
     if (found && !searching.signal.aborted) {

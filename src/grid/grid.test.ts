@@ -35,7 +35,7 @@ const press = async (...keys: string[]): Promise<void> => {
         await page.keyboard.press(key);
     }
 };
-/** What a screen reader is told to read. */
+/** The text that a screen reader reads. */
 const activeText = (): Promise<string | null> =>
     page.evaluate(() => {
         const id = document.activeElement?.getAttribute("aria-activedescendant") ?? "";
@@ -49,19 +49,19 @@ async function open(address: string): Promise<void> {
     await cell(0, 0).click();
 }
 
-test("keys reach every cell of ten million rows and a thousand columns, and the place outlives the grid", async () => {
+test("keys reach every cell of ten million rows and a thousand columns, and the position survives hiding the grid", async () => {
     await open("?rows=10000000&columns=1000");
     await press("Control+End");
     await expect.poll(activeText).toBe("São Paulo");
     expect(await cell(9_999_999, 999).isVisible()).toBe(true);
     await press("Home", "PageUp", "ArrowUp");
-    // Its number, which the first column holds, too. The window draws it a moment later.
+    // The first column contains the row number. The window draws it a moment later.
     const place = await page.evaluate(() => String(window.trial.model.selection.active.row + 1));
     expect(Number(place)).toBeGreaterThan(9_999_900);
     expect(Number(place)).toBeLessThan(9_999_990);
     await expect.poll(activeText).toBe(place);
 
-    // In the middle of all rows the wheel moves as far as anywhere.
+    // The wheel scrolls as far in the middle of many rows as anywhere else.
     await page.evaluate(() => {
         const scroller = document.querySelector(".grid-scroller")!;
         scroller.scrollTop = scroller.scrollHeight / 2;
@@ -87,7 +87,7 @@ test("keys reach every cell of ten million rows and a thousand columns, and the 
     await expect.poll(activeText).toBe(place);
 });
 
-test("rows that arrive move nothing, and a chosen column takes them in", async () => {
+test("arriving rows don't move the view, and a selected column includes them", async () => {
     await open("?rows=120&columns=10");
     await press("Control+End", "Control+ArrowLeft", "Control+Space");
     await page.evaluate(() => window.trial.grow(5000, true));
@@ -96,7 +96,7 @@ test("rows that arrive move nothing, and a chosen column takes them in", async (
     await press("Control+C");
     await expect.poll(async () => (await clipboard()).split("\n").length).toBe(5000);
 
-    // Nor do they take what is being typed.
+    // New rows must not take the focus from a field, either.
     await press("Alt+ArrowDown");
     await page.getByRole("menuitem", { name: "Filter…" }).click();
     await page.locator(".grid-filter :focus").waitFor();
@@ -107,7 +107,7 @@ test("rows that arrive move nothing, and a chosen column takes them in", async (
     expect(await page.locator(".grid-filter :focus").inputValue()).toBe("> 49");
 });
 
-test("copied text holds rows that aren't here, and each value as it is", async () => {
+test("copied text includes rows that aren't loaded, and each value unchanged", async () => {
     await open("?rows=100000&columns=10");
     await press("ArrowRight", "Shift+ArrowRight", "Control+Shift+ArrowDown", "Control+Shift+C");
     const lines = async (): Promise<string[]> => (await clipboard()).split("\n");
@@ -134,14 +134,14 @@ test("copied text holds rows that aren't here, and each value as it is", async (
     );
     await press("Control+C");
     await expect.poll(clipboard).toBe("Two\nlines");
-    // Two cells askew are no table.
+    // Two diagonal cells don't form a table.
     await cell(1, 1).click();
     await cell(2, 2).click({ modifiers: ["Control"] });
     await press("Control+C");
     await expect.poll(() => page.getByRole("alert").textContent()).toContain("don't form a table");
 });
 
-test("sorts, filters and finds by keys alone", async () => {
+test("sorting, filtering and finding work with the keyboard alone", async () => {
     await open("?rows=2000&columns=10");
     await press("ArrowRight", "ArrowRight", "Alt+ArrowDown");
     await page.getByRole("menuitem", { name: "Sort descending" }).press("Enter");
@@ -165,7 +165,7 @@ test("sorts, filters and finds by keys alone", async () => {
     await expect.poll(() => page.locator(".grid-find [role=status]").textContent()).toBe("Not found");
 });
 
-test("columns are made wider, moved and kept in sight by the pointer", async () => {
+test("columns are resized, moved and frozen with the pointer", async () => {
     await open("?rows=100&columns=60");
     const title = (name: string) => page.getByRole("columnheader", { name, exact: true });
     const drag = async (from: [number, number], to: [number, number]): Promise<void> => {
@@ -191,7 +191,7 @@ test("columns are made wider, moved and kept in sight by the pointer", async () 
     expect(await page.evaluate(({ x, y }) => document.elementFromPoint(x + 5, y + 5)!.textContent, kept)).toBe("104729.01");
 });
 
-test("changes wait under their row's key, whatever the order", async () => {
+test("unsaved changes stay with their row when the order changes", async () => {
     await open("?rows=300&columns=10&key");
     const waiting = () =>
         page.evaluate(() =>
@@ -208,7 +208,7 @@ test("changes wait under their row's key, whatever the order", async () => {
     await press("Enter", "F2", "End");
     await page.keyboard.type("!");
     await press("Tab", "Delete");
-    // Only looked at, a NULL stays one.
+    // Opening and closing the editor leaves a NULL as it is.
     await press("Control+Home", "ArrowRight", "ArrowDown", "ArrowDown", "ArrowDown", "F2", "Enter");
     await page.keyboard.type("given up");
     await press("Escape", "Control+Delete");
@@ -231,7 +231,7 @@ test("changes wait under their row's key, whatever the order", async () => {
     await expect.poll(() => cell(299, 1).textContent()).toBe("Customer 0Bonn");
     expect(await page.locator('.grid-line[data-change="deleted"]').getAttribute("aria-rowindex")).toBe("297");
 
-    // Pasted cells go on beyond the last row.
+    // Pasting continues beyond the last row.
     await press("Control+ArrowLeft", "ArrowRight");
     await page.evaluate(() => navigator.clipboard.writeText('x\t1\n""\t\nz\t3'));
     await press("Control+V");
@@ -245,7 +245,7 @@ test("changes wait under their row's key, whatever the order", async () => {
     await expect.poll(async () => (await waiting()).length).toBe(3);
 });
 
-test("keys that are quicker than the rows change the cells that they are meant for", async () => {
+test("keys pressed before the rows have arrived change the intended cells", async () => {
     await open("?rows=99998&columns=10&key&delay=300");
     await press("Control+End", "ArrowUp", "Home", "ArrowRight");
     await page.keyboard.type("Bonn");
@@ -260,7 +260,7 @@ test("keys that are quicker than the rows change the cells that they are meant f
     ]);
 });
 
-test("whole values are shown in the form that suits them", async () => {
+test("complete values are shown in the form that suits them", async () => {
     await open("?rows=100&columns=10");
     const viewer = page.locator(".value-viewer");
     await cell(2, 6).dblclick();

@@ -4,18 +4,18 @@ import { addRow, deleteRows, fill, undo } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
 
-/** What keys and pointer ask of the parts around the cells. */
+/** What keys and pointer trigger outside the cells. */
 export interface GridActions {
     openColumnMenu: (place: number) => void;
     openCellMenu: (clientX?: number, clientY?: number) => void;
     toggleValue: () => void;
     search: (backwards?: boolean) => void;
     copy: (withNames: boolean) => void;
-    /** Sorts by a column upwards, then downwards, then not any more. */
+    /** Sorts by a column: ascending, then descending, then not at all. */
     sortNext: (place: number) => void;
 }
 
-/** Where a key leads from the active cell; undefined for all others. */
+/** The cell that a navigation key moves to. Undefined for other keys. */
 function target(event: KeyboardEvent, { row, column }: Place, page: number): Place | undefined {
     const isFar = event.ctrlKey || event.metaKey;
     const step = isFar ? Infinity : 1;
@@ -46,7 +46,7 @@ function act(action: () => unknown): true {
     return true;
 }
 
-/** Tells why nothing can be changed, where somebody might expect it. */
+/** Explains why nothing can be changed, where the user might expect to. */
 function refuse(model: GridModel): boolean {
     const { whyNoKey } = model.source;
     if (whyNoKey !== undefined) {
@@ -56,7 +56,7 @@ function refuse(model: GridModel): boolean {
     return whyNoKey !== undefined;
 }
 
-/** Answers whether the key has a meaning in the grid. */
+/** Returns whether the grid handles this key. */
 function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: CellEditor, actions: GridActions): boolean {
     const { active, extent } = model.selection;
     const { key, shiftKey, altKey } = event;
@@ -107,7 +107,7 @@ function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: Ce
     }
 }
 
-/** A filter holds from Enter on, or when its field is left. */
+/** A filter is applied on Enter or when its field loses the focus. */
 function listenToFilters({ root }: GridView, model: GridModel): void {
     root.addEventListener("change", ({ target }) => {
         if (target instanceof HTMLInputElement && target.dataset["column"] !== undefined) {

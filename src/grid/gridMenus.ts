@@ -13,7 +13,7 @@ import { shapeText } from "./shapeText.ts";
 
 const widthStep = 40;
 
-/** What a column's title offers. `place` is where the column stands now. */
+/** The menu of a column title. `place` is the column's current position. */
 export function columnMenu(model: GridModel, view: GridView, place: number): MenuEntries {
     const { columns, source, order, filters } = model;
     const column = columns.order[place]!;
@@ -55,7 +55,7 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
             : []),
         {
             label: "Freeze columns up to here",
-            why: place < columns.frozen ? "it is" : undefined,
+            why: place < columns.frozen ? "already frozen" : undefined,
             run: change(() => (columns.frozen = place + 1)),
         },
         columns.frozen > 0 && { label: "Unfreeze all columns", run: change(() => (columns.frozen = 0)) },
@@ -82,7 +82,7 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
     ];
 }
 
-/** How many rows a command means. Those that no page has brought yet are among "all". */
+/** The number of rows that a command applies to. "All" includes rows on pages that aren't loaded yet. */
 function rowsChosen({ selection, rowCount }: GridModel): string {
     if (selection.meant.some(({ bottom }) => bottom === Infinity)) {
         return "all rows";
@@ -96,7 +96,7 @@ function rowsChosen({ selection, rowCount }: GridModel): string {
     return count === 1 ? "the row" : counted(count);
 }
 
-/** What the chosen cells offer. */
+/** The menu of the selected cells. */
 export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() => void) | undefined, search: () => void): MenuEntries {
     const { selection, columns, source, changes } = model;
     const { row, column: place } = selection.active;

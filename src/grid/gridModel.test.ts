@@ -11,10 +11,10 @@ function openModel(isComplete: boolean): GridModel {
     return model;
 }
 
-test("a wish builds upon the last one, though its rows are still on their way", async () => {
+test("a request builds on the previous one, even if its rows haven't arrived yet", async () => {
     const model = openModel(false);
     const wishes = [model.filterBy(2, ">= 500000"), model.filterBy(0, "< 100"), model.sortNext(0), model.sortNext(0)];
-    // The last rows arrive meanwhile.
+    // The last rows arrive in the meantime.
     model.setRowCount(rowCount, true);
     await Promise.all(wishes);
     await expect.poll(() => model.busy).toBeUndefined();
@@ -28,7 +28,7 @@ test("a wish builds upon the last one, though its rows are still on their way", 
     expect([model.isArranged, model.rowCount]).toEqual([false, rowCount]);
 });
 
-test("a new order comes although something else waits for the one before", async () => {
+test("a new order is applied even while something else is waiting for the previous one", async () => {
     const model = openModel(true);
     const copied = model.sortBy(0, false, false).then(() => model.order);
     const search = model.work("Searching", async () => model.order);
@@ -39,7 +39,7 @@ test("a new order comes although something else waits for the one before", async
     expect(model.problem).toBeUndefined();
 });
 
-test("a change is for the cells that are chosen when it is asked for, wherever they and the choice go meanwhile", async () => {
+test("a change applies to the cells selected when it was requested, even if they or the selection move in the meantime", async () => {
     const model = openModel(true);
     model.choose({ row: 5, column: 1 }, "cell", "new");
     const works = [model.sortBy(0, true, false), fill(model, "Bonn")];

@@ -13,7 +13,7 @@ const widthUnmeasured = 120;
 /** In pixels. */
 export const ROW_HEIGHT = 24;
 
-/** Which rows are wanted, and in which order. Filters stand as they are typed above the columns, by the source's numbers. */
+/** The order and filters of the rows. Filters contain the text typed above the columns, by column number in the source. */
 export interface Arrangement {
     order: Order[];
     filters: ReadonlyMap<number, string>;
@@ -21,58 +21,58 @@ export interface Arrangement {
 
 type Lasting<Result> = (signal: AbortSignal, say: (what: string) => void) => Promise<Result>;
 
-/** Rows `from` to `to` (not counted) look different. `only` tells that nothing but their values has arrived. */
+/** Called when rows from `from` up to, but not including, `to` need drawing. `only` means that nothing but their values has arrived. */
 type Listener = (from: number, to: number, only: boolean) => void;
 
 /**
- * A grid without its looks: the rows, what is chosen, how the columns stand and where it was left. It lives as long as its
- * rows do; the component that shows it comes and goes with the tab.
+ * The state of a grid without its appearance: rows, selection, column layout and scroll position. It lives as long as its rows. The
+ * component that shows it comes and goes with the tab.
  */
 export class GridModel {
     public readonly source: GridSource;
     public readonly columns: ColumnLayout;
     public readonly selection = new CellSelection();
     public readonly changes = new RowChanges();
-    /** What the columns' widths were made for. */
+    /** The content that the column widths are based on. */
     public fitted: "nothing" | "titles" | "rows" = "nothing";
-    /** How many columns have got their widths; the source may have come to more since. */
+    /** How many columns have widths. The source may have added more since. */
     public fittedColumns = 0;
-    /** Whether a filter has brought rows that the columns' widths weren't made for. */
+    /** Whether a filter has brought rows that weren't considered for the column widths. */
     public hasOtherRows = false;
-    /** Wider than this (pixels) a column of texts gets by hand only. A UUID has room. */
+    /** The widest that a text column becomes automatically (pixels). A UUID fits. */
     public widest = 320;
-    /** Where the view was left, in pixels. */
+    /** The scroll position, in pixels. */
     public top = 0;
     public left = 0;
     public readonly works = new Works();
     /** Whether all rows have arrived. */
     public isComplete = false;
-    /** What went wrong last, for the user. */
+    /** The latest error, for the user. */
     public problem: string | undefined;
     public order: Order[] = [];
-    /** What is typed above the columns, by the source's numbers. */
+    /** The text typed above the columns, by column number in the source. */
     public filters: ReadonlyMap<number, string> = new Map();
     public showsFilters = false;
     public search = "";
     public showsSearch = false;
     public showsValue = false;
-    /** Writes what is being typed into the changes; whoever saves them calls it first. */
+    /** Stores the text being typed as a change. Must be called before saving. */
     public finishEditing: () => void = () => {};
-    /** What the menu of the cells offers besides the grid's own entries. */
+    /** Additional entries for the menu of the cells. */
     public ownEntries: () => MenuEntries = () => [];
-    /** Counts everything but arriving values. */
+    /** Increases with every change except arriving values. */
     public version = 0;
-    /** Grows when the rows are others than before, or stand in another order. */
+    /** Increases when the rows are replaced or reordered. */
     public edition = 0;
 
-    /** What was asked for last, until its rows have come or it's clear that they won't. */
+    /** The latest requested arrangement, until its rows have arrived or the request has failed. */
     protected coming: Arrangement | undefined;
     private cells: ShownCells;
     private rows: GridRows;
-    /** All rows that have arrived, whatever the filters leave of them. */
+    /** The number of rows that have arrived, regardless of filters. */
     private arrivedRows = 0;
     private readonly listeners = new Set<Listener>();
-    /** The numbers of the latest arrangement asked for and of the one in force. */
+    /** The numbers of the latest requested arrangement and of the current one. */
     private asked = 0;
     private taken = 0;
 
@@ -94,27 +94,27 @@ export class GridModel {
         this.listeners.forEach((listener) => listener(from, to, false));
     }
 
-    /** What the user waits for. */
+    /** The operation that the user is waiting for. */
     public get busy(): Busy | undefined {
         return this.works.latest("looks", "changes", "arranges");
     }
 
-    /** The lines that are shown: the rows that are here, and behind them those that the user has added. */
+    /** The number of displayed rows: the loaded ones, followed by those that the user has added. */
     public get rowCount(): number {
         return this.cells.rowCount + this.changes.added.length;
     }
 
-    /** The rows of the source that are here. There may be more of them as long as `isComplete` says so. */
+    /** The number of the source's rows that are loaded. There may be more until `isComplete` is true. */
     public get savedRowCount(): number {
         return this.cells.rowCount;
     }
 
-    /** The last row that the user has in sight or works on. */
+    /** The last row that is visible or in use. */
     protected get lastUsed(): number {
         return Math.max(this.selection.active.row, Math.ceil(this.top / ROW_HEIGHT));
     }
 
-    /** The rows in the order in which they are shown. */
+    /** The rows in their current order. */
     public get shownRows(): GridRows {
         return this.rows;
     }
@@ -123,7 +123,7 @@ export class GridModel {
         return this.rows !== this.source;
     }
 
-    /** Rows that have arrived and are missing in the arrangement. */
+    /** Whether rows have arrived that the current order or filter doesn't include yet. */
     public get isArrangedInPart(): boolean {
         return this.isArranged && !this.isComplete;
     }
@@ -134,7 +134,7 @@ export class GridModel {
         this.arrivedRows = count;
         this.isComplete = isComplete;
         if (!this.isArranged) {
-            // Rows that were added stay behind the others, and what is chosen of them stays chosen.
+            // Added rows stay at the end and stay selected.
             const here = this.cells.rowCount;
             if (this.changes.added.length > 0 && here > 0 && count > here) {
                 this.selection.moveRows(here, count - here);
@@ -148,7 +148,7 @@ export class GridModel {
         }
     }
 
-    /** Shows columns that the source has come to since. Its rows are read anew then. */
+    /** Shows columns that the source has added. Its rows are then read again. */
     protected takeColumns(): void {
         const fresh = this.source.columns.slice(this.columns.known);
         if (fresh.length > 0) {
@@ -157,7 +157,7 @@ export class GridModel {
         }
     }
 
-    /** Reads all rows anew, say after changes were saved. */
+    /** Reads all rows again, for example after a save. */
     public reload(rowCount = this.arrivedRows): void {
         this.arrivedRows = rowCount;
         if (this.isArranged) {
@@ -168,28 +168,28 @@ export class GridModel {
         }
     }
 
-    /** Undefined until it has arrived, or where the database gives the value of a new row. */
+    /** Undefined until the value has arrived, or if the database will supply the value of a new row. */
     public value(row: number, column: number): Value | undefined {
         const change = this.changeOf(row);
         return change?.values.has(column) ? change.values.get(column) : this.cells.cell(row, column);
     }
 
-    /** The value as the database has it. */
+    /** The value in the database. */
     public savedValue(row: number, column: number): Value | undefined {
         return this.cells.cell(row, column);
     }
 
-    /** Whether `savedValue` has only the beginning. */
+    /** Whether `savedValue` returns only the beginning. */
     public isCut(row: number, column: number): boolean {
         return this.cutFrom(row, column) !== undefined;
     }
 
-    /** The length of the whole value where `savedValue` has only the beginning. */
+    /** The length of the complete value if `savedValue` returns only the beginning. */
     public cutFrom(row: number, column: number): number | undefined {
         return this.cells.cutFrom(row, column);
     }
 
-    /** The whole of a value, with what the user has made of it. */
+    /** The complete value, including the user's change. */
     public async wholeValue(row: number, column: number): Promise<string | Uint8Array | null> {
         const change = this.changeOf(row);
         if (change?.isNew || change?.values.has(column)) {
@@ -198,7 +198,7 @@ export class GridModel {
         return this.rows.value(row, column);
     }
 
-    /** Null if the row can't be told from all others; undefined until its key has arrived. */
+    /** Null if the row can't be identified; undefined until its key has arrived. */
     public keyOf(row: number): Value[] | null | undefined {
         const columns = this.source.key ?? [];
         const key = columns.map((column) => this.cells.cell(row, column));
@@ -223,17 +223,17 @@ export class GridModel {
         return this.changes.rows.size > 0 ? this.changes.rows.get(this.nameOf(row) ?? "") : undefined;
     }
 
-    /** For a cell that is a box: whether it is ticked. Who shows the grid knows what a click on it does. */
+    /** For a cell with a checkbox, whether it is checked. The component that shows the grid handles clicks on it. */
     public tickOf(_row: number, _column: number): boolean | undefined {
         return undefined;
     }
 
-    /** Fetches what is lacking of a part; whoever listens is told when it has arrived. */
+    /** Loads missing cells. Listeners are notified when they have arrived. */
     public show(firstRow: number, endRow: number, columns: number[]): void {
         this.cells.show(firstRow, Math.min(endRow, this.cells.rowCount), [...columns, ...(this.source.key ?? [])]);
     }
 
-    /** Each wish builds upon the latest, though its rows may not be here yet. */
+    /** The arrangement that the next change builds on: the latest request, even if its rows haven't arrived yet. */
     public get wanted(): Arrangement {
         return this.coming ?? this;
     }
@@ -243,7 +243,7 @@ export class GridModel {
         await this.arrange([...others, { column, descending }], this.wanted.filters);
     }
 
-    /** Upwards, then downwards, then not any more. */
+    /** Sorts ascending, then descending, then not at all. */
     public async sortNext(column: number): Promise<void> {
         const now = this.wanted.order.find((order) => order.column === column);
         await (now?.descending ? this.unsort(column) : this.sortBy(column, now !== undefined, false));
@@ -269,7 +269,7 @@ export class GridModel {
         await this.arrange(this.wanted.order, new Map());
     }
 
-    /** Does something that may last, in its turn. Answers undefined when it was stopped or failed; the user is told why. */
+    /** Runs an operation that may take time, when its turn comes. Returns undefined if it was cancelled or failed; the user is told why. */
     public async work<Result>(what: string, task: Lasting<Result>, does: Does = "looks"): Promise<Result | undefined> {
         if (does !== "grows") {
             this.problem = undefined;
@@ -300,7 +300,7 @@ export class GridModel {
         }
     }
 
-    /** Takes in what has come since; the view stays where it is. Answers whether the rows stand as asked. */
+    /** Sorts and filters again to include new rows. The scroll position stays. Returns whether the requested arrangement is now shown. */
     private async arrangeAgain({ order, filters } = this.wanted): Promise<boolean> {
         const coming = { order, filters };
         this.coming = coming;
@@ -314,7 +314,7 @@ export class GridModel {
                     order.length === 0 && wanted.length === 0
                         ? { rowCount: this.arrivedRows, rows: this.source }
                         : await this.source.arrange!(order, wanted, signal);
-                // One that was stopped too late is taken all the same: the rows before it may be gone.
+                // A result that arrives after the cancellation is still used, since the previous rows may no longer exist.
                 if (number < this.taken) {
                     return false;
                 }
@@ -335,10 +335,10 @@ export class GridModel {
         return isTaken === true;
     }
 
-    /** Reads the rows before `end` that aren't here yet, as far as there are any. */
+    /** Loads the rows before `end` that exist but aren't loaded yet. */
     public async reach(_end: number, _signal: AbortSignal): Promise<void> {}
 
-    /** Answers for rows that are shown no more change nothing: their blocks have been replaced. */
+    /** Responses for rows that are no longer shown have no effect, since their blocks have been replaced. */
     private cellsOf(rows: GridRows, rowCount: number): ShownCells {
         this.edition += 1;
         const { held } = rows;

@@ -4,17 +4,17 @@ import type { GridActions } from "./gridKeys.ts";
 import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
 
-/** A column's edge can be taken this near to it (pixels). */
+/** How close the pointer must be to a column's edge to resize it (pixels). */
 const edge = 5;
-/** A title moves its column only after this way (pixels), so that a click stays a click. */
+/** A title has to be dragged this far before its column moves (pixels), so that a click stays a click. */
 const clickWay = 6;
 
 const extents: Record<string, Extent> = { head: "column", "row number": "row", cell: "cell", all: "all" };
 
-/** How far a point lies outside, with its sign. */
+/** How far a position is outside the range. Negative below it. */
 const beyond = (at: number, low: number, high: number): number => (at < low ? at - low : at > high ? at - high : 0);
 
-/** Follows the pointer until it is let go; where it stands is also told while it rests outside and the rows move on. */
+/** Follows the pointer until it is released. While it rests outside the grid and the rows scroll, its position is reported repeatedly. */
 function drag(view: GridView, event: PointerEvent, moved: (x: number, y: number) => void, ended: () => void = () => {}): void {
     const { root } = view;
     const controller = new AbortController();
@@ -59,7 +59,7 @@ export function listenToPointer(view: GridView, model: GridModel, editor: CellEd
     const { root } = view;
     const { columns } = model;
 
-    /** The column whose right edge is here. */
+    /** The column whose right edge is at this position. */
     const edgeAt = (clientX: number, clientY: number): number | undefined => {
         const { area, column } = view.hit(clientX, clientY);
         const nearest = [column, column - 1].find((place) => {
@@ -91,7 +91,7 @@ export function listenToPointer(view: GridView, model: GridModel, editor: CellEd
     root.addEventListener("mousedown", (event) => {
         const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
         if (!isField && view.isWithin(event.clientX, event.clientY)) {
-            // The part that scrolls would take the focus otherwise, and with it the keys.
+            // Otherwise the scrolling element would take the focus, and the grid would get no keys.
             event.preventDefault();
             root.focus({ preventScroll: true });
         }
@@ -125,7 +125,7 @@ export function listenToPointer(view: GridView, model: GridModel, editor: CellEd
         }
         const isCommand = event.ctrlKey || event.metaKey;
         const extent = extents[hit.area]!;
-        // Whole rows and columns leave the keys in a cell that is in sight.
+        // When an entire row or column is selected, the active cell stays visible.
         const { first } = view.inSight;
         const row = extent === "column" || extent === "all" ? first.row : hit.row;
         const column = extent === "row" || extent === "all" ? first.column : hit.column;

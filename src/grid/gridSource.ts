@@ -3,28 +3,31 @@ import type { EngineId } from "../../language/engines.ts";
 import type { PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { Filter, FoundRow, Order, RowWindow, Selection } from "../../backend/sessions/requests.ts";
 
-/** Cells that needn't be waited for. */
+/** Cells that are available immediately. */
 export interface HeldCells {
     cell(row: number, column: number): string | null;
-    /** The length of the whole value if `cell` gives only its beginning. */
+    /** The length of the complete value if `cell` returns only its beginning. */
     cutFrom?(row: number, column: number): number | undefined;
 }
 
-/** Rows in one order. They and their columns count from 0. */
+/** Rows in a given order. Row and column numbers start at 0. */
 export interface GridRows {
-    /** For rows that are in the window already. Without it the grid asks for the blocks that it shows. */
+    /** Rows that are already in the window. Without it, the grid requests the blocks that it shows. */
     held?: HeldCells;
-    /** Names them to the back end, which can write them into a file. */
+    /** Identifies the rows to the back end, for example to export them. */
     id?: string;
-    /** `endColumn` itself isn't wanted. What was cut is named by its place in the answer. */
+    /** `endColumn` is exclusive. Truncated values are identified by their position in the response. */
     rows(first: number, count: number, firstColumn: number, endColumn: number): Promise<RowWindow>;
-    /** The whole of a value that `rows` may have cut; bytes for a binary one. */
+    /** The complete value, which `rows` may have truncated. Binary values are returned as bytes. */
     value(row: number, column: number): Promise<string | Uint8Array | null>;
-    /** The whole values of a column from a row on: as many of `count` as fit into an answer, at least one. Maps need it. */
+    /** The complete values of a column, starting at a row: as many of `count` as fit into a response, but at least one. Needed for maps. */
     column?(column: number, first: number, count: number): Promise<PackedValues>;
-    /** Cells as the text that spreadsheets exchange, in parts. Without it the grid puts it together from `rows`. */
+    /** Returns cells in the text format that spreadsheets exchange, in parts. Without it, the grid builds the text from `rows`. */
     text?(selection: Selection, withNames: boolean, onPart: (part: string) => void, signal: AbortSignal): Promise<unknown>;
-    /** The nearest row with a text, from a row on or back from it; that row counts. Without it the grid reads the rows. */
+    /**
+     * Finds the nearest row that contains a text, forwards or backwards, including the first row. Without it, the grid searches the rows
+     * itself.
+     */
     find?(text: string, from: number, backwards: boolean, signal: AbortSignal): Promise<FoundRow | null>;
 }
 
@@ -33,39 +36,39 @@ export interface ArrangedRows {
     rows: GridRows;
 }
 
-/** Where a grid's rows come from, in the order in which they came. */
+/** The source of a grid's rows, in their original order. */
 export interface GridSource extends GridRows {
     columns: readonly ResultColumn[];
-    /** Whose values they are, as far as it matters how they are read. */
+    /** The database engine, if it matters for how values are read. */
     engine?: EngineId;
-    /** Sorts and filters all rows that have arrived; what it answered before may end with that. Without it the grid offers neither. */
+    /** Sorts and filters all rows that have arrived. Earlier results may become invalid. Without it, the grid can't sort or filter. */
     arrange?(order: Order[], filters: Filter[], signal: AbortSignal): Promise<ArrangedRows>;
-    /** The columns that tell each row from all others. With them the grid lets its cells be changed. */
+    /** The columns that identify a row. Cells can only be edited if this is set. */
     key?: readonly number[];
-    /** Why there is no key, for people who type all the same. */
+    /** Why there is no key. Shown when the user types anyway. */
     whyNoKey?: string;
-    /** Why no value can be changed just now. */
+    /** Why no value can be changed right now. */
     readonly whyLocked?: string | undefined;
-    /** Why a column's values can't be changed, where they can't. */
+    /** Why a column's values can't be changed, if they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;
-    /** Whether a column's values are the database's own business, as the numbers of new rows are. */
+    /** Whether the database generates a column's values, such as identity columns. */
     isGiven?(column: number): boolean;
-    /** What is kept of a typed value; the value itself unless given. */
+    /** Converts a typed value to the one that is stored. By default they are the same. */
     kept?(column: number, typed: string): string;
-    /** What a cell without a value says; NULL unless given. */
+    /** The text for a cell without a value. The default is NULL. */
     nothing?: string;
-    /** Where a value ends that has a note behind it in the same text. */
+    /** Where the value ends if the text also contains a note after it. */
     noteAt?(value: string): number | undefined;
-    /** Whether each column's type stands behind its name. */
+    /** Whether the title shows each column's type after its name. */
     showsTypes?: boolean;
-    /** What may be typed above the columns, where the source reads it in its own way. */
+    /** A hint for the filter fields, for sources with a filter syntax of their own. */
     filterHint?: string;
-    /** Why the rows stand in one order only, where they do. */
+    /** Why the rows can't be sorted, if they can't. */
     whyUnsorted?: string;
-    /** The reference system that the database declares for a column of shapes. */
+    /** The SRID that the database declares for a spatial column. */
     sridOf?(column: number): Promise<number | undefined>;
-    /** Columns whose values name something. They have room for its name from the start. */
+    /** Columns whose values refer to something with a name. They are wide enough for the name from the start. */
     naming?: readonly number[];
-    /** What such a value names, as far as it is known by now. */
+    /** The name that such a value refers to, if it has been loaded. */
     named?(column: number, value: string): string | undefined;
 }

@@ -1,5 +1,5 @@
-// The grid's elements, written by hand: as many lines and cells as are in sight, each showing one row or column after the
-// other. Sideways the browser scrolls by itself; up and down the lines follow, since no element could be as high as the rows.
+// The grid's DOM elements, managed by hand. There are only as many rows and cells as are visible, and each is reused while scrolling. The
+// browser scrolls horizontally by itself. Vertically the rows are moved by code, since no element could be as tall as all rows.
 import { shownText } from "./cellText.ts";
 import type { Place } from "./cellSelection.ts";
 import { fitColumns, isNumeric, isTime, widthOfDigit, widthOfNumber } from "./columnWidths.ts";
@@ -12,21 +12,21 @@ import { TallScroll } from "./tallScroll.ts";
 
 const HEAD_HEIGHT = 28;
 const FILTERS_HEIGHT = 32;
-/** Columns this near to what is in sight (pixels) are drawn, too, so that a quick scroll finds them. */
+/** Columns this close to the visible area (pixels) are drawn as well, so that fast scrolling shows no gaps. */
 const spare = 200;
-/** As many as arrive at once; behind them there may be any number. */
+/** The number of rows that arrive at once. There may be any number after them. */
 const manyRows = 200;
-/** A title needs this width (pixels) for the button of its menu. */
+/** Titles narrower than this (pixels) have no room for a menu button. */
 const narrow = 72;
-/** Lines stand near the body's own top; this many rows further on the top moves after them. */
+/** Rows are positioned relative to the top of the body, which moves after scrolling this many rows. */
 const reach = 100;
 
 interface Cell {
     element: HTMLElement;
     text: Text;
-    /** The old value in front of a changed one. */
+    /** The old value, before the changed one. */
     old?: HTMLElement;
-    /** What the value names, or how large its shape is, behind it. */
+    /** The name that the value refers to, or the size of its shape, after the value. */
     behind?: HTMLElement;
 }
 
@@ -34,7 +34,7 @@ interface Line {
     element: HTMLElement;
     number: HTMLElement;
     frozen: Cell[];
-    /** A column's cell is the one at its place modulo their count. */
+    /** The cells of the scrolling columns. A column's cell is at index `place % moving.length`. */
     moving: Cell[];
     row: number;
 }
@@ -81,7 +81,7 @@ export class GridView {
     private readonly frozenFilters: HTMLElement;
     private readonly body: HTMLElement;
     private readonly scroll: TallScroll;
-    /** The size of what can be seen, without the bars. */
+    /** The size of the visible area without scroll bars. */
     private readonly page = { width: 0, height: 0 };
     private readonly watcher: ResizeObserver;
     private readonly unsubscribe: () => void;
@@ -90,13 +90,13 @@ export class GridView {
     private movingHeads: HeadCell[] = [];
     private corner: HTMLElement | undefined;
     private readonly fields = new Map<number, HTMLInputElement>();
-    /** The place that each moving cell shows. */
+    /** The column place that each scrolling cell shows. */
     private places: number[] = [];
     private layout = "";
     private headVersion = -1;
     private base = 0;
     private frame = 0;
-    /** The active cell that was brought into sight. Scrolling may leave it. */
+    /** The active cell that was last scrolled into view. The user may scroll away from it. */
     private revealed: Place;
     private activeCell: HTMLElement | undefined;
     private namedCell: HTMLElement | undefined;
@@ -104,9 +104,9 @@ export class GridView {
     private drop: HTMLElement | undefined;
     private readonly font: string;
     private readonly digit: number;
-    /** Columns in which a number had no room, with the width that it needs. */
+    /** Columns with a truncated number, and the width they need. */
     private readonly tooNarrow = new Map<number, number>();
-    /** Told after each drawing, for what stands above the cells. */
+    /** Called after each drawing, to position elements above the cells. */
     public onDrawn: () => void = () => {};
 
     public constructor(host: HTMLElement, model: GridModel) {
@@ -157,7 +157,7 @@ export class GridView {
                 this.returnToPlace();
             }
             this.draw();
-            // What opens below the rows doesn't hide the one that is worked on.
+            // A panel that opens below the rows must not hide the active cell.
             if (wasInSight && page.height > 0) {
                 this.reveal(active);
             }
@@ -175,7 +175,7 @@ export class GridView {
         this.root.remove();
     }
 
-    /** The first cell that is wholly in sight, but for frozen columns, and how many rows are. */
+    /** The first fully visible cell outside the frozen columns, and the number of fully visible rows. */
     public get inSight(): { first: Place; rowCount: number } {
         const { columns } = this.model;
         const left = this.scroller.scrollLeft + columns.frozenWidth;
@@ -193,7 +193,7 @@ export class GridView {
         return HEAD_HEIGHT + (this.model.showsFilters ? FILTERS_HEIGHT : 0);
     }
 
-    /** What lies at a point of the window; the nearest thing if the point is outside. */
+    /** The element at a point of the window, or the nearest one if the point is outside. */
     public hit(clientX: number, clientY: number): Hit {
         const { left, top } = this.scroller.getBoundingClientRect();
         const { columns, rowCount } = this.model;
@@ -204,7 +204,7 @@ export class GridView {
         return { row, column, area: y < this.headHeight ? (isMargin ? "all" : "head") : isMargin ? "row number" : "cell" };
     }
 
-    /** Whether a point lies on rows or heads, not on a bar or the empty rest. */
+    /** Whether a point is on rows or headers, not on a scroll bar or empty space. */
     public isWithin(clientX: number, clientY: number): boolean {
         const { left, top } = this.scroller.getBoundingClientRect();
         const [x, y] = [clientX - left, clientY - top];
@@ -213,7 +213,7 @@ export class GridView {
         return x >= 0 && y >= 0 && x < right && y < Math.min(this.page.height, this.headHeight + rowCount * ROW_HEIGHT - this.scroll.top);
     }
 
-    /** Where a cell stands in the grid's own element, and whether it is wholly in sight. */
+    /** The position of a cell within the grid's element, and whether it is fully visible. */
     public box({ row, column }: Place): { left: number; top: number; width: number; isInSight: boolean } {
         const { columns } = this.model;
         const isFrozen = column < columns.frozen;
@@ -228,7 +228,7 @@ export class GridView {
         return { left, top, width, isInSight };
     }
 
-    /** Moves the rows and columns as little as it takes to see the whole cell. */
+    /** Scrolls just far enough to show the complete cell. */
     private reveal({ row, column }: Place): void {
         const { columns } = this.model;
         const top = row * ROW_HEIGHT;
@@ -257,12 +257,12 @@ export class GridView {
         }
     }
 
-    /** Makes columns as wide as what is in sight of them. */
+    /** Fits columns to their visible values. */
     public async fitColumns(places: readonly number[], firstRow: number | null = this.inSight.first.row): Promise<void> {
         await fitColumns(this.model, places, firstRow, this.font);
     }
 
-    /** Shows where a column that is being moved would come to stand. */
+    /** Shows where a column that is being dragged would be inserted. */
     public markDrop(to: number | undefined, from: number): void {
         if (to === undefined) {
             this.drop?.remove();
@@ -274,14 +274,14 @@ export class GridView {
         this.drop.style.left = `${to > from ? left + width : left}px`;
     }
 
-    /** Puts the keys into the field above a column. */
+    /** Moves the focus to the filter field above a column. */
     public focusFilter(place: number): void {
         this.reveal({ row: this.inSight.first.row, column: place });
         this.draw();
         this.fields.get(this.model.columns.order[place]!)?.select();
     }
 
-    /** The rows `from` to `to` (not counted) are written anew in the next frame, and whatever else has changed. */
+    /** Redraws rows from `from` up to, but not including, `to` in the next frame, together with anything else that has changed. */
     public refresh(from = 0, to = Infinity): void {
         for (const line of this.lines) {
             if (line.row >= from && line.row < to) {
@@ -291,7 +291,7 @@ export class GridView {
         this.frame ||= requestAnimationFrame(() => this.draw());
     }
 
-    /** Goes where the rows were left, before anything else is drawn. */
+    /** Restores the scroll position before anything else is drawn. */
     private returnToPlace(): void {
         const { top, left, columns, rowCount } = this.model;
         this.sizer.style.width = `${columns.totalWidth}px`;
@@ -326,7 +326,7 @@ export class GridView {
         const first = Math.floor(top / ROW_HEIGHT);
         const lineCount = Math.ceil(page.height / ROW_HEIGHT) + 1;
         const moved = this.placeColumns(scrollLeft, lineCount);
-        // Whoever gives the grid its height leaves room for the bar below.
+        // Containers that set the grid's height leave room for the horizontal scroll bar.
         const isWide = columns.totalWidth > page.width;
         if (this.root.hasAttribute("data-wide") !== isWide) {
             this.root.toggleAttribute("data-wide", isWide);
@@ -369,8 +369,8 @@ export class GridView {
     }
 
     /**
-     * The columns get their widths once, from the first rows; whatever comes later leaves them as they stand. Only what a filter
-     * finds gets more room where it would be cut.
+     * Column widths are set once, from the first rows. Later rows don't change them, except that columns grow if filtered rows would be
+     * truncated.
      */
     private fitFirstRows(): void {
         const { model } = this;
@@ -400,7 +400,7 @@ export class GridView {
             model.fitted = "rows";
             this.body.style.visibility = "hidden";
             void this.fitColumns(places, 0)
-                // The rows themselves will tell that they can't be read.
+                // The error is reported when the rows are read.
                 .catch(() => {})
                 .finally(() => {
                     this.body.style.visibility = "";
@@ -408,10 +408,10 @@ export class GridView {
         }
     }
 
-    /** Gives the columns in sight to the moving cells; answers which cells have another column now. */
+    /** Assigns the visible columns to the scrolling cells. Returns the cells whose column has changed. */
     private placeColumns(scrollLeft: number, lineCount: number): number[] {
         const { columns, rowCount, isComplete, showsFilters, version } = this.model;
-        // Rows that still arrive have room for their numbers from the start, so that the columns stay where they are.
+        // While rows are still arriving, the row numbers get extra room, so that the columns don't move later.
         const highest = isComplete || rowCount < manyRows ? 999 : 999_999;
         const digits = String(Math.max(highest, rowCount)).length;
         columns.margin = Math.max(columns.margin, 20 + digits * 8);
@@ -538,7 +538,7 @@ export class GridView {
             element.dataset["hint"] = `${title} ${type}`;
             element.className = `grid-title${isNumber ? " number" : ""}${isChosen ? " chosen" : ""}${model.filters.has(column) ? " filtered" : ""}`;
             element.ariaSort = direction;
-            // On a narrow title the button would take all clicks.
+            // On a narrow title, the button would cover everything and take all clicks.
             element.classList.toggle("narrow", columns.width(place) < narrow);
             element.dataset["sorted"] = at >= 0 && order.length > 1 ? String(at + 1) : "";
         };
@@ -549,7 +549,7 @@ export class GridView {
         }
     }
 
-    /** Each column in sight has a field of its own. One with the focus stays, with what is being typed. */
+    /** Each visible column has its own filter field. A field with the focus stays, together with its text. */
     private placeFields(): void {
         const { columns, source } = this.model;
         const { filters } = this.model.wanted;
@@ -649,7 +649,7 @@ export class GridView {
             text = shownText(value?.slice(0, noteAt) ?? null, width, !isChanged && model.isCut(row, column), nothing);
             look += value === null ? " null" : "";
             const written = isChanged && !change.isNew ? `${change.before.get(column) ?? nothing ?? "NULL"} ${value}` : value;
-            // A number or a time that lacks its end says something else than it is, and people look at what they have just typed.
+            // A truncated number or time would be misleading, and users check what they have just typed.
             const isShownWhole = isNumeric(kind) || isTime(kind) || isChanged;
             if (written !== null && isShownWhole && written.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
                 const most = isNumeric(kind) ? Infinity : model.widest;
@@ -665,7 +665,7 @@ export class GridView {
             text = "";
             look = isTicked ? "grid-cell tick ticked" : "grid-cell tick";
         }
-        // Each cell that may have to be clipped costs the frame time, so those that surely fit are left out.
+        // Clipping a cell slows down each frame, so cells that surely fit are excluded.
         const widestLetter = kind === "text" || kind === "json" || kind === "xml" ? 13 : 9;
         if (isChanged || isNaming || (text.length + (shape?.size.length ?? 0)) * widestLetter + 16 > width) {
             look += " long";
@@ -708,7 +708,7 @@ export class GridView {
         }
     }
 
-    /** Nothing takes away what stands there, an empty text keeps its place: what a value names may not be known yet. */
+    /** Once the element exists, it stays, with an empty text if need be: the name that a value refers to may not be loaded yet. */
     private writeBehind(cell: Cell, text: string | undefined, look: "grid-named" | "grid-size"): void {
         if (text === undefined) {
             cell.behind?.remove();
@@ -730,7 +730,7 @@ export class GridView {
     private writeOld(cell: Cell, value: Value): void {
         if (!cell.old) {
             cell.old = document.createElement("del");
-            // Beside the old value only an element of its own can show that the new one is cut.
+            // Next to the old value, the new one needs its own element to show that it is truncated.
             const own = document.createElement("span");
             cell.text.replaceWith(own);
             own.append(cell.text);
@@ -739,7 +739,7 @@ export class GridView {
         cell.old.textContent = shownText(value, 200, false, this.model.source.nothing);
     }
 
-    /** Screen readers are told a cell by its id, which only the active one needs. */
+    /** Screen readers identify the active cell by its id. Other cells don't need one. */
     private nameActive(first: number, end: number): void {
         const { active } = this.model.selection;
         const isDrawn =

@@ -6,7 +6,7 @@ export function hexadecimal(bytes: Uint8Array, between = ""): string {
 
 const valueOf = (code: number): number => (code < 58 ? code - 48 : (code | 32) - 87);
 
-/** The bytes that these digits stand for. */
+/** Converts hexadecimal digits to bytes. */
 export function bytesIn(text: string): Uint8Array<ArrayBuffer> {
     const bytes = new Uint8Array(text.length / 2);
     for (let at = 0; at < bytes.length; at++) {

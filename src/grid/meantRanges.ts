@@ -1,10 +1,7 @@
 import { movedRanges, type Range } from "./cellSelection.ts";
 import type { GridModel } from "./gridModel.ts";
 
-/**
- * What is chosen at this moment. Whole columns mean all rows, so those that no page has brought yet are read first: all of them,
- * or as many as `most`.
- */
+/** The current selection. Entire columns include all rows, so missing pages are read first: all of them, or up to `most` rows. */
 export async function meantRanges(model: GridModel, signal: AbortSignal, most = Infinity): Promise<readonly Range[]> {
     const { meant } = model.selection;
     if (meant.every(({ bottom }) => bottom < Infinity)) {

@@ -3,28 +3,28 @@ import { GridModel } from "./gridModel.ts";
 import type { GridSource } from "./gridSource.ts";
 import { REPLACED, type Busy } from "./works.ts";
 
-/** The next page is fetched when so many rows are left below those in sight. */
+/** The next page is loaded when fewer than this many rows are left below the visible ones. */
 const rowsAhead = 100;
-/** More would fill the window's memory, and nobody scrolls so far. */
+/** More rows would use too much memory, and nobody scrolls that far. */
 export const MOST_ROWS = 200_000;
-/** So many are asked for at once where they are needed all. */
+/** How many rows are requested at once when all of them are needed. */
 const rowsAtOnce = 5000;
 
-/** Rows that are read page by page. */
+/** A source that reads its rows page by page. */
 export interface PagedSource extends GridSource {
-    /** How many have been read. */
+    /** How many rows have been read. */
     readonly count: number;
     readonly isComplete: boolean;
-    /** Reads the next page behind the others, with about so many rows if that is given. */
+    /** Reads the next page and appends it, with about `count` rows if given. */
     more(signal: AbortSignal, count?: number): Promise<void>;
 }
 
-/** Whoever has the rows gives more of them while the user goes on. */
+/** A grid that loads more rows as the user scrolls. */
 export abstract class PagedModel extends GridModel {
-    /** Whether the rows have been asked for. */
+    /** Whether the first rows have been requested. */
     public hasBegun = false;
     private readonly pages: PagedSource;
-    /** Why the next page isn't asked for by itself any more, as long as the user reads it. */
+    /** The message that explains why further pages aren't loaded automatically. Loading resumes when the user closes it. */
     private whyStopped: string | undefined;
 
     public constructor(pages: PagedSource) {
@@ -32,12 +32,12 @@ export abstract class PagedModel extends GridModel {
         this.pages = pages;
     }
 
-    /** The next page, while it is being read. */
+    /** The page that is being loaded, if any. */
     public get growing(): Busy | undefined {
         return this.works.latest("grows");
     }
 
-    /** Tells the grid that the rows have changed. */
+    /** Notifies the grid that the rows have changed. */
     public takeRows(): void {
         this.setRowCount(this.pages.count, this.pages.isComplete);
         this.takeColumns();
@@ -66,18 +66,18 @@ export abstract class PagedModel extends GridModel {
             "grows",
         );
         if (!hasCome && given?.reason !== REPLACED) {
-            this.stopGrowing(given?.aborted ? "Reading was stopped. Close this to go on." : this.problem);
+            this.stopGrowing(given?.aborted ? "Loading was cancelled. Close this message to continue." : this.problem);
         }
     }
 
     public override async reach(end: number, signal: AbortSignal): Promise<void> {
         while (!this.isComplete && this.savedRowCount < end) {
             if (this.works.has("arranges")) {
-                throw new Error("Other rows are being read. Try again when they are here.");
+                throw new Error("Other rows are being read. Try again once they have arrived.");
             }
             if (this.savedRowCount >= MOST_ROWS) {
                 throw new Error(
-                    `There are more than ${counted(MOST_ROWS)}, too many to be kept at once. Filter them, or export them into a file.`,
+                    `There are more than ${counted(MOST_ROWS)}, too many to load at once. Filter them, or export them to a file.`,
                 );
             }
             if (this.growing) {
@@ -91,7 +91,7 @@ export abstract class PagedModel extends GridModel {
 
     public override show(firstRow: number, endRow: number, columns: number[]): void {
         super.show(firstRow, endRow, columns);
-        // New rows stand at the end, which would run away from them.
+        // Loading more rows would push added rows, which are at the end, further away.
         const mayGrow = this.hasBegun && !this.isComplete && this.changes.added.length === 0;
         if (mayGrow && endRow + rowsAhead > this.savedRowCount) {
             void this.more();

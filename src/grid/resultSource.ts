@@ -29,7 +29,7 @@ const rowsOf = (id: string): GridRows => ({
     text: (selection, withNames, onPart, signal) => until(signal, requests.text(id, selection, "tabs", withNames).onPart(onPart)),
 });
 
-/** The rows of a result that a session has left, by the id that it was given. */
+/** The rows of a result that the back end stores, by the result's id. */
 export const resultSource = (id: string, engine: EngineId, columns: readonly ResultColumn[]): GridSource => ({
     engine,
     columns,

@@ -10,7 +10,7 @@ interface Asked {
     fail: () => Promise<void>;
 }
 
-/** Rows whose cells name their place; each request waits until the test answers it. */
+/** Rows whose cells contain their position. Each request waits until the test answers it. */
 function slowRows(rowCount: number) {
     const asked: Asked[] = [];
     const told: string[] = [];
@@ -45,7 +45,7 @@ function slowRows(rowCount: number) {
 
 const firsts = (asked: Asked[]): number[] => asked.map(({ first }) => first);
 
-test("after a jump nothing is fetched that was left behind", async () => {
+test("after a jump, blocks that are out of view are no longer fetched", async () => {
     const { blocks, asked } = slowRows(1_000_000);
     for (let row = 0; row < 900_000; row += 1000) {
         blocks.show(row, row + 40, [0]);
@@ -63,7 +63,7 @@ test("after a jump nothing is fetched that was left behind", async () => {
     expect(blocks.cutFrom(899_001, 2)).toBe(5000);
 });
 
-test("a failure is told once and forgotten, so that the next move is a new try", async () => {
+test("a failure is reported once, and the next scroll tries again", async () => {
     const { blocks, asked, told } = slowRows(100);
     blocks.show(0, 40, [0]);
     await asked[0]!.fail();
@@ -75,7 +75,7 @@ test("a failure is told once and forgotten, so that the next move is a new try",
     expect(told).toEqual(["gone", "0 to 100"]);
 });
 
-test("a block that was fetched while rows still arrived is fetched again", async () => {
+test("a block that was fetched while rows were still arriving is fetched again", async () => {
     const { blocks, asked } = slowRows(50);
     blocks.show(0, 40, [0]);
     await asked[0]!.answer();

@@ -1,6 +1,6 @@
 import type { GridRows, HeldCells } from "./gridSource.ts";
 
-/** A request for 200 by 32 cells takes a millisecond to pack and unpack, one for 200 by 200 takes ten. */
+/** Packing and unpacking a request for 200 by 32 cells takes one millisecond. For 200 by 200 it takes ten. */
 export const BLOCK_ROWS = 200;
 export const BLOCK_COLUMNS = 32;
 const blocksKept = 60;
@@ -9,9 +9,9 @@ const mostColumnBlocks = 2 ** 20;
 
 interface Block {
     rows: (string | null)[][];
-    /** How many rows it was asked for; more may have come since. */
+    /** How many rows were requested. The block may cover more by now. */
     wanted: number;
-    /** The whole length of each value that was cut, by its place in the block. */
+    /** The full length of each truncated value, by its position in the block. */
     cut: Map<number, number>;
 }
 
@@ -20,18 +20,18 @@ interface Listener {
     failed: (error: Error) => void;
 }
 
-/** What a grid draws and keys work with. */
+/** The cells that the grid draws and that keys work with. */
 export interface ShownCells {
     rowCount: number;
-    /** Undefined until it has arrived. */
+    /** Undefined until the cell has arrived. */
     cell(row: number, column: number): string | null | undefined;
-    /** The length of the whole value if the cell holds only its beginning. */
+    /** The length of the complete value if the cell contains only its beginning. */
     cutFrom(row: number, column: number): number | undefined;
-    /** Fetches what is missing of the given part. */
+    /** Loads the missing cells of the given part. */
     show(firstRow: number, endRow: number, columns: Iterable<number>): void;
 }
 
-/** Rows that are in the window already. */
+/** Rows that are already in the window. */
 export const heldRows = ({ held }: { held: HeldCells }, rowCount: number): ShownCells => ({
     rowCount,
     cell(row, column) {
@@ -43,13 +43,13 @@ export const heldRows = ({ held }: { held: HeldCells }, rowCount: number): Shown
     show() {},
 });
 
-/** The parts of the rows that are in sight or were lately. */
+/** The blocks of rows that are visible or were recently. */
 export class RowBlocks implements ShownCells {
     public rowCount: number;
     private readonly source: GridRows;
     private readonly columnCount: number;
     private readonly listener: Listener;
-    /** The one that was not needed for the longest time stands first. */
+    /** Least recently used first. */
     private readonly blocks = new Map<number, Block>();
     private readonly underWay = new Set<number>();
     private inSight: { rows: number[]; columns: number[] } = { rows: [], columns: [] };
@@ -69,7 +69,10 @@ export class RowBlocks implements ShownCells {
         return this.blockOf(row, column)?.cut.get((row % BLOCK_ROWS) * BLOCK_COLUMNS + (column % BLOCK_COLUMNS));
     }
 
-    /** Fetches what is lacking of the given part, then its neighbours, and nothing that was left behind meanwhile. */
+    /**
+     * Loads the missing cells of the given part, then the neighbouring ones. Requests for parts that have since scrolled out of view are
+     * dropped.
+     */
     public show(firstRow: number, endRow: number, columns: Iterable<number>): void {
         const from = Math.floor(firstRow / BLOCK_ROWS);
         const to = Math.floor(Math.max(firstRow, endRow - 1) / BLOCK_ROWS);
@@ -120,7 +123,7 @@ export class RowBlocks implements ShownCells {
                 this.blocks.delete(oldest);
             }
         } catch (error) {
-            // The next move asks again; asking at once could go on for ever.
+            // The next scroll tries again. An immediate retry could loop for ever.
             this.underWay.delete(key);
             this.listener.failed(error as Error);
             return;

@@ -5,7 +5,7 @@ const key = ["7"];
 const row = rowName(key);
 const cell = (value: string | null, before: string | null = "open") => ({ row, key, column: 2, before, value });
 
-test("a value typed back is no change, and every step can be taken back", () => {
+test("a value changed back to the original is no longer a change, and every step can be undone", () => {
     const changes = new RowChanges();
     changes.setCells([cell("shipped")]);
     changes.setCells([cell("returned", "shipped")]);
@@ -20,7 +20,7 @@ test("a value typed back is no change, and every step can be taken back", () => 
     expect(changes.rows.get(row)!.values).toEqual(new Map([[2, "shipped"]]));
 });
 
-test("a new row keeps what was typed, and goes when it is deleted", () => {
+test("a new row keeps its typed values, and disappears when it is deleted", () => {
     const changes = new RowChanges();
     const [name] = changes.add(2);
     changes.setCells([{ row: name!, key: [], column: 0, before: null, value: null }]);
@@ -29,7 +29,7 @@ test("a new row keeps what was typed, and goes when it is deleted", () => {
     expect(changes.added).toHaveLength(1);
 });
 
-test("work that fails half way leaves nothing", async () => {
+test("a task that fails halfway leaves no changes", async () => {
     const changes = new RowChanges();
     changes.setCells([cell("shipped")]);
     const work = changes.asOneStep(async () => {

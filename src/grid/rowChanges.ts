@@ -1,14 +1,14 @@
 import type { Value } from "./copiedText.ts";
 
-/** Changes of one row that wait to be saved. */
+/** The unsaved changes of one row. */
 export interface RowChange {
-    /** What stood in the key's columns when the row was read; nothing for a new row. */
+    /** The key's values when the row was read. Empty for a new row. */
     key: readonly Value[];
     isNew: boolean;
     isDeleted: boolean;
-    /** By column. A new row lacks the columns that are left to the database. */
+    /** By column. For a new row, columns with a value from the database are missing. */
     values: ReadonlyMap<number, Value>;
-    /** What stood in the changed columns. */
+    /** The previous values of the changed columns. */
     before: ReadonlyMap<number, Value>;
 }
 
@@ -22,30 +22,30 @@ export interface CellChange {
 
 type Rows = ReadonlyMap<string, RowChange>;
 
-/** Each step keeps the names of all rows that were changed by then; so many names are kept for undo. */
+/** Each undo step stores the names of all rows changed up to then. This limits the total number of names. */
 const mostKept = 2_000_000;
 
-/** Names a row by its key, since its number changes with the order. */
+/** Identifies a row by its key, since its number changes with the order. */
 export const rowName = (key: readonly Value[]): string => JSON.stringify(key);
 
-/** What waits for a row by now. A new row can have been saved or taken back before its turn comes. */
+/** The current changes of a row. A new row may have been saved or undone before its turn comes. */
 function changeOf(rows: Rows, { row, key }: Pick<CellChange, "row" | "key">): RowChange {
     const change = rows.get(row);
     if (!change && key.length === 0) {
-        throw new Error("The new row isn't there any more, so nothing was changed. Choose the rows again.");
+        throw new Error("The new row no longer exists, so nothing was changed. Select the rows again.");
     }
     return change ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
 }
 
-/** What the user has changed and not saved, a row at a time and one step behind the other. */
+/** The user's unsaved changes, by row, with an undo history. */
 export class RowChanges {
-    /** By `rowName`; new rows have names of their own and stand in the order in which they were added. */
+    /** By `rowName`. New rows have generated names and keep the order in which they were added. */
     public rows: Rows = new Map();
     private past: Rows[] = [];
     private lastNew = 0;
     private known: { rows: Rows; added: readonly string[] } | undefined;
 
-    /** Each line that is drawn asks for it. */
+    /** Called for every row that is drawn. */
     public get added(): readonly string[] {
         const { rows } = this;
         if (this.known?.rows !== rows) {
@@ -54,7 +54,7 @@ export class RowChanges {
         return this.known.added;
     }
 
-    /** A value that is typed back to what it was is no change any more. */
+    /** A value changed back to the original is no longer a change. */
     public setCells(cells: readonly CellChange[]): void {
         this.step((rows) => {
             for (const { row, key, column, before, value } of cells) {
@@ -87,7 +87,7 @@ export class RowChanges {
         return names;
     }
 
-    /** Rows that were marked before lose the mark; new ones go. */
+    /** Rows that are already marked lose the mark. New rows are removed. */
     public toggleDeleted(marked: readonly { row: string; key: readonly Value[] }[]): void {
         const isDeleted = marked.some(({ row }) => !this.rows.get(row)?.isDeleted);
         this.step((rows) => {
@@ -102,12 +102,12 @@ export class RowChanges {
         });
     }
 
-    /** Takes back all changes of a row. */
+    /** Undoes all changes of a row. */
     public forget(row: string): void {
         this.step((rows) => rows.delete(row));
     }
 
-    /** What the task changes is taken back at once, also if it fails. */
+    /** Everything that the task changes is undone in one step, even if it fails halfway. */
     public async asOneStep(task: () => Promise<void>): Promise<void> {
         const { rows, past } = this;
         this.past = [];
@@ -121,18 +121,18 @@ export class RowChanges {
         }
     }
 
-    /** Takes back the latest step. */
+    /** Undoes the latest step. */
     public undo(): void {
         this.rows = this.past.pop() ?? this.rows;
     }
 
-    /** After they were saved, or given up. */
+    /** Called after the changes have been saved or discarded. */
     public clear(): void {
         this.rows = new Map();
         this.past = [];
     }
 
-    /** Takes up changes that were left earlier. */
+    /** Restores changes from earlier. */
     public restore(rows: Rows): void {
         this.rows = rows;
         this.past = [];

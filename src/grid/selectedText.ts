@@ -4,21 +4,21 @@ import { lineText, type Value } from "./copiedText.ts";
 import type { GridRows, GridSource } from "./gridSource.ts";
 import { hexadecimal } from "./hexadecimal.ts";
 
-/** The back end answers no more than 100,000. */
+/** The back end returns at most 100,000 cells. */
 const cellsAtOnce = 50_000;
-/** In characters. Browsers have trouble with a longer text in the clipboard. */
+/** In characters. Browsers have trouble with longer texts in the clipboard. */
 const longest = 200_000_000;
 
-/** Of this many cut values in a column each is asked for alone; more come together. */
+/** Up to this many truncated values in a column are requested one by one. If there are more, they are requested together. */
 const fewValues = 3;
 const valuesTogether = 100;
 
-/** What is known of the columns, and what takes the place of a long value that isn't read whole. */
+/** What is known about the columns, and what replaces a long value that isn't read in full. */
 export interface Reading extends Pick<GridSource, "columns" | "engine"> {
     begun?: (column: number, shown: string, length: number) => string | undefined;
 }
 
-/** Rows of which these columns are whole; each is a list of the columns from `firstColumn` on. */
+/** Rows with the complete values of these columns. Each row lists its columns from `firstColumn` on. */
 export async function wholeRows(
     source: GridRows,
     { first, count, firstColumn, endColumn }: Piece,
@@ -38,7 +38,7 @@ export async function wholeRows(
             }
             return at === place && known === undefined ? [row] : [];
         });
-        // In SQLite there may be bytes among the texts.
+        // In SQLite, text columns may contain bytes.
         const areTexts = ["text", "json", "xml"].includes(columns[column]!.kind) && engine !== "sqlite";
         const areMany = areTexts && missing.length > fewValues && source.column !== undefined;
         for (let at = 0; at < missing.length;) {
@@ -62,7 +62,7 @@ interface Piece {
     endColumn: number;
 }
 
-/** Calls for pieces of the given columns and rows, small enough to be asked for at once. */
+/** Splits the given columns and rows into pieces that are small enough for one request. */
 export function* pieces({ rows, columns }: Selection): Generator<Piece> {
     const firstColumn = Math.min(...columns);
     const endColumn = Math.max(...columns) + 1;
@@ -74,7 +74,7 @@ export function* pieces({ rows, columns }: Selection): Generator<Piece> {
     }
 }
 
-/** Puts the text of cells together in the window: for rows that no back end holds as they are shown. */
+/** Builds the text of the selected cells in the window, for rows that the back end doesn't have in this form. */
 export async function selectedText(
     source: GridRows,
     names: readonly string[] | undefined,
@@ -90,7 +90,7 @@ export async function selectedText(
         before = "\n";
         length += part.length;
         if (length > longest) {
-            throw new Error(`The selection has more than ${longest / 1e6} million characters, too many to be copied. Choose fewer rows.`);
+            throw new Error(`The selection has more than ${longest / 1e6} million characters, too many to copy. Select fewer rows.`);
         }
         onPart(part);
     };

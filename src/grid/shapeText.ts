@@ -3,18 +3,18 @@ import { counted } from "../pieces/shownTimes.ts";
 import type { GridSource } from "./gridSource.ts";
 import { bytesIn } from "./hexadecimal.ts";
 
-/** What a cell says of a shape: "Polygon", and behind it "7 points". */
+/** How a cell describes a shape: "Polygon", followed by "7 points". */
 export interface ShapeText {
     name: string;
     size: string;
     isBroken?: boolean;
 }
 
-/** A value as the rows have it: bytes are written as digits. */
+/** Converts a value from the rows, where bytes are written as digits. */
 export const shapeValue = ({ kind }: { kind: string }, text: string): string | Uint8Array =>
     kind === "spatial" && /^[\da-f]*$/.test(text) ? bytesIn(text) : text;
 
-/** Nothing where the column has no shapes. `length` is that of the whole value where the text is only its beginning. */
+/** Undefined if the column has no shapes. `length` is the length of the complete value if `text` is only its beginning. */
 export function shapeText({ engine, columns }: GridSource, column: number, text: string, length?: number): ShapeText | undefined {
     const { type, kind } = columns[column]!;
     if (engine === undefined || !isShapeColumn(engine, { type, kind })) {

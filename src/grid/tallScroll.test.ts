@@ -3,7 +3,7 @@ import { TallScroll, type Scroller } from "./tallScroll.ts";
 
 const page = 900;
 
-/** Keeps to its range and to whole pixels, as a browser's does. */
+/** Rounds to whole pixels and stays within its range, as a browser's scroller does. */
 function scrollerOf(): { scroller: Scroller; scroll: TallScroll } {
     let range = 0;
     let top = 0;
@@ -22,7 +22,7 @@ function scrollerOf(): { scroller: Scroller; scroll: TallScroll } {
     return { scroller, scroll };
 }
 
-test.each([500, 100_000, 8_000_000, 240_000_000, 24_000_000_000])("a table of %i pixels is reached everywhere", (height) => {
+test.each([500, 100_000, 8_000_000, 240_000_000, 24_000_000_000])("every position in a table of %i pixels can be reached", (height) => {
     const { scroller, scroll } = scrollerOf();
     scroll.resize(height);
     const lowest = Math.max(0, height - page);
@@ -30,10 +30,10 @@ test.each([500, 100_000, 8_000_000, 240_000_000, 24_000_000_000])("a table of %i
         const top = Math.round(lowest * share);
         scroll.to(top);
         expect(scroll.top).toBe(top);
-        // The browser tells of the move that we made ourselves.
+        // The browser also reports scrolling caused by our own code.
         scroll.read();
         expect(scroll.top).toBe(top);
-        // A turn of the wheel moves as far as in any short table.
+        // A turn of the wheel scrolls as far as in a short table.
         scroller.scrollTop += 240;
         scroll.read();
         expect(scroll.top).toBe(Math.min(lowest, top + 240));
@@ -42,7 +42,7 @@ test.each([500, 100_000, 8_000_000, 240_000_000, 24_000_000_000])("a table of %i
         scroll.read();
         expect(scroll.top).toBe(Math.max(0, top - 240));
     }
-    // The bar, dragged to its ends.
+    // The scroll bar is dragged to its ends.
     scroller.scrollTop = Infinity;
     scroll.read();
     expect(scroll.top).toBe(lowest);
@@ -52,7 +52,7 @@ test.each([500, 100_000, 8_000_000, 240_000_000, 24_000_000_000])("a table of %i
     scroll.stop();
 });
 
-test("a table that grows stays where it is, and one that shrinks ends at its last row", () => {
+test("a growing table keeps its scroll position, and a shrinking one ends at its last row", () => {
     const { scroll } = scrollerOf();
     scroll.resize(10_000_000);
     scroll.to(5_000_000);

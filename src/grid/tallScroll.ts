@@ -1,19 +1,19 @@
 /** Browsers cap heights at 33,554,428 device pixels: 8.4 million CSS pixels at a scale of 4. */
 const TALLEST = 8_000_000;
-/** Near both ends a pixel of the bar's way is a pixel of the rows. */
+/** Near both ends, one pixel of the scroll bar corresponds to one pixel of the rows. */
 const exact = 100_000;
-/** The bar is put right when it rests (ms): writing its position ends a scroll that is under way. */
+/** The scroll bar is corrected when it has been still for this long (ms), since setting its position ends a scroll in progress. */
 const rest = 200;
 
-/** What is needed of the element that scrolls. */
+/** The parts of the scrolling element that are used here. */
 export interface Scroller {
     scrollTop: number;
     clientHeight: number;
 }
 
-/** Where a table of any height stands: wheel and keys move it by pixels, the bar by parts of the whole. */
+/** The scroll position in a table of any height. The wheel and keys scroll by pixels, the scroll bar by proportion. */
 export class TallScroll {
-    /** The table's pixel that stands at the scroller's upper edge. */
+    /** The table's pixel at the top of the visible area. */
     public top = 0;
     private readonly scroller: Scroller;
     private readonly setHeight: (height: number) => void;
@@ -21,7 +21,7 @@ export class TallScroll {
     private height = 0;
     private settling: ReturnType<typeof setTimeout> | undefined;
 
-    /** `setHeight` gives its height to what the scroller holds. */
+    /** `setHeight` sets the height of the scroller's content. */
     public constructor(scroller: Scroller, setHeight: (height: number) => void) {
         this.scroller = scroller;
         this.setHeight = setHeight;
@@ -39,7 +39,7 @@ export class TallScroll {
         }
     }
 
-    /** Follows the scroller to where the user has moved it. */
+    /** Reads where the user has scrolled to. */
     public read(): void {
         const { scrollTop: at, clientHeight: page } = this.scroller;
         const moved = at - this.seen;

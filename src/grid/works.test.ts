@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { Stopped, Works, type Does } from "./works.ts";
 
-test("changes are made in their order and all of them, however often other rows are asked for meanwhile", async () => {
+test("all changes are made in order, however often other rows are requested in the meantime", async () => {
     const works = new Works();
     const done: string[] = [];
     const ends = new Map<string, () => void>();

@@ -1,20 +1,20 @@
-/** Work that lasts; the user sees what it is and can end it. */
+/** An operation in progress. The user sees what it is and can cancel it. */
 export interface Busy {
     what: string;
     stop: () => void;
 }
 
-/** What a work does to the rows. One that looks leaves them as they are; one that grows brings more of them by itself. */
+/** How an operation affects the rows. "looks" leaves them unchanged, and "grows" loads more of them in the background. */
 export type Does = "looks" | "grows" | "changes" | "arranges";
 
-/** What must have ended before a work begins. */
+/** The operations that must end before another can begin. */
 const waitsFor: Record<Does, readonly Does[]> = {
     looks: ["changes", "arranges"],
     grows: ["changes", "arranges"],
     changes: ["changes", "arranges"],
     arranges: ["changes"],
 };
-/** What is no longer needed once a work is asked for. Everything else continues beside it. */
+/** The operations that a new one makes unnecessary. All others continue. */
 const replaces: Record<Does, readonly Does[]> = {
     looks: [],
     grows: ["grows"],
@@ -22,10 +22,10 @@ const replaces: Record<Does, readonly Does[]> = {
     arranges: ["looks", "grows", "arranges"],
 };
 
-/** Why a work was ended that the user hasn't stopped. */
+/** The abort reason when a newer operation replaces this one. */
 export const REPLACED = "replaced";
 
-/** The work was ended, by the user or for another one. */
+/** The operation was ended by the user or replaced by another one. */
 export class Stopped extends Error {}
 
 interface Work extends Busy {
@@ -34,23 +34,23 @@ interface Work extends Busy {
     replace: () => void;
 }
 
-/** All works on one grid's rows. */
+/** All operations on a grid's rows. */
 export class Works {
-    /** Those that run and those that wait, in the order in which they were asked for. */
+    /** Running and waiting operations, in the order in which they were requested. */
     private readonly line = new Set<Work>();
     private waiting: (() => void)[] = [];
 
-    /** The latest one of these kinds that has begun. */
+    /** The latest running operation of these kinds. */
     public latest(...kinds: Does[]): Busy | undefined {
         return [...this.line].findLast(({ does, hasBegun }) => hasBegun && kinds.includes(does));
     }
 
-    /** Whether there are any of these kinds, if only in the line. */
+    /** Whether any operation of these kinds is running or waiting. */
     public has(...kinds: Does[]): boolean {
         return [...this.line].some(({ does }) => kinds.includes(does));
     }
 
-    /** Settles when there are none of these kinds any more. */
+    /** Resolves when no operation of these kinds is left. */
     public async ended(...kinds: Does[]): Promise<void> {
         while (this.has(...kinds)) {
             await this.change();
@@ -61,7 +61,7 @@ export class Works {
         this.line.forEach(({ stop }) => stop());
     }
 
-    /** Does something in its turn. `told` hears when it begins, says something new and ends. */
+    /** Runs an operation when its turn comes. `told` is called when it begins, changes its description and ends. */
     public async run<Result>(
         does: Does,
         what: string,
@@ -78,13 +78,13 @@ export class Works {
             does,
             hasBegun: false,
             stop: () => controller.abort(),
-            // No other work waits for one that is no longer needed.
+            // Removed at once, so that no other operation waits for it.
             replace() {
                 controller.abort(REPLACED);
                 leave();
             },
         };
-        // One that only looks and hasn't begun can look at the other rows as well.
+        // An operation that only reads and hasn't begun can also read the new rows.
         const isNeeded = (other: Work): boolean => !replaces[does].includes(other.does) || (other.does === "looks" && !other.hasBegun);
         [...this.line].filter((other) => !isNeeded(other)).forEach((other) => other.replace());
         this.line.add(work);
@@ -109,7 +109,7 @@ export class Works {
         }
     }
 
-    /** Other rows are wanted soon, so they wait for nothing that waits itself. */
+    /** Sorting and filtering should start soon, so they don't wait for operations that are themselves waiting. */
     private mustWait(work: Work): boolean {
         const line = [...this.line];
         const place = line.indexOf(work);

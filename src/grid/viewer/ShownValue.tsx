@@ -108,7 +108,7 @@ function Bytes({ bytes }: { bytes: Uint8Array }): ReactNode {
     );
 }
 
-/** A value in one of its forms. */
+/** Shows a value in one of its forms. */
 export function ShownValue({ value, form }: { value: Value; form: ValueForm }): ReactNode {
     if (typeof value === "string") {
         return <Text text={value} form={form as "json" | "xml" | "text"} />;
@@ -129,7 +129,7 @@ interface FormChoiceProps {
     choose: (form: ValueForm) => void;
 }
 
-/** Nothing where there is no choice. */
+/** Renders nothing if there is no choice. */
 export function FormChoice({ forms, form, choose }: FormChoiceProps): ReactNode {
     const group = useId();
     return (

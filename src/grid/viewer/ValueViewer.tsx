@@ -8,10 +8,10 @@ import { useGrid } from "../useGrid.ts";
 import { FormChoice, reasonOf, ShownValue, Waiting, type Value } from "./ShownValue.tsx";
 import { formsOf, type ValueForm } from "./valueForms.ts";
 
-/** A shorter wait is not worth a sign (ms). */
+/** Shorter waits aren't shown (ms). */
 const patience = 200;
 
-/** As the servers count them: a character outside of the first 65,536 is one, too. */
+/** Counts as the servers do: a character beyond the first 65,536 counts as one, too. */
 function charactersIn(text: string): number {
     let count = text.length;
     for (let at = 0; at < text.length; at++) {
@@ -25,14 +25,14 @@ function sizeOf(value: Value): string {
     return counted(count, unit);
 }
 
-/** The whole value of the active cell, in the form that suits it. It follows the cell. */
+/** Shows the complete value of the active cell in the form that suits it. */
 export function ValueViewer({ model, close }: { model: GridModel; close: () => void }): ReactNode {
     useGrid(model);
     const { row, column: place } = model.selection.active;
     const column = model.columns.order[place]!;
-    /** Changes when the cell or what stands in it does. */
+    /** Changes when the active cell or its value changes. */
     const shown = model.value(row, column);
-    /** Values of other rows may begin alike. */
+    /** Values of other rows may have the same beginning. */
     const { edition } = model;
     const [read, setRead] = useState<{ row: number; column: number; value?: Value | null; problem?: string }>();
     const [wanted, setWanted] = useState<ValueForm>();
@@ -45,7 +45,7 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
                 setRead(now);
             }
         };
-        // The value before stays for a moment, so that nothing flickers while the keys go from cell to cell.
+        // The previous value stays for a moment, to avoid flicker while the user moves from cell to cell.
         const timer = setTimeout(tell, patience, undefined);
         if (row < model.rowCount) {
             model.wholeValue(row, column).then(

@@ -6,13 +6,13 @@ const inRow = 16;
 
 const columns: ResultColumn[] = ["Place", "Bytes", "Text"].map((name) => ({ name, type: "", kind: "text" }));
 
-/** Signs that can be seen; a dot stands for the others. */
+/** Printable characters, with a dot for all others. */
 const signs = (bytes: Uint8Array): string =>
     Array.from(bytes, (byte) => (byte > 31 && byte < 127 ? String.fromCodePoint(byte) : ".")).join("");
 
 export const hexRowCount = (bytes: Uint8Array): number => Math.ceil(bytes.length / inRow);
 
-/** Bytes as rows of a grid, 16 in each. */
+/** Bytes as grid rows, 16 per row. */
 export function hexRows(bytes: Uint8Array): GridSource {
     const rowAt = (row: number): string[] => {
         const part = bytes.subarray(row * inRow, (row + 1) * inRow);

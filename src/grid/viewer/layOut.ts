@@ -1,9 +1,9 @@
 import { laidOut, type LayoutQuestion } from "./laidOut.ts";
 
-/** Up to this length (characters) it takes a few milliseconds. */
+/** Up to this length (characters), formatting takes a few milliseconds. */
 const short = 200_000;
 
-/** Lays a short text out at once; a long one takes its time beside the window's own work. */
+/** Formats a short text immediately, and a long one in a worker so that the window stays responsive. */
 export function layOut(question: LayoutQuestion, signal: AbortSignal): string | Promise<string> {
     if (question.text.length <= short) {
         return laidOut(question);

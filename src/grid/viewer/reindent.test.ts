@@ -16,7 +16,7 @@ function randomValue(next: () => number, depth: number): unknown {
     }
 }
 
-test("JSON is laid out as usual", () => {
+test("JSON is formatted in the usual way", () => {
     let seed = 7;
     const next = (): number => (seed = (seed * 16_807) % 2_147_483_647) / 2_147_483_647;
     for (let round = 0; round < 1000; round++) {
@@ -25,7 +25,7 @@ test("JSON is laid out as usual", () => {
     }
 });
 
-test("no value of a JSON text is touched, and a broken one is shown whole", () => {
+test("formatting JSON changes no values, and invalid JSON is shown in full", () => {
     expect(reindentJson('{"a":9007199254740993000,"a":1.10}')).toBe('{\n  "a": 9007199254740993000,\n  "a": 1.10\n}');
     expect(reindentJson('{"a":[1,"open')).toBe('{\n  "a": [\n    1,\n    "open');
     const long = `["${"\\n".repeat(3_000_000)}"]`;
@@ -43,7 +43,7 @@ test.each([
     expect(reindentXml(text)).toBe(laidOut);
 });
 
-test("hostile XML costs no more than other", () => {
+test("hostile XML takes no longer to format than ordinary XML", () => {
     const text = "<!-- ".repeat(200_000);
     expect(reindentXml(text)).toBe(text);
     expect(reindentXml(`${"<a>".repeat(50_000)}<`).length).toBeGreaterThan(50_000);

@@ -1,11 +1,17 @@
 const step = "  ";
-/** Deeper parts stand as far in as this. */
+/** The maximum indentation depth. */
 const deepest = 60;
 
-/** A string, a sign, or whatever else stands together. An end that is missing is not looked for twice. */
+/**
+ * A string, a punctuation character, or any other run of characters. A string without an end takes the rest, so that the end isn't searched
+ * for twice.
+ */
 const tokens = /"[^"\\]*(?:\\.[^"\\]*)*"?|[[\]{},:]|[^\s"[\]{},:]+/gs;
 
-/** Lays a JSON text out without reading its values: numbers keep their digits, names their order, and a broken text loses nothing but blanks. */
+/**
+ * Formats JSON without parsing its values: numbers keep their digits, names keep their order, and invalid text loses nothing but white
+ * space.
+ */
 export function reindentJson(text: string): string {
     const parts: string[] = [];
     let depth = 0;

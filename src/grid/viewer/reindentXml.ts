@@ -1,10 +1,10 @@
 const step = "  ";
-/** Deeper elements stand as far in as this. */
+/** The maximum indentation depth. */
 const deepest = 60;
 
 const sections = { "<!--": "-->", "<![CDATA[": "]]>", "<?": "?>" };
 
-/** Where the markup that begins here ends. */
+/** The end of the markup that begins here. */
 function endOf(text: string, at: number): number {
     const behind = (what: string, from: number): number => {
         const found = text.indexOf(what, from);
@@ -31,7 +31,7 @@ function endOf(text: string, at: number): number {
     return text.length;
 }
 
-/** Markup and what stands between. Markup without an end takes the rest, so that no text is searched twice. */
+/** Splits the text into markup and the text in between. Markup without an end takes the rest, so that no text is searched twice. */
 function tokensOf(text: string): string[] {
     const tokens: string[] = [];
     for (let at = 0; at < text.length;) {
@@ -47,7 +47,9 @@ const isText = (token: string): boolean => token.startsWith("<![CDATA[") || (!to
 const closes = (token: string): boolean => token.startsWith("</");
 const opens = (token: string): boolean => /^<[^!?/]/.test(token) && !token.endsWith("/>");
 
-/** The elements that hold text beside others, by the number of their first token; -1 is the whole. A blank has a meaning there. */
+/**
+ * Elements that contain both text and other elements, by the index of their first token; -1 is the document. White space matters in them.
+ */
 function withText(tokens: readonly string[]): Set<number> {
     const found = new Set<number>();
     const open: number[] = [];
@@ -64,7 +66,7 @@ function withText(tokens: readonly string[]): Set<number> {
     return found;
 }
 
-/** Puts elements on lines of their own, except in one that has text, which stays as it is. */
+/** Puts elements on lines of their own, except inside elements with text, which stay unchanged. */
 export function reindentXml(text: string): string {
     const tokens = tokensOf(text);
     const asTheyAre = withText(tokens);

@@ -13,10 +13,10 @@ const starts: Record<string, (bytes: Uint8Array) => boolean> = {
 
 const startsWith = (bytes: Uint8Array, start: string): boolean => [...start].every((letter, at) => bytes[at] === letter.codePointAt(0));
 
-/** The kind of a picture, as browsers name it. */
+/** The MIME type of a picture. */
 export const pictureType = (bytes: Uint8Array): string | undefined => Object.keys(starts).find((type) => starts[type]!(bytes));
 
-/** The text that the bytes spell, if that's what they do. */
+/** Decodes the bytes as text, if they are text. */
 export function textIn(bytes: Uint8Array): string | undefined {
     try {
         const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
@@ -35,7 +35,7 @@ function formsOfText(text: string, kind?: ValueKind): ValueForm[] {
     return [...(isJson ? ["json" as const] : []), ...(isXml ? ["xml" as const] : []), "text"];
 }
 
-/** The ways in which a value can be shown, the best one first. */
+/** The forms in which a value can be shown, best first. */
 export function formsOf(value: string | Uint8Array, kind: ValueKind): ValueForm[] {
     if (typeof value === "string") {
         return formsOfText(value, kind);
