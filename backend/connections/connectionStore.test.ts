@@ -84,9 +84,14 @@ test("without a keyring the user is asked once, and told why", async ({ skip }) 
     expect((await both).map((target) => target.secrets)).toEqual([secrets, secrets]);
     expect((await store.target("a")).secrets).toEqual(secrets);
 
-    await store.refused("a", { code: "57P03", message: "the database system is starting up" });
+    const used = await store.target("a");
+    await store.refused("a", { code: "57P03", message: "the database system is starting up" }, used);
     expect((await store.target("a")).secrets).toEqual(secrets);
-    await store.refused("a", { code: "28P01", message: 'password authentication failed for user "anna"' });
+    // This one was sent before the user typed another password.
+    const wrongPassword = { code: "28P01", message: 'password authentication failed for user "anna"' };
+    expect(await store.refused("a", wrongPassword, { ...used, secrets: { password: "old" } })).toBe(true);
+    expect((await store.target("a")).secrets).toEqual(secrets);
+    await store.refused("a", wrongPassword, used);
     const refused = store.target("a");
     await expect.poll(async () => (await store.state()).questions).toMatchObject([{ why: expect.stringContaining("refused") as string }]);
     await store.answer("a", null);
@@ -127,7 +132,7 @@ test("no change of a connection costs it a secret that the keyring has, also whe
     // Saved without a password: the one that is typed when the server wants it is kept.
     const first = startLocked();
     await first.save({ ...shop, tunnel: undefined }, {});
-    await first.refused("a", { code: "28P01", message: "password authentication failed" });
+    await first.refused("a", { code: "28P01", message: "password authentication failed" }, await first.target("a"));
     const target = first.target("a");
     await expect.poll(async () => (await first.state()).questions).toHaveLength(1);
     await first.answer("a", { password: "typed" });

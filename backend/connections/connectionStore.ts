@@ -36,8 +36,11 @@ export interface ConnectionStore {
     answer(id: string, secrets: ConnectionSecrets | null): Promise<void>;
     /** What a session needs to reach the connection's server. It waits while the user is asked for a password. */
     target(id: string): Promise<Target>;
-    /** To be told when a session was refused: where the password was wrong, the user is asked for it before the next try. Answers whether. */
-    refused(id: string, refusal: Pick<Failure, "message" | "code">): Promise<boolean>;
+    /**
+     * Call this when a server refused a session. If the password was wrong, the next `target` asks the user for another one, unless `used`
+     * is no longer what is saved: several sessions may be refused, one of them after the user has answered. Returns whether to try again.
+     */
+    refused(id: string, refusal: Pick<Failure, "message" | "code">, used: Target): Promise<boolean>;
     /** What `target` gives, for a connection that isn't saved, or not as it is now. Nobody is asked. */
     targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target>;
     /** Those that the keyring gives, for each connection. */
@@ -225,13 +228,16 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         },
         targetOf,
         secretsOf,
-        async refused(id, { code = "", message }) {
+        async refused(id, { code = "", message }, used) {
             const connection = await find(id);
-            const isAsked = connection !== undefined && isWrongPassword(connection.engine, `${code} ${message}`);
-            if (isAsked) {
+            if (!connection || !isWrongPassword(connection.engine, `${code} ${message}`)) {
+                return false;
+            }
+            const [present] = await secretsOf([connection]);
+            if (present!.password === used.secrets.password && connection.user === used.connection.user) {
                 refused.add(id);
             }
-            return isAsked;
+            return true;
         },
     };
 }

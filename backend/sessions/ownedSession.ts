@@ -19,8 +19,8 @@ export interface SessionSurroundings {
     folder: () => string;
     /** All that is needed to reach the server of a saved connection. */
     targetOf: (connection: string) => Promise<Target>;
-    /** Called when a server would not open a session. Returns whether `targetOf` asks the user for another password now. */
-    refused: (connection: string, failure: Failure) => Promise<boolean>;
+    /** Called when a server would not open a session for `used`. Returns whether `targetOf` now gives or asks for another password. */
+    refused: (connection: string, failure: Failure, used: Target) => Promise<boolean>;
     /** Called when a script has changed the structure of a database and the change is committed. */
     restructured: (connection: string, database: string | undefined) => void;
     /** Entries from `from` on have changed; `now` when nobody should wait for other changes. */
@@ -242,7 +242,7 @@ export class OwnedSession {
             try {
                 process = await openSessionProcess(processes, target, listeners, signal);
             } catch (error) {
-                if (signal.aborted || !(await refused(connection, error as Failure))) {
+                if (signal.aborted || !(await refused(connection, error as Failure, saved))) {
                     throw error;
                 }
                 saved = await targetOf(connection);

@@ -162,7 +162,7 @@ export function createSessions({
             try {
                 return await openBackendSession(processes, inDatabase(target, database), signal);
             } catch (error) {
-                void refused(connection, error as Error);
+                void refused(connection, error as Error, target);
                 throw error;
             }
         },
