@@ -95,6 +95,7 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     async function acquire({ holder, path }: LeasableItem, isEndless: boolean): Promise<void> {
         const before = await leaseOn({ holder, path });
         if (before && !before.isLost) {
+            await refuseElsewhere(before);
             return;
         }
         const places = await port.placesOf({ holder, path });

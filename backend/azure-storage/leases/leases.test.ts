@@ -122,6 +122,7 @@ test("a lease stays with its file while the account leads elsewhere, and can be 
     const elsewhere = keepLeases(store, { ...port, placesOf: async () => "elsewhere" });
     await elsewhere.renew(item);
     await expect(elsewhere.release(item)).rejects.toThrow("now leads elsewhere");
+    await expect(elsewhere.acquire(item, true)).rejects.toThrow("now leads elsewhere");
     const id = await store.leaseIdOf(holder, item.path);
     expect(id).toBeDefined();
     expect(await store.leaseIdOf(holder, item.path, "elsewhere")).toBeUndefined();
