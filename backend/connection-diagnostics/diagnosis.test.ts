@@ -97,7 +97,7 @@ describe.runIf(server)("a server with TLS", () => {
     test("gives its sessions the time zone that is wanted, and says when the server knows none such", async () => {
         expect(await tryOut({ ...good, timeZone: "+05:30" })).toMatchObject({ server: expect.any(String) as string });
         for (const timeZone of ["Middle/Earth", "'; drop table x; --"]) {
-            expect((await tryOut({ ...good, timeZone })).problem?.what).toBe(`The server knows no time zone "${timeZone}".`);
+            expect((await tryOut({ ...good, timeZone })).problem?.what).toBe(`The server doesn't know the time zone "${timeZone}".`);
         }
     });
 

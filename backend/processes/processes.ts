@@ -27,7 +27,7 @@ const isFault = (message: unknown): message is Fault => typeof message === "obje
 function howItEnded(code: number | null, signal: string | null): string {
     // Windows has no signals: there these codes say the same. What ends a process by itself tells its fault before.
     if (signal === "SIGKILL" || (platform === "win32" && code === 1)) {
-        return "it was ended from outside";
+        return "it was killed by another program or the system";
     }
     return signal === "SIGABRT" || code === 134 ? "it ran out of memory" : `it ended with ${signal ?? code}`;
 }

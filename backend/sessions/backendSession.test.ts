@@ -11,7 +11,7 @@ import { openWatchedSessions } from "../../tools/sessionTest.ts";
 
 const server = await databaseServer("postgresql");
 const mariadb = await databaseServer("mariadb");
-/** Leads to MariaDB. Each connection but the first takes longer than an idle session has to disconnect. */
+/** Forwards to MariaDB. Every connection except the first is delayed by more time than an idle session has to disconnect. */
 let connections = 0;
 const farAway = createServer((client) => {
     setTimeout(
@@ -32,7 +32,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-test.runIf(server)("what a signal stops doesn't go on at the server, also when the session was opened with that signal", async () => {
+test.runIf(server)("a statement stopped by a signal also stops on the server, even if that signal opened the session", async () => {
     const given = new AbortController();
     const own = await sessions.open("shop", undefined, given.signal);
     const stopped = own.query("select pg_sleep(60) as stopped", { signal: given.signal });
@@ -46,9 +46,9 @@ test.runIf(server)("what a signal stops doesn't go on at the server, also when t
     await Promise.all([own.close(), watcher.close()]);
 });
 
-test.runIf(mariadb)("a session that ends stops its statement first, also at a distant server", async () => {
+test.runIf(mariadb)("closing a session first stops its statement, even on a distant server", async () => {
     const [far, near] = [await sessions.open("far"), await sessions.open("near")];
-    // A lock is waited for whether the client is still there or not.
+    // The server goes on waiting for a lock even when its client has gone.
     await near.query("create database closing");
     await near.query("create table closing.product (price int)");
     await near.query("lock tables closing.product write");
@@ -63,7 +63,7 @@ test.runIf(mariadb)("a session that ends stops its statement first, also at a di
     await near.close();
 });
 
-test.runIf(mariadb)("ROW_COUNT() is right behind a statement with warnings, and a tab that is closed leaves no result", async () => {
+test.runIf(mariadb)("ROW_COUNT() is correct after a statement with warnings, and a closed tab leaves no result files", async () => {
     await sessions.handlers.connect("tab", "near");
     const { entries } = await sessions.run(
         "tab",
@@ -73,7 +73,7 @@ test.runIf(mariadb)("ROW_COUNT() is right behind a statement with warnings, and 
     );
     expect(sessions.rows(entries.at(-1))).toEqual([["2"]]);
 
-    // Stopped, it still gives a row, which nobody wants any more.
+    // A stopped `sleep` still returns a row, which must not be kept.
     await sessions.handlers.run("tab", [{ text: "select sleep(60)" }]);
     const near = await sessions.open("near");
     const atWork = "select count(*) from information_schema.processlist where info = 'select sleep(60)'";
@@ -84,7 +84,7 @@ test.runIf(mariadb)("ROW_COUNT() is right behind a statement with warnings, and 
     await expect.poll(() => readdirSync(join(folder, "results", results)).filter((name) => /^\d/.test(name))).toEqual([]);
 });
 
-test.runIf(server)("all results of one text come to a slow reader", async () => {
+test.runIf(server)("a slow reader gets all results of a text with several statements", async () => {
     const session = await sessions.open("shop");
     let rows = 0;
     await session.stream("select i from generate_series(1, 26000) i; select i from generate_series(1, 9000) i", async (block) => {
@@ -95,7 +95,7 @@ test.runIf(server)("all results of one text come to a slow reader", async () => 
     await session.close();
 });
 
-test.runIf(server)("a COMMIT that the server answers with a rollback is a failure", async () => {
+test.runIf(server)("a COMMIT that the server turns into a rollback fails", async () => {
     const session = await sessions.open("shop");
     await session.query("begin");
     await expect(session.query("selec")).rejects.toThrow("syntax error");

@@ -9,15 +9,15 @@ import { openSessionProcess } from "./sessionProcess.ts";
 /** How long a cancelled statement may take to stop (ms) before the session is ended. */
 const cancelPatience = 5000;
 
-/** How long `close` may take (ms). A distant server may take longer to stop a statement, which goes on without the caller. */
+/** How long `close` may take (ms). A distant server may take longer to stop a statement; that continues in the background. */
 const closePatience = 1000;
 
-/** How many rows `query` holds in memory unless the caller says otherwise. */
+/** How many rows `query` holds in memory by default. */
 const usualRows = 100_000;
-/** In UTF-16 units and bytes. */
+/** The most content that `query` holds in memory, in UTF-16 units and bytes. */
 const mostContent = 200_000_000;
 
-/** What the server said of a statement that failed. */
+/** The server's error for a statement that failed. */
 export class StatementError extends Error {
     override readonly name = "StatementError";
     readonly code: string | undefined;
@@ -44,15 +44,15 @@ export interface QueryAnswer {
 }
 
 interface QueryOptions {
-    /** Stops the statement. Its session lives on where the engine can do that within 5 s. */
+    /** Stops the statement. The session stays usable if the engine stops the statement within 5 s. */
     signal?: AbortSignal;
-    /** More are a failure, never a part of the answer. */
+    /** If there are more rows, the query fails; it never returns only some of them. */
     mostRows?: number;
-    /** Hears what the server says, also of a statement that fails or is stopped. */
+    /** Receives the server's messages, also those of a statement that fails or is stopped. */
     onMessage?: (message: Message) => void;
 }
 
-/** Gets the rows of a statement block by block; the next ones wait until it has settled. */
+/** Receives the rows of a statement block by block. The next block waits until the returned promise has settled. */
 export type TakeRows = (rows: Cell[][], columns: ResultColumn[]) => void | Promise<void>;
 
 /**
@@ -65,11 +65,11 @@ export interface BackendSession {
     transaction: () => TransactionState;
     /** Whether the session has ended, so that every statement would fail. */
     isLost: () => boolean;
-    /** All that one statement gives, in memory. */
+    /** Returns everything that one statement produces, in memory. */
     query(statement: string | Statement, options?: QueryOptions): Promise<QueryAnswer>;
-    /** The rows of its first result. */
+    /** Returns the rows of the first result. */
     rows(statement: string | Statement, options?: QueryOptions): Promise<Cell[][]>;
-    /** For as many rows as there are: they are never held together. */
+    /** Passes on any number of rows, block by block, without holding them all in memory. */
     stream(
         statement: string | Statement,
         take: TakeRows,
@@ -84,7 +84,10 @@ interface Running {
     reject: (error: Error) => void;
 }
 
-/** `signal` only cancels the opening. To cancel a statement, pass a signal with it: then the server stops the statement and the session stays usable. */
+/**
+ * `signal` only cancels the opening. To cancel a statement, pass a signal with the statement: then the server stops it and the session
+ * stays usable.
+ */
 export async function openBackendSession(processes: Processes, target: Target, signal?: AbortSignal): Promise<BackendSession> {
     let running: Running | undefined;
     let lost: Error | undefined;
@@ -172,7 +175,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
         try {
             const succeeded = await answered;
             await taken;
-            // A statement that the server finished in spite of a cancel has succeeded: what it changed stays.
+            // If the server finished the statement in spite of the cancel, it has succeeded, and its changes stay.
             if (takeFailure !== undefined || !succeeded) {
                 const error = messages.find(({ severity }) => severity === "error");
                 throw new StatementError(error ?? { severity: "error", text: "The statement failed without a reason." });
@@ -222,7 +225,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
                     }
                     if (count > mostRows || content > mostContent) {
                         const limit = count > mostRows ? `${mostRows} rows` : `${mostContent / 1e6} million characters`;
-                        throw new Error(`The answer has more than ${limit}. Ask for fewer.`);
+                        throw new Error(`The result has more than ${limit}. Ask for fewer.`);
                     }
                 },
                 signal,

@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { OpenSession } from "./engineSession.ts";
 
-/** What opens a session of each engine. A process loads the driver of its own engine only. */
+/** Loads the function that opens a session of each engine. A process loads only the driver of its own engine. */
 export const engineSessions = {
     mssql: async () => (await import("../query-engine-adapters/mssqlSession.ts")).openMssqlSession,
     mysql: async () => (await import("../query-engine-adapters/mysqlSession.ts")).openMysqlSession,

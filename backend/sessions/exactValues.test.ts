@@ -10,7 +10,7 @@ import { remove } from "../../tools/systems.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { Entry } from "./requests.ts";
 
-/** The cells of a sheet's second row, as a reader shows them. */
+/** Returns the cells of a sheet's second row as a spreadsheet program shows them. */
 function readSheetRow(sheet: string, columns: number): (string | null)[] {
     const row = /<row r="2">([^]*?)<\/row>/.exec(sheet)![1]!;
     const cells: (string | null)[] = Array(columns).fill(null);
@@ -36,14 +36,14 @@ function readSheetRow(sheet: string, columns: number): (string | null)[] {
     return cells;
 }
 
-/** One line of values, as others read it. */
+/** Parses one line of CSV as other programs do. */
 function readCsvRow(text: string): (string | null)[] {
     return [...text.matchAll(/(?:"((?:[^"]|"")*)"|([^,\r]*))(?:,|\r\n$)/g)].map(
         ([, quoted, plain]) => quoted?.replaceAll('""', '"') ?? (plain || null),
     );
 }
 
-/** Two ways to write one number are the same here. */
+/** Makes different spellings of the same number equal. */
 const numbers = (text: string | null): string | null => (text !== null && /^-?[\d.]+(?:e-?\d+)?$/.test(text) ? String(Number(text)) : text);
 
 for (const [engine, { connection, settings = [], values, makeTable }] of Object.entries(exactValues)) {
@@ -71,7 +71,7 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
             remove(folder);
         });
 
-        /** Long values are cut in the grid's window, all others are whole. */
+        /** Reads complete values, since the grid's window cuts long ones. */
         const whole = async ({ id }: { id: string }): Promise<(string | null)[]> =>
             Promise.all(
                 values.map(async (_, column) => {
@@ -80,7 +80,7 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
                 }),
             );
 
-        test("in the grid and in the viewer", async () => {
+        test("are shown in the grid and in the viewer", async () => {
             const [row] = watched.rows(result);
             expect(row!.map((text) => text?.replaceAll("\u2400", "\0") ?? null)).toEqual(
                 expected.map((text) => text?.slice(0, 500) ?? null),
@@ -88,7 +88,7 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
             expect(await whole(result)).toEqual(expected);
         });
 
-        test("on the clipboard", async () => {
+        test("are copied to the clipboard", async () => {
             const copied = await watched.copy(result.id, { rows: [{ from: 0, to: 1 }], columns: values.map((_, column) => column) }, "csv");
             expect(readCsvRow(copied).map((text, at) => text ?? (expected[at] === "" ? "" : null))).toEqual(expected);
             for (const [column, text] of expected.entries()) {
@@ -96,7 +96,7 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
             }
         });
 
-        test("in every form of export", async () => {
+        test("are exported in every format", async () => {
             const write = async (name: string, as: Parameters<WatchedSessions["write"]>[2]): Promise<Buffer> => {
                 const { file, notes } = await watched.write(result.id, join(folder, name), as);
                 expect(notes).toEqual([]);
@@ -112,7 +112,7 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
             expect(jsonTexts.filter((_, at) => !isJson[at]).map(numbers)).toEqual(expected.filter((_, at) => !isJson[at]).map(numbers));
 
             const { "xl/worksheets/sheet1.xml": sheet = "" } = unzip(await write("a.xlsx", { form: "xlsx" }));
-            // Sheets have one form of truth, servers two.
+            // Sheets write booleans in one way, servers in two.
             const inSheet = expected.map((text, at) =>
                 result.columns[at]!.kind === "boolean" ? String(text === "1" || text === "true") : text,
             );

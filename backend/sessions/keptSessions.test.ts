@@ -11,7 +11,7 @@ import { createKeptSessions } from "./keptSessions.ts";
 const server = await databaseServer("postgresql");
 
 test.runIf(server)(
-    "a session that the server has ended costs the next question nothing, and a cancelled question costs the others none",
+    "a session that the server ended is replaced for the next query, and cancelling one query doesn't affect the others",
     async () => {
         const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
         const connection = { engine: "pgsql", host: "127.0.0.1", port: server!.port, user: "postgres", database: "postgres" } as const;

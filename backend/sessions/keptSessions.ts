@@ -7,20 +7,20 @@ interface Kept {
     idle?: NodeJS.Timeout;
 }
 
-/** Sessions that are kept open between questions, by any key. */
+/** Sessions that stay open between queries, by any key. */
 export interface KeptSessions {
-    /** Runs a task in the session of this key, which `open` opens if necessary. */
+    /** Runs a task in the session of this key, and calls `open` first if there is none. */
     within<Result>(key: string, open: () => Promise<BackendSession>, task: (session: BackendSession) => Promise<Result>): Promise<Result>;
-    /** Settles when the session of this key has answered anything at all, or is gone. Opens none. */
+    /** Settles when the session of this key has answered in any way, or is gone. Never opens a session. */
     ping(key: string): Promise<void>;
     close(key: string): Promise<void>;
     keys(): string[];
 }
 
-/** What gives no sign of life for so long (ms) is lost. */
+/** A session that doesn't answer a ping for this long (ms) is lost. */
 const pingPatience = 30_000;
 
-/** Closes each session after `idleTime` (ms) without a question. */
+/** Closes each session after `idleTime` (ms) without a query. */
 export function createKeptSessions(idleTime: number): KeptSessions {
     const sessions = new Map<string, Kept>();
 
@@ -40,7 +40,7 @@ export function createKeptSessions(idleTime: number): KeptSessions {
         async ping(key) {
             const session = await sessions.get(key)?.session;
             if (session && !session.isLost()) {
-                // Without an end it would keep all later questions from their turn, and the session from being replaced.
+                // Without a limit, a dead connection would block all later queries, and the session would never be replaced.
                 await session.rows("select 1", { signal: AbortSignal.timeout(pingPatience) });
             }
         },

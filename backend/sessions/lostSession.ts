@@ -1,6 +1,6 @@
 import type { SessionState } from "./requests.ts";
 
-/** What went with a session that ended without having been told to, as far as that can be known. */
+/** Describes what was lost with a session that ended unexpectedly, as far as that can be known. */
 export function whatIsLost(
     { transaction, pendingRows, run }: Pick<SessionState, "transaction" | "pendingRows" | "run">,
     wasIdle = false,

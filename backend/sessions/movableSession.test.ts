@@ -4,7 +4,7 @@ import { openMovableSession } from "./movableSession.ts";
 
 const server = await databaseServer("postgresql");
 
-test.runIf(server)("a script leads its session to another database, but out of no open transaction", async () => {
+test.runIf(server)("a script can switch its session to another database, except during a transaction", async () => {
     const connection = {
         id: "a",
         name: "A",
@@ -32,9 +32,9 @@ test.runIf(server)("a script leads its session to another database, but out of n
     expect([await move("moved_to"), session.database()]).toEqual([true, "moved_to"]);
     expect(session.number).not.toBe(number);
     expect(told).toEqual([
-        "The session can't go to moved_to while its transaction is open. Commit it or roll it back first.",
+        "The session can't switch to moved_to while its transaction is open. Commit it or roll it back first.",
         'database "nowhere" does not exist',
-        "Connected to moved_to. What follows runs there.",
+        "Connected to moved_to. The following statements run there.",
     ]);
     await move("postgres");
     expect(await run("drop database moved_to with (force)")).toBe(true);

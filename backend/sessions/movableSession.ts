@@ -2,7 +2,9 @@ import type { Target } from "../connections/savedConnection.ts";
 import type { EngineSession, OpenSession, Sink, Statement, TransactionState } from "./engineSession.ts";
 import { openEngineSession } from "./openEngineSession.ts";
 
-/** A session that goes on in another database when a script says so. Where the server can't do that, a new session takes its place. */
+/**
+ * A session that can switch to another database when a script asks for it. If the server can't do that, a new session replaces the old one.
+ */
 class MovableSession implements EngineSession {
     #target: Target;
     #session: EngineSession;
@@ -48,7 +50,7 @@ class MovableSession implements EngineSession {
 
     async #move(database: string, sink: Sink): Promise<boolean> {
         if (this.transaction() !== "none") {
-            const text = `The session can't go to ${database} while its transaction is open. Commit it or roll it back first.`;
+            const text = `The session can't switch to ${database} while its transaction is open. Commit it or roll it back first.`;
             sink.message({ severity: "error", text });
             return false;
         }
@@ -63,13 +65,13 @@ class MovableSession implements EngineSession {
         }
         this.#target = target;
         await before.close().catch(() => {});
-        sink.message({ severity: "info", text: `Connected to ${database}. What follows runs there.` });
+        sink.message({ severity: "info", text: `Connected to ${database}. The following statements run there.` });
         return true;
     }
 }
 
 export const openMovableSession: OpenSession = async (target, onLost) => {
-    /** The one that counts. Another may end without a word. */
+    /** The session in use. If another one ends, nobody is told. */
     let current: object | undefined;
     const open = async (place: Target): Promise<EngineSession> => {
         const own = {};

@@ -5,7 +5,7 @@ import type { EngineSession, OpenSession } from "./engineSession.ts";
 import { engineSessions } from "./engineSessions.ts";
 
 const setTimeZone: Partial<Record<EngineId, (zone: string) => string>> = {
-    // As a text "+02:00" would be west of Greenwich.
+    // In a plain string, PostgreSQL would read "+02:00" as west of Greenwich.
     pgsql: (zone) => `set time zone ${/^[-+]/.test(zone) ? `interval '${zone}' hour to minute` : `'${zone}'`}`,
     mysql: (zone) => `set time_zone = '${zone}'`,
     oracle: (zone) => `alter session set time_zone = '${zone}'`,
@@ -16,20 +16,20 @@ async function apply(session: EngineSession, { engine, timeZone }: SavedConnecti
     if (!set || !timeZone) {
         return;
     }
-    // "Europe/Berlin", "+02:00", "America/Argentina/Buenos_Aires": nothing that could end the text.
+    // Allows "Europe/Berlin", "+02:00" and "America/Argentina/Buenos_Aires", but no character that could end the SQL string.
     const isZone = /^[\w/+: -]{1,64}$/.test(timeZone);
     const sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
     if (!isZone || !(await session.run({ text: set(timeZone) }, sink))) {
         await session.close();
         throw new ConnectError(
             "database",
-            `The server knows no time zone "${timeZone}".`,
-            "Give an offset in the connection's form, such as +02:00, or leave the server's own.",
+            `The server doesn't know the time zone "${timeZone}".`,
+            "In the connection's settings, enter an offset such as +02:00, or leave the field empty to use the server's time zone.",
         );
     }
 }
 
-/** Opens a session with what the connection wants for all its sessions. */
+/** Opens a session and applies the connection's settings for all its sessions. */
 export async function openSession<Session extends EngineSession>(
     open: (...given: Parameters<OpenSession>) => Promise<Session>,
     ...[target, onLost]: Parameters<OpenSession>

@@ -10,20 +10,20 @@ import type { Entry, RunStatement, SessionState } from "./requests.ts";
 import { RunEntries } from "./runEntries.ts";
 import { openSessionProcess, type SessionProcess } from "./sessionProcess.ts";
 
-/** How long a cancel may take (ms) before the user is offered to end the session. */
+/** How long a cancel may take (ms) before the user is offered the choice to end the session. */
 const cancelPatience = 2000;
 
 export interface SessionSurroundings {
     processes: Processes;
     results: ResultStore;
     folder: () => string;
-    /** All that is needed to reach the server of a saved connection. */
+    /** Returns everything that is needed to reach the server of a saved connection. */
     targetOf: (connection: string) => Promise<Target>;
     /** Called when a server would not open a session for `used`. Returns whether `targetOf` now gives or asks for another password. */
     refused: (connection: string, failure: Failure, used: Target) => Promise<boolean>;
     /** Called when a script has changed the structure of a database and the change is committed. */
     restructured: (connection: string, database: string | undefined) => void;
-    /** Entries from `from` on have changed; `now` when nobody should wait for other changes. */
+    /** Called when the entries from `from` on have changed; with `now`, the window must be told without delay. */
     changed: (from: number, now: boolean) => void;
 }
 
@@ -34,7 +34,7 @@ export interface Explained {
 
 /** A running script. */
 interface Run {
-    /** Its results' ids begin with it. */
+    /** The ids of the run's results begin with this number. */
     number: number;
     /** The number of statements in the log before this run was added to it. */
     joinedAt: number;
@@ -116,18 +116,18 @@ export class OwnedSession {
         }
     }
 
-    /** With `goesOn` the statements are added to the last run, whose results stay. */
+    /** With `goesOn`, the statements are added to the last run, whose results stay. */
     public async run(statements: RunStatement[], goesOn = false): Promise<void> {
         if (this.running) {
             throw new Error("This tab's session is running a script already.");
         }
         if (this.explaining) {
-            throw new Error("This tab's session still waits for a plan. Cancel that, or run when it is there.");
+            throw new Error("This tab's session is still waiting for a plan. Cancel that, or run the script once the plan has arrived.");
         }
         if (this.state.phase !== "opening" && this.state.phase !== "idle") {
             throw new Error("This tab has no session. Connect it first.");
         }
-        // Fails where the results have no place, before anything has begun.
+        // Fails before anything has started if there is no room for the results.
         const folder = this.surroundings.folder();
         const number = ++runs;
         const joined = goesOn ? this.state.run : undefined;
@@ -149,7 +149,7 @@ export class OwnedSession {
         this.surroundings.changed(0, true);
         await this.opening;
         await (needsRoom && this.left.freed);
-        // Meanwhile the run may have been cancelled, or the session replaced by another one.
+        // The run may have been cancelled in the meantime, or the session replaced.
         if (this.running === run) {
             run.isSent = true;
             this.change({ phase: "running" });
@@ -260,13 +260,13 @@ export class OwnedSession {
         this.tell();
     }
 
-    /** Ends the session or the attempt to open one, and ignores whatever its process still reports. */
+    /** Ends the session or the attempt to open one, and ignores anything its process still reports. */
     private leave(): Promise<unknown> {
         const { connecting, process, running } = this;
         this.connecting = undefined;
         this.process = undefined;
         connecting?.abort(new Error("Connecting was cancelled."));
-        this.stopExplaining("The session was ended before the plan was there.");
+        this.stopExplaining("The session was ended before the plan arrived.");
         this.ended = Promise.all([this.ended, process?.end()]).then(
             () => running && this.surroundings.results.removeUntold(running.number),
         );

@@ -1,10 +1,10 @@
 import type { Cell } from "./engineSession.ts";
 
-/** Many whole values in one piece, which costs next to nothing on its way to the window and on to a worker. */
+/** Many complete values in one block of bytes, which is cheap to send to the window and on to a worker. */
 export interface PackedValues {
-    /** One behind the other, texts in UTF-8. */
+    /** The values, one after the other; texts are in UTF-8. */
     bytes: Uint8Array;
-    /** How many bytes each has; null for NULL. */
+    /** The length of each value in bytes; null for NULL. */
     lengths: (number | null)[];
 }
 
@@ -23,7 +23,7 @@ export function packValues(values: readonly Cell[]): PackedValues {
     return { bytes, lengths };
 }
 
-/** The values as views of their bytes; texts when they are said to be. */
+/** Returns the values as views of their bytes, or as strings if they are texts. */
 export function unpackValues({ bytes, lengths }: PackedValues, areTexts: boolean): Cell[] {
     const decoder = new TextDecoder();
     let at = 0;

@@ -1,4 +1,4 @@
-// What the back end and a session's process tell each other.
+// The messages between the back end and a session's process.
 import type { Target } from "../connections/savedConnection.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import type { Cell, Message, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
@@ -6,21 +6,21 @@ import type { Entry, RowWindow, RunStatement } from "./requests.ts";
 
 export type SessionOrder =
     | { do: "open"; target: Target }
-    /** Runs a script; each result goes to a file of its own in `folder`, whose name is the result's id. */
+    /** Runs a script. Each result goes to its own file in `folder`, named after the result's id. */
     | { do: "run"; run: number; statements: RunStatement[]; folder: string }
-    /** Runs one statement and gives its rows to the back end, in blocks that are asked for. */
+    /** Runs one statement and sends its rows to the back end, block by block as requested. */
     | { do: "query"; statement: Statement }
-    /** Gives the plans of a statement that isn't run. */
+    /** Returns the plans of a statement without running it. */
     | { do: "explain"; text: string }
-    /** One more block may come. */
+    /** Asks for one more block. */
     | { do: "more" }
     | { do: "cancel" }
     | { do: "close" };
 
-/** What may change with every statement. */
+/** The part of a session's state that may change with every statement. */
 export interface SessionStanding {
     transaction: TransactionState;
-    /** Rows changed and not committed; nothing when they can't be counted. */
+    /** Rows changed but not committed; undefined if they can't be counted. */
     pendingRows: number | undefined;
     database: string | undefined;
     /** The server's own number for the session. */
@@ -30,11 +30,11 @@ export interface SessionStanding {
 export type SessionReport =
     | { is: "opened"; server: string; number: string; standing: SessionStanding }
     | { is: "refused"; failure: Failure }
-    /** `wasIdle` when the server knows nothing of the statement that was to run. */
+    /** `wasIdle` is true if the server never received the statement that was about to run. */
     | { is: "lost"; why: string; wasIdle?: boolean }
     | { is: "statement"; index: number; changesStructure: boolean; standing: SessionStanding }
     | { is: "entry"; entry: Entry }
-    /** `first` are the next rows of the first window. */
+    /** `first` contains the next rows of the first window. */
     | { is: "rows"; id: string; rows: number; state: "arriving" | "complete" | "cut off"; ms: number; first?: RowWindow }
     | { is: "ran"; failed: boolean; standing: SessionStanding }
     | { is: "explained"; plans: string[]; messages: Message[]; standing: SessionStanding }

@@ -3,17 +3,17 @@ import type { EngineId } from "../../language/engines.ts";
 import type { PackedValues } from "./packedValues.ts";
 import type { Message, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
 
-/** A statement of a script. The place of an error is counted from its start, since the script changes while a run lasts. */
+/** A statement of a script. The position of an error is counted from the statement's start, since the script may be edited during a run. */
 export interface RunStatement extends Statement {
-    /** How often it runs, one time after the other; once unless given. */
+    /** How many times the statement runs, one after the other; once by default. */
     times?: number;
-    /** Whether the statements behind it run when it fails. After a cancel none does. */
+    /** Whether the statements after this one still run if it fails. After a cancel, none does. */
     goesOn?: boolean;
-    /** Is told in place of running anything. An error is a failure. */
+    /** Shown instead of running anything. An error counts as a failure. */
     message?: Message;
 }
 
-/** What a run leaves, in the order in which it happened. `statement` counts from 0. */
+/** What a run has produced, in the order in which it happened. `statement` counts from 0. */
 export type Entry = { statement: number } & (
     | {
           kind: "result";
@@ -22,17 +22,17 @@ export type Entry = { statement: number } & (
           columns: ResultColumn[];
           rows: number;
           state: "arriving" | "complete" | "cut off";
-          /** From the statement's start to the last row. */
+          /** The time from the statement's start to the last row. */
           ms: number;
       }
     | ({ kind: "message" } & Message)
     /** `keyword` names the statement: "UPDATE". */
     | { kind: "changed"; rows: number; ms: number; keyword?: string }
-    /** The end of a statement that left nothing else. */
+    /** The end of a statement that produced nothing else. */
     | { kind: "done"; ms: number; keyword?: string }
 );
 
-/** A session without its entries: small, so it is always sent whole. */
+/** A session without its entries. It is small, so it is always sent in full. */
 export interface SessionState {
     /** The saved connection's id; null until one is chosen. */
     connection: string | null;
@@ -43,12 +43,12 @@ export interface SessionState {
     /** When it was lost, in milliseconds since 1970. */
     lostAt?: number;
     server?: string;
-    /** What `termsOf` gave of the connection when the session was opened. */
+    /** The result of `termsOf` for the connection when the session was opened. */
     terms?: string;
-    /** The server's own number for the session; that of its process for SQLite. */
+    /** The server's own number for the session; for SQLite, the id of the session's process. */
     number?: string;
     transaction: TransactionState;
-    /** Rows changed and not committed. */
+    /** Rows changed but not committed. */
     pendingRows?: number;
     run?: {
         number: number;
@@ -60,81 +60,89 @@ export interface SessionState {
     };
 }
 
-/** Entries from `from` on take the place of those that the window has. */
+/** The entries from `from` on replace those that the window has. */
 export interface SessionChange {
     owner: string;
     state: SessionState;
     from: number;
     entries: Entry[];
-    /** Whether this is the last that is told of it: its tab was closed. */
+    /** Whether this is the last message about the session, because its tab was closed. */
     isForgotten?: true;
 }
 
-/** Long values are cut; `cut` tells which, by their places in the result, and how long they are. Binary values come as hexadecimal digits. */
+/** Long values are cut; `cut` contains their positions in the result and their full lengths. Binary values are hexadecimal digits. */
 export interface RowWindow {
     rows: (string | null)[][];
     cut: [row: number, column: number, length: number][];
 }
 
-/** NULLs come first, in a descending order last. */
+/** NULLs come first; in descending order, last. */
 export interface Order {
     column: number;
     descending?: boolean;
 }
 
-/** Texts are compared without regard to upper and lower case, numbers and times by what they mean. */
+/** Texts are compared without regard to case, numbers and times by their value. */
 export interface Filter {
-    /** Any column unless given. */
+    /** Any column by default. */
     column?: number;
     is: "null" | "equal" | "contained" | "less" | "more";
     value?: string;
-    /** Keeps the rows that the filter would leave out. */
+    /** Inverts the filter. */
     not?: boolean;
 }
 
-/** A row that holds a text, and the columns in which it does. */
+/** A row that contains a text, and the columns where it was found. */
 export interface FoundRow {
     row: number;
     columns: number[];
 }
 
-/** Cells to be copied, in this order. `to` doesn't count. */
+/** The cells to copy, in this order. `to` is exclusive. */
 export interface Selection {
     rows: { from: number; to: number }[];
     columns: number[];
 }
 
-/** "tabs" is what spreadsheets take from the clipboard. */
+/** "tabs" is the format that spreadsheets accept from the clipboard. */
 export type TextForm = "tabs" | "csv" | "json" | "sql";
 
 /**
- * The back end owns each session, its run and its results, under the id of the tab that they belong to (the "owner"). The
- * window only watches: a reload finds the query running and its rows growing.
+ * The back end owns each session, its run and its results, under the id of their tab (the "owner"). The window only watches: after a
+ * reload, the query is still running and its rows are still growing.
  */
 export interface SessionRequests {
-    /** Tells of every session, first as it is, then as it changes, until the window ends. Ending it ends no session. */
+    /** Reports every session, first in its current state, then each change, until the window ends. Ending the watch ends no session. */
     watch: () => Lasting<SessionChange>;
-    /** Opens a session, in place of a lost one, too. Nothing else ever opens one. With `onlyReads` it can change nothing. */
+    /**
+     * Opens a session, also in place of a lost one. A tab's session is never opened in any other way. With `onlyReads` it can't change
+     * anything.
+     */
     connect: (owner: string, connection: string, database?: string, onlyReads?: boolean) => void;
-    /** Answers when the run has begun; what comes of it is told by `watch`. With `goesOn` it joins the last run, whose results stay. */
+    /**
+     * Returns when the run has started; `watch` reports its progress. With `goesOn`, the statements are added to the last run, whose
+     * results stay.
+     */
     run: (owner: string, statements: RunStatement[], goesOn?: boolean) => void;
-    /** Answers when the session is free again, or false after 2 s: then only `end` helps. */
+    /** Returns true when the session is free again, or false after 2 s: then only `end` helps. */
     cancel: (owner: string) => boolean;
-    /** Ends the session; with `forget` its results go, too. */
+    /** Ends the session; with `forget`, its results are deleted too. */
     end: (owner: string, forget: boolean) => void;
     rows: (result: string, first: number, count: number, firstColumn: number, lastColumn: number) => RowWindow;
-    /** The whole value; bytes for a binary one. */
+    /** Returns the complete value; bytes for a binary one. */
     value: (result: string, row: number, column: number) => string | Uint8Array | null;
-    /** The whole values of a column from a row on: as many of `count` as fit into an answer, at least one if there is one. */
+    /**
+     * Returns complete values of a column, starting at a row: as many of `count` as fit into an answer, and at least one if there is one.
+     */
     column: (result: string, column: number, first: number, count: number) => PackedValues;
     /**
-     * Orders and filters all rows that have arrived. Wherever a result's id is taken, the answer's `id` gives the rows so
-     * arranged, until the result is arranged anew.
+     * Sorts and filters all rows that have arrived. The returned `id` can be used wherever a result's id is expected and refers to the
+     * arranged rows, until the result is arranged again.
      */
     arrange: (result: string, order: Order[], filters: Filter[]) => Lasting<never, { id: string; rows: number }>;
-    /** The nearest row with a text in any column, from a row on or back from it; that row counts. */
+    /** Finds the nearest row that contains a text in any column, searching forwards or backwards from a row, which is included. */
     find: (result: string, text: string, from: number, backwards: boolean) => Lasting<never, FoundRow | null>;
-    /** Cells as text for the clipboard, in parts; answers how many rows they have. */
+    /** Sends cells as text for the clipboard, in parts, and returns the number of rows. */
     text: (result: string, selection: Selection, form: TextForm, withNames: boolean) => Lasting<string, number>;
 }
 

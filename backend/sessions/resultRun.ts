@@ -6,10 +6,10 @@ import type { Cell, ResultColumn, ResultSink } from "./engineSession.ts";
 import type { SessionReport } from "./protocol.ts";
 import type { RowWindow } from "./requests.ts";
 
-/** How much of the first rows is told at once, in UTF-16 units. Those beyond are read from the file. */
+/** How much of the first rows is sent immediately, in UTF-16 units. The remaining rows are read from the file. */
 const mostTold = 1_000_000;
 
-/** Gathers the rows that the window sees before it reads any file. */
+/** Collects the rows that the window shows before it reads any file. */
 function createFirstWindow(): { add: (row: Cell[]) => void; take: () => RowWindow | undefined } {
     let told: RowWindow = { rows: [], cut: [] };
     let rows = 0;
@@ -42,11 +42,11 @@ function createFirstWindow(): { add: (row: Cell[]) => void; take: () => RowWindo
 }
 
 export interface KeptResult extends ResultSink {
-    /** Ends it, unless that has happened: an engine may lose its server in the middle of the rows. */
+    /** Ends the result unless it has already ended: an engine may lose its server in the middle of the rows. */
     abandon: () => void;
 }
 
-/** Keeps one result in its file and tells how it grows. `failed` is called when no more rows can be kept. */
+/** Writes one result to its file and reports its progress. `failed` is called when no more rows can be stored. */
 export function keepResult(
     { id, folder, columns, since }: { id: string; folder: string; columns: ResultColumn[]; since: number },
     report: (report: SessionReport) => void,

@@ -36,7 +36,7 @@ export class RunEntries {
             return;
         } else {
             this.isFull = true;
-            const text = `This run has left ${this.all.length} messages, the most that are kept. From here on only results and errors are shown.`;
+            const text = `This run has produced ${this.all.length} messages, the most that are kept. From here on, only results and errors are shown.`;
             this.all.push({ statement: entry.statement, kind: "message", severity: "warning", text });
         }
         if (entry.kind === "result") {

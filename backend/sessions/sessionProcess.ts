@@ -21,7 +21,7 @@ const serverOf = (connection: SavedConnection): string => placeOf({ ...connectio
 /** All open sessions of this back end, with their servers' numbers for them. */
 const openSessions = new Set<{ server: string; number: string }>();
 
-/** The numbers of this back end's own sessions on the server of a connection, whichever connection opened them. */
+/** The numbers of this back end's own sessions on the server of a connection, including those opened through other connections. */
 export function ownSessionNumbers(connection: SavedConnection): Set<string> {
     const server = serverOf(connection);
     return new Set([...openSessions].filter((session) => session.server === server).map(({ number }) => number));

@@ -12,10 +12,10 @@ afterAll(() => {
     vi.useRealTimers();
 });
 
-/** As when the computer has slept. */
+/** Makes the clock jump, as if the computer had been asleep. */
 const sleep = (): void => void vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31_000 });
 
-test.runIf(server)("nothing is sent into a silent connection: a tab's session waits for its server, any other is lost", async () => {
+test.runIf(server)("nothing is sent into a silent connection: a tab's session waits for the server, any other is lost", async () => {
     vi.spyOn(process, "exit").mockImplementation((() => {}) as never);
     let isSilent = false;
     let sent = "";

@@ -19,7 +19,10 @@ const patience = 5000;
 /** How many cells are sent to the back end at once. */
 const cellsInBlock = 5000;
 
-/** How long quick statements may run one after the other (ms) until a cancel is heard and their reports leave. SQLite's never wait by themselves. */
+/**
+ * How long quick statements may run one after the other (ms) before the process handles a cancel and sends its reports. SQLite's statements
+ * never wait, so they would block both.
+ */
 const turn = 20;
 
 /** Statements that end a transaction or a part of one. */
@@ -177,7 +180,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                                 statement: index,
                                 kind: "message",
                                 severity: "error",
-                                text: `No more rows could be kept: ${error.message}. Those before are here.`,
+                                text: `No more rows could be stored: ${error.message}. The rows before that are shown.`,
                             });
                             // Cancelling keeps the session and its transaction.
                             hasRoom = false;

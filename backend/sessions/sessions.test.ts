@@ -30,7 +30,7 @@ afterEach(async () => {
     remove(folder);
 });
 
-test("a script leaves its results, counts and messages in their order, and its session stays", async () => {
+test("a script's results, counts and messages are in order, and its session stays open", async () => {
     const { handlers, run, rows } = watched;
     await handlers.connect("tab", "shop");
     const { state, entries } = await run(
@@ -54,7 +54,7 @@ test("a script leaves its results, counts and messages in their order, and its s
     expect((await run("tab", "select * from basket")).entries).toMatchObject([{ kind: "result", rows: 2 }]);
 });
 
-test("others hear of a changed structure once it can be seen", async () => {
+test("a changed structure is reported once other sessions can see it", async () => {
     const { handlers, run, restructured } = watched;
     await handlers.connect("tab", "shop");
     await run("tab", "select 1", "begin", "-- new\ncreate table basket(product)");
@@ -63,7 +63,7 @@ test("others hear of a changed structure once it can be seen", async () => {
     expect(restructured).toEqual(["shop"]);
 });
 
-test("a script that makes a table anew loses no rows that refer to it", async () => {
+test("a script that recreates a table doesn't delete the rows that refer to it", async () => {
     const { handlers, run, rows } = watched;
     await handlers.connect("tab", "shop");
     const { entries } = await run(
@@ -78,7 +78,7 @@ test("a script that makes a table anew loses no rows that refer to it", async ()
     expect(rows(entries.at(-1))).toEqual([["1"]]);
 });
 
-test("a database is put in order when its session ends", async () => {
+test("the write-ahead log is merged into the database when the session ends", async () => {
     const { handlers, run } = watched;
     await handlers.connect("tab", "shop");
     await run("tab", "pragma journal_mode = wal", "insert into product values (3, 'Jug')", "select * from product");
@@ -87,7 +87,7 @@ test("a database is put in order when its session ends", async () => {
     expect(readdirSync(folder).toSorted()).toEqual(["results", "shop.db"]);
 });
 
-test("a run goes on behind a failure where it may, and messages stand between the results", async () => {
+test("a run continues after a failure where allowed, and messages appear between the results", async () => {
     const { handlers, run } = watched;
     await handlers.connect("tab", "shop");
     const { state, entries } = await run(
@@ -107,7 +107,7 @@ test("a run goes on behind a failure where it may, and messages stand between th
     expect(state.run).toMatchObject({ failed: true, statement: 3 });
 });
 
-/** Never comes back from the database, so nothing can cancel it in between. */
+/** Returns no row while it runs, so nothing can cancel it in between. */
 const busy = "with recursive n(i) as (select 1 union all select i + 1 from n) select count(*) from n";
 const endless = "with recursive n(i) as (select 1 union all select i + 1 from n) select i from n";
 
@@ -136,7 +136,7 @@ test("a reloaded window finds the query running and its rows growing; a cancel k
     expect((await watched.run("tab", "select count(*) from basket")).entries).toMatchObject([{ kind: "result", state: "complete" }]);
 });
 
-test("a copy under way ends whole although the next run takes its result away, and an emptied cache folder is made again", async () => {
+test("a copy in progress completes even if the next run replaces its result, and a deleted cache folder is recreated", async () => {
     const { handlers, run, rows } = watched;
     await handlers.connect("tab", "shop");
     const { entries } = await run("tab", "with recursive n(i) as (select 1 union all select i + 1 from n where i < 60000) select i from n");
@@ -160,7 +160,7 @@ test("a copy under way ends whole although the next run takes its result away, a
     expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
 });
 
-test("a commit joins the run, and the rows that were looked at before stay", async () => {
+test("a commit is added to the last run, whose rows stay", async () => {
     const { handlers, run, until, rows } = watched;
     await handlers.connect("tab", "shop");
     const { state } = await run("tab", "begin", "update product set id = id", "select count(*) from product");
@@ -171,7 +171,7 @@ test("a commit joins the run, and the rows that were looked at before stay", asy
     expect(rows(after.entries[2])).toEqual([["2"]]);
 });
 
-test("a tab that is closed and comes back at once has a session of its own", async () => {
+test("a tab that is closed and immediately reopened gets a new session", async () => {
     const { handlers, run, rows } = watched;
     await handlers.connect("tab", "shop");
     await run("tab", "create temp table basket(product)");
@@ -196,7 +196,7 @@ test("a script that is cancelled before it could be sent never runs", async () =
     expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
 });
 
-test("a long script of quick statements hears a cancel", async () => {
+test("a long script of quick statements can be cancelled", async () => {
     const { handlers, until } = watched;
     await handlers.connect("tab", "shop");
     await handlers.run("tab", [{ text: "insert into product(name) values('Cup')", times: 1e9 }]);
@@ -204,7 +204,7 @@ test("a long script of quick statements hears a cancel", async () => {
     expect(await handlers.cancel("tab")).toBe(true);
 });
 
-test("what can't be cancelled can be ended, and its transaction is rolled back", async () => {
+test("a session whose statement can't be cancelled can be ended, which rolls back its transaction", async () => {
     const { handlers, run, until, rows } = watched;
     await handlers.connect("tab", "shop");
     expect((await run("tab", "begin", "delete from product")).state).toMatchObject({ transaction: "open", pendingRows: 2 });
@@ -222,20 +222,22 @@ test("what can't be cancelled can be ended, and its transaction is rolled back",
     expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
 });
 
-test("a session whose process dies is shown as lost, keeps its rows, and comes back only when told to", async () => {
+test("a session whose process dies is shown as lost, keeps its rows, and is only reopened by the user", async () => {
     const { handlers, until, rows } = watched;
     await handlers.connect("tab", "shop");
     await handlers.run("tab", [{ text: endless }]);
     await until("tab", ({ entries }) => entries[0]?.kind === "result" && entries[0].rows > 1000);
     process.kill(Number(watched.seen("tab").state.number), "SIGKILL");
     const { state, entries } = await until("tab", ({ state }) => state.phase === "lost");
-    expect(state.why).toMatch(/^The session's process ended unexpectedly: it was ended from outside\. It isn't known whether/);
+    expect(state.why).toMatch(
+        /^The session's process ended unexpectedly: it was killed by another program or the system\. It isn't known whether/,
+    );
     expect(entries[0]).toMatchObject({ kind: "result", state: "cut off" });
     expect(rows({ ...entries[0]!, rows: 500 } as Entry).at(-1)).toEqual(["500"]);
     await expect(handlers.run("tab", [{ text: "select 1" }])).rejects.toThrow("no session");
 });
 
-test("when the back end is killed its sessions end, and the next start tells what was lost", async () => {
+test("when the back end is killed, its sessions end, and the next start reports what was lost", async () => {
     const tool = JSON.stringify(new URL("../../tools/sessionTest.ts", import.meta.url).href);
     const script = `
         const { openWatchedSessions } = await import(${tool});
@@ -256,12 +258,12 @@ test("when the back end is killed its sessions end, and the next start tells wha
     const next = openWatchedSessions(folder, { shop: { file: join(folder, "shop.db") } });
     const { state } = await next.until("other", () => true);
     expect(state).toMatchObject({ connection: "shop", phase: "lost", transaction: "none" });
-    expect(state.why).toMatch(/^Pelquin was ended from outside\. Its open transaction with 1 changed row is rolled back/);
+    expect(state.why).toMatch(/^Pelquin didn't shut down properly\. Its open transaction with 1 changed row is rolled back/);
     expect(readdirSync(join(folder, "results"))).toHaveLength(1);
     await next.end();
 });
 
-test("a file that can't be used is told, and none is made", async () => {
+test("a missing or locked database file is reported, and no file is created", async () => {
     const { handlers, seen } = watched;
     await expect(handlers.connect("tab", "typo")).rejects.toMatchObject({ code: "ENOENT" });
     expect(existsSync(join(folder, "typo.db"))).toBe(false);
@@ -277,7 +279,7 @@ test("a file that can't be used is told, and none is made", async () => {
     expect((await watched.run("tab", "delete from product")).entries).toMatchObject([{ kind: "changed", rows: 2 }]);
 });
 
-test("nothing that a read-only session of SQLite runs changes a file", async () => {
+test("a read-only SQLite session can't change any file", async () => {
     const { handlers, run } = watched;
     await handlers.connect("tab", "shopToRead");
     const file = (name: string): string => `'${join(folder, name)}'`;
@@ -296,7 +298,7 @@ test("nothing that a read-only session of SQLite runs changes a file", async () 
     expect((await run("tab", "select * from product")).entries).toMatchObject([{ rows: 2 }]);
 });
 
-test("an area has a session of its own, whose rows come whole, in blocks or not at all", async () => {
+test("a session of the back end returns all rows, in memory or in blocks, or fails", async () => {
     const session = await watched.open("shop");
     expect(await session.rows({ text: "select name from product where id = ?", parameters: [1] })).toEqual([["Cup"]]);
     const counted = "with recursive n(i) as (select 1 union all select i + 1 from n where i < 200000) select i, 'text' || i from n";
@@ -320,7 +322,7 @@ test("an area has a session of its own, whose rows come whole, in blocks or not 
     await expect(session.rows("select 1")).rejects.toThrow();
 });
 
-test("the plan of a statement comes from the tab's own session, and what its last run left stays", async () => {
+test("the plan of a statement comes from the tab's own session and leaves the last run's results alone", async () => {
     const { handlers, run, explain } = watched;
     const gone = new AbortController();
     await expect(explain("tab", "select 1", gone.signal)).rejects.toThrow("no session");

@@ -19,28 +19,28 @@ const longestAnswer = 1000;
 /** How long a change may wait for others (ms) before the window is told. */
 const gathering = 40;
 
-/** The most that the window gets at once. */
+/** The most cells that the window gets in one answer. */
 const mostCells = 100_000;
-/** In UTF-16 units or bytes. */
+/** The most content that the window gets in one answer, in UTF-16 units or bytes. */
 const mostAtOnce = 2_000_000;
 
 export interface Sessions {
     handlers: Handlers<SessionRequests>;
     results: ResultStore;
-    /** Opens a session that an area has for itself, beside those of the tabs. Whoever opens it closes it. */
+    /** Opens a separate session for a part of the back end. The caller must close it. */
     open(connection: string, database?: string, signal?: AbortSignal): Promise<BackendSession>;
-    /** How the sessions of the tabs stand, with what their runs have left. */
+    /** The state of the tabs' sessions, with the entries of their last runs. */
     standing(): Pick<SessionChange, "owner" | "state" | "entries">[];
-    /** The plans of a statement, asked for in the session of a tab. */
+    /** Returns the plans of a statement, from the session of a tab. */
     explain(owner: string, text: string, signal: AbortSignal): Promise<Explained>;
     /** Ends all sessions and removes their results. */
     end(): Promise<void>;
 }
 
-/** What is kept for the next start in case that this one is ended from outside. */
+/** Stored for the next start, in case Pelquin is killed. */
 type Noted = Record<string, SessionState>;
 
-/** The sessions of all tabs and what their runs left. `home` is the folder of all results. */
+/** The sessions of all tabs, with what their runs have produced. `home` is the folder for all results. */
 export function createSessions({
     processes,
     home,
@@ -55,17 +55,19 @@ export function createSessions({
     restructured?: SessionSurroundings["restructured"];
 }): Sessions {
     const sessions = new Map<string, OwnedSession>();
-    /** Sessions that still stop their statement and disconnect. */
+    /** Sessions that are still stopping their statement and disconnecting. */
     const endings = new Set<Promise<void>>();
     const changes = new Listeners<[SessionChange]>();
-    /** The first entry of each session that the window doesn't know as it is. */
+    /** For each session, the first entry that has changed since the window was last told. */
     const untold = new Map<string, number>();
     let telling: NodeJS.Timeout | undefined;
     let folder: ResultsFolder | undefined;
     let noted = "{}";
     const results = createResultStore(processes, () => prepare().path);
 
-    /** Not before a window is there: until then this may be a second start, which touches nothing of the first. */
+    /**
+     * Must not be called before there is a window: until then this may be a second instance, which must not touch the files of the first.
+     */
     function prepare(): ResultsFolder {
         if (!folder) {
             folder = openResultsFolder(home);
@@ -77,7 +79,7 @@ export function createSessions({
                 noted = "";
             }
         } catch {
-            // The session that can't write its rows there tells why.
+            // The session that can't write its rows there will report the reason.
         }
         return folder;
     }
@@ -103,7 +105,7 @@ export function createSessions({
             try {
                 folder?.note(text);
             } catch {
-                // Without room for it, the next start can only not tell what was open.
+                // If the disk is full, the only loss is that the next start can't show what was open.
             }
         }
     }
@@ -141,13 +143,13 @@ export function createSessions({
         return session;
     }
 
-    /** Sessions that were open when Pelquin was ended from outside are shown as lost. */
+    /** Shows the sessions that were open when Pelquin was killed as lost. */
     async function recall(): Promise<void> {
         for (const note of await prepare().foundNotes) {
             for (const [owner, state] of Object.entries(JSON.parse(note) as Noted)) {
                 if (!sessions.has(owner)) {
                     const { connection, database } = state;
-                    const why = `Pelquin was ended from outside. ${whatIsLost(state)}`;
+                    const why = `Pelquin didn't shut down properly. ${whatIsLost(state)}`;
                     sessionOf(owner, { connection, ...(database && { database }), phase: "lost", why, transaction: "none" });
                 }
             }
@@ -183,7 +185,7 @@ export function createSessions({
                     return;
                 }
                 if (forget) {
-                    // At once, since a tab that comes back meanwhile gets a new session.
+                    // Removed immediately, since a tab that is reopened in the meantime gets a new session.
                     sessions.delete(owner);
                 }
                 const ending = session.end().then(forget ? session.forget : undefined);
