@@ -2,20 +2,20 @@ import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { AgentEvent } from "./agent/types.ts";
 
 export interface ChatMessage {
-    /** The chat's own id. */
+    /** The id of the chat. */
     chat: string;
     text: string;
-    /** What the conversation is about. */
+    /** The connection that the conversation is about. */
     connection?: string;
     database?: string;
-    /** What the agent calls the conversation, once it has begun. */
+    /** The agent's id for the conversation, once it has started. */
     conversation?: string;
 }
 
 export interface ChatRequests {
-    /** Gives the message to the agent; its answer comes in parts. Cancelling stops the agent. */
+    /** Sends the message to the agent. The answer arrives in parts. Cancelling stops the agent. */
     send: (message: ChatMessage) => Lasting<AgentEvent>;
-    /** What the page of a tool's result asks for. It is allowed no more than the assistant. */
+    /** Calls a tool for the page of a result. The page is allowed no more than the assistant. */
     callTool: (chat: string, tool: string, given: Record<string, unknown>) => Lasting<never, Record<string, unknown>>;
 }
 

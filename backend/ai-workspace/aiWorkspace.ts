@@ -16,18 +16,18 @@ import type { SeenSchema, SeenTableName } from "./requests.ts";
 import { schemaExportProviders } from "./schema-export-providers/index.ts";
 import { rowsKey, type ExportedFile, type RowCounts } from "./schema-export-providers/schemaExportProvider.ts";
 
-/** What is kept of a choice. */
+/** The stored part of a choice. */
 interface ChosenSchema extends Pick<SeenSchema, "connection" | "database" | "tables"> {
     id: string;
 }
 
 interface Followed {
-    /** As it is saved now. */
+    /** The connection as it is saved now. */
     connection: SavedConnection;
     stop: () => void;
-    /** Aborts when another choice takes its place. */
+    /** Aborts when another choice replaces this one. */
     over: AbortController;
-    /** Of the reading whose files are written. */
+    /** Identifies the reading of the schema whose files have been written. */
     stamp?: number;
     writtenAt?: number;
     failure?: string;
@@ -35,12 +35,12 @@ interface Followed {
 
 export interface AiWorkspace {
     state(): Promise<SeenSchema[]>;
-    /** Calls back after each change, until the returned function is called. */
+    /** Calls the listener after each change until the returned function is called. */
     onChange(listener: () => void): () => void;
     choose(connection: string, database: string | undefined, tables: SeenTableName[] | null): Promise<void>;
-    /** All tables and views that the assistant may be told of. A database that nobody knows yet is read. */
+    /** Returns all tables and views that the assistant may know about. If the database hasn't been read yet, it is read first. */
     objects(connection: SavedConnection, database: string | undefined, signal: AbortSignal): Promise<RowsObject[]>;
-    /** The files' folder, where the user has chosen some. */
+    /** Returns the folder with the files if the user has chosen any tables. */
     folderOf(connection: SavedConnection, database: string | undefined): Promise<string | undefined>;
 }
 
@@ -49,11 +49,11 @@ interface Surroundings {
     connections: Pick<ConnectionStore, "state" | "onChange">;
     metaInfo: Pick<MetaInfoStore, "watch" | "objects">;
     open: Sessions["open"];
-    /** Nothing is written any more once it aborts. */
+    /** After this aborts, nothing more is written. */
     gone: AbortSignal;
 }
 
-/** Numbers of rows are left out when the server takes longer (ms). */
+/** If the server takes longer than this (in milliseconds), the numbers of rows are omitted. */
 const countPatience = 30_000;
 
 const keyOf = ({ id, database: usual }: SavedConnection, database: string | undefined): string =>
@@ -62,7 +62,7 @@ const keyOf = ({ id, database: usual }: SavedConnection, database: string | unde
         .digest("hex")
         .slice(0, 16);
 
-/** Where the server alone knows in which database a login begins. */
+/** Queries for engines where only the server knows a login's default database. */
 const currentDatabase: Partial<Record<EngineId, string>> = {
     mssql: "select db_name()",
     mysql: "select ifnull(database(), '')",
@@ -79,7 +79,7 @@ const among = (tables: readonly SeenTableName[], objects: readonly RowsObject[])
 const titleOf = ({ name, engine, database: usual }: SavedConnection, database: string | undefined): string =>
     `${name} (${[database ?? usual, engines[engine].name].filter(Boolean).join(", ")})`;
 
-/** Files may be there from an earlier start, when the connection had another name. */
+/** Renames files from an earlier start, when the connection may have had another name. */
 async function renameFiles(folder: string, title: string): Promise<void> {
     const file = join(folder, "overview.md");
     const text = await readFile(file, "utf8").catch(() => "");
@@ -89,7 +89,7 @@ async function renameFiles(folder: string, title: string): Promise<void> {
     }
 }
 
-/** Writes what has changed, and removes what no longer belongs there. */
+/** Writes the files that have changed, and deletes those that no longer belong there. */
 async function writeFiles(folder: string, files: readonly ExportedFile[]): Promise<void> {
     await mkdir(join(folder, "tables"), { recursive: true });
     for (const { path, text } of files) {
@@ -103,7 +103,7 @@ async function writeFiles(folder: string, files: readonly ExportedFile[]): Promi
     await Promise.all(left.map((name) => rm(join(folder, "tables", name), { force: true })));
 }
 
-/** What the user lets the assistant know of databases' schemas, and the files that it can read that in. */
+/** The parts of database schemas that the user lets the assistant see, and the files in which it can read them. */
 export function createAiWorkspace({ userData, connections, metaInfo, open, gone }: Surroundings): AiWorkspace {
     const chosen = createSavedItems<ChosenSchema>(join(userData, "assistantSchemas.json"), "schemas for the assistant");
     const home = join(userData, "assistantSchemas");
@@ -130,7 +130,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
                 await session.close();
             }
         } catch {
-            // The files are of use without them.
+            // The files are useful even without the numbers of rows.
             return new Map();
         }
     }
@@ -162,7 +162,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
         let known: MetaInfoState["names"];
         entry.stop = metaInfo.watch(connection.id, database, mayConnect, ({ provenance, names = known }) => {
             known = names;
-            // Until the server has been asked, the files stand as the last start has left them.
+            // Until the server has answered, the files from the last start are kept.
             if (provenance?.source === "catalog" && provenance.stamp !== entry.stamp) {
                 entry.stamp = provenance.stamp;
                 void turns.take(id, () => write(entry, schema, known));
@@ -179,7 +179,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
 
     const removeFiles = (id: string): Promise<void> => turns.take(id, () => rm(join(home, id), { recursive: true, force: true }));
 
-    /** Keeps files only where the assistant is let in. */
+    /** Keeps files only for connections that are open to the assistant. */
     const reconcile = (): Promise<void> =>
         turns.take("", async () => {
             const { connections: saved } = await connections.state();
@@ -193,7 +193,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
                         follow(connection, schema, false);
                     }
                     const title = titleOf(connection, schema.database);
-                    // Not waited for: others may have to go, and the server may be counting rows.
+                    // Not awaited, since other files may have to be deleted while the server is still counting rows.
                     turns.take(schema.id, () => renameFiles(join(home, schema.id), title)).catch(console.error);
                 } else {
                     unfollow(schema.id);
@@ -228,7 +228,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
                     } else if (!isFirst && !isReading && failure) {
                         reject(new Error(`${name} can't be read: ${failure.message}`));
                     }
-                    // What failed before is tried again now.
+                    // The first report may be an earlier failure, which is being retried now.
                     isFirst = false;
                 });
             });
@@ -237,7 +237,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
         }
     }
 
-    /** A connection may begin in a database that an asker calls by its name. */
+    /** The caller may name the database that is the connection's default. */
     async function nameOf({ id, engine, database: usual }: SavedConnection, database: string | undefined): Promise<string> {
         const question = currentDatabase[engine];
         if (database || usual || question === undefined) {
@@ -252,14 +252,14 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
         }
     }
 
-    /** What the user has chosen of a database, whichever way that is named. A choice stays when its connection is edited. */
+    /** Returns the user's choice for a database, whether or not the database is named. A choice survives changes to its connection. */
     async function choiceOf(connection: SavedConnection, database: string | undefined): Promise<ChosenSchema | undefined> {
         const own = (await chosen.list()).filter((one) => one.connection === connection.id);
         const same = own.find((one) => connection.engine === "sqlite" || (one.database ?? "") === (database ?? ""));
         if (same || own.length === 0) {
             return same;
         }
-        // Only PostgreSQL tells names by their capitals everywhere.
+        // Only PostgreSQL distinguishes names by case on every system.
         const fold = (name: string): string => (connection.engine === "pgsql" ? name : name.toLowerCase());
         const name = fold(await nameOf(connection, database));
         for (const one of own) {

@@ -6,7 +6,7 @@ import { AI_WORKSPACE_CHANNELS, type AiWorkspaceRequests } from "./requests.ts";
 
 const windowGone = new AbortController();
 
-/** Aborts with the program's window: no server is asked for the files any more. */
+/** Aborts when the program's window closes. After that, no server is asked for the files. */
 export const untilWindowGone = windowGone.signal;
 
 export function setMainWindow(window: Pick<AppWindow, "closed">): void {

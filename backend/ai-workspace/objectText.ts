@@ -3,16 +3,16 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { counted } from "../counted.ts";
 import type { Column, ForeignKey, Index, Table, View } from "../metaInfo/schemaModel.ts";
 
-/** What has rows, and so can be shown to the assistant. */
+/** An object with rows, which can be shown to the assistant. */
 export type RowsObject = Table | View;
 
-/** Longer texts of people are cut (characters). */
+/** Longer comments are cut. In characters. */
 const longestComment = 500;
 
-/** Tables on other servers may have in their comments how to sign in there. */
+/** The comments of tables on other servers may contain the credentials for these servers. */
 const password = /(passw(?:or)?d|pwd)(?: ?= ?| )(?:"[^"]*"|'[^']*')|(:\/\/[^ /:@]*:)[^ /@]+(?=@)/gi;
 
-/** What people have written, on one line and without passwords. */
+/** Returns a comment on one line and without passwords. */
 export function commentText(comment: string): string {
     const line = comment
         .replaceAll(/\s+/g, " ")
@@ -41,7 +41,7 @@ function valueText({ value }: Column): string | undefined {
     }
 }
 
-/** The names of other objects are written in full where they stand in another schema. */
+/** Returns the table that a foreign key refers to, with its schema if that is a different one. */
 const targetText = (engine: EngineId, own: string, { targetSchema, targetTable, targetColumns }: ForeignKey): string =>
     `${pathInSql(engine, targetSchema === own ? "" : targetSchema, targetTable)}${targetColumns.length > 0 ? ` (${targetColumns.map((name) => nameInSql(engine, name)).join(", ")})` : ""}`;
 
@@ -50,7 +50,7 @@ const partsText = (engine: EngineId, { parts }: Index): string =>
 
 const roles: Partial<Record<Index["role"], string>> = { "unique key": "Unique", "unique index": "Unique", index: "Index" };
 
-/** A table or view as a model reads it well: what each column is stands on its own line, with names as SQL wants them. */
+/** Describes a table or view in a form that models read well: one line per column, with names as SQL requires them. */
 export function objectText(engine: EngineId, object: RowsObject, rows?: number): string {
     const { kind, schema, comment, columns, indexes } = object;
     const keys = keyColumnsOf(object);

@@ -1,7 +1,7 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 
 export interface SeenTableName {
-    /** "" where the engine has none. */
+    /** Empty if the engine has no schemas. */
     schema: string;
     name: string;
 }
@@ -9,21 +9,21 @@ export interface SeenTableName {
 /** The tables and views of a database that the user has chosen for the assistant. */
 export interface SeenSchema {
     connection: string;
-    /** Nothing for the one that the connection begins in. */
+    /** Missing for the connection's default database. */
     database?: string;
     tables: SeenTableName[];
-    /** The folder with a file for each of them. */
+    /** The folder with one file for each table. */
     folder: string;
     /** When the files were last compared with the database, in milliseconds since 1970; missing until then. */
     writtenAt?: number;
-    /** Why they could not be written. */
+    /** Why the files couldn't be written. */
     failure?: string;
 }
 
 export interface AiWorkspaceRequests {
-    /** All that the user has chosen, now and after each change. */
+    /** Sends all of the user's choices, now and after each change. */
     watch: () => Lasting<SeenSchema[]>;
-    /** Null takes the choice back: the assistant may look up every table again, and no files are kept. */
+    /** Null removes the choice. The assistant may then look up every table again, and the files are deleted. */
     choose: (connection: string, database: string | undefined, tables: SeenTableName[] | null) => void;
 }
 

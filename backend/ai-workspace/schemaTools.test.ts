@@ -103,18 +103,18 @@ test("tables are listed, described and read", async () => {
     });
 });
 
-test("nothing is told of a connection that isn't open, nor of tables that weren't chosen", async () => {
+test("nothing is revealed about a connection that isn't open, or about tables that weren't chosen", async () => {
     await expect(call("list_tables", { connection: "closed" })).rejects.toThrow("hasn't opened Private");
     await expect(call("list_tables", { connection: "other" })).rejects.toThrow("list_connections");
     await workspace.choose("sqlite", undefined, [{ schema: "", name: "orders" }]);
     expect((await call("list_tables", { connection: "sqlite" })).data).toMatchObject({ tables: [{ name: "orders" }], more: 0 });
-    // A file has one database, whatever it is called.
+    // A file has only one database, whatever name is used for it.
     expect((await call("list_tables", { connection: "sqlite", database: "main" })).data).toMatchObject({ tables: [{ name: "orders" }] });
     await expect(call("describe_table", { connection: "sqlite", table: "salaries" })).rejects.toThrow("list_tables");
     await expect(call("read_table", { connection: "sqlite", table: "salaries" })).rejects.toThrow("list_tables");
 });
 
-test("the chosen tables are files, which follow the database and go with the choice", async () => {
+test("the chosen tables are written to files, which follow the database and are deleted with the choice", async () => {
     await workspace.choose("sqlite", undefined, [
         { schema: "", name: "orders" },
         { schema: "", name: "customers" },
@@ -142,7 +142,7 @@ describe.each([
     { id: "mysql", server: mariadb, schema: "", analyse: "analyze table big" },
 ])("$id", ({ id, server, schema, analyse }) => {
     test.runIf(server)(
-        "tells comments, keys and numbers of rows",
+        "returns comments, keys and numbers of rows",
         async () => {
             const admin = await open(id);
             await admin.query("drop database if exists seen_schema");
@@ -164,7 +164,7 @@ describe.each([
             );
             await workspace.choose(id, "seen_schema", null);
             if (id === "pgsql") {
-                // The connection begins there, although it doesn't say so.
+                // This is the connection's default database, although its settings don't name it.
                 const begin = await open(id);
                 await begin.query("create table if not exists first (n int); create table if not exists second (n int)");
                 await begin.close();

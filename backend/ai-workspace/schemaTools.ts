@@ -23,12 +23,12 @@ const tablesAtOnce = 100;
 
 export const placeInput = {
     connection: z.string().describe("The connection's id, from list_connections"),
-    database: z.string().optional().describe("Another database of that server than the connection's own"),
+    database: z.string().optional().describe("Another database on the same server, if not the connection's own"),
 };
 const tableInput = {
     ...placeInput,
     schema: z.string().optional().describe("Needed where several schemas have a table of this name"),
-    table: z.string().min(1).describe("The table's or view's plain name, without quotes"),
+    table: z.string().min(1).describe("The plain name of the table or view, without quotes"),
 };
 
 function find(objects: readonly RowsObject[], schema: string | undefined, table: string): RowsObject {
@@ -37,7 +37,7 @@ function find(objects: readonly RowsObject[], schema: string | undefined, table:
     const exact = objects.filter((one) => isWanted(one, (name) => name));
     const found = exact.length > 0 ? exact : objects.filter((one) => isWanted(one, (name) => name.toLowerCase()));
     if (found.length === 0) {
-        throw new Error(`There is no table or view "${table}" that you may see. list_tables gives their names.`);
+        throw new Error(`There is no table or view "${table}" that you are allowed to see. list_tables returns their names.`);
     }
     if (found.length > 1) {
         throw new Error(`"${table}" is in ${found.map((one) => one.schema).join(", ")}. Say which schema you mean.`);
@@ -45,7 +45,7 @@ function find(objects: readonly RowsObject[], schema: string | undefined, table:
     return found[0]!;
 }
 
-/** Some rows of a table, in the order of its key as far as it has one. */
+/** Selects some rows of a table, ordered by its key if it has one. */
 function pageQuery(engine: EngineId, table: RowsObject, skip: number, count: number): string {
     const keys = keyColumnsOf(table).map((name) => nameInSql(engine, name));
     const order = keys.length > 0 ? ` order by ${keys.join(", ")}` : engine === "mssql" ? " order by (select null)" : "";
@@ -67,12 +67,12 @@ export function registerSchemaTools(tools: ToolTable, { connections, gate, works
     tools.add({
         name: "list_tables",
         title: "List tables",
-        description: `Lists a database's tables and views, as far as the user lets you see them, ${tablesAtOnce} at a time.
-Gives each one's name as SQL wants it and what its comment says. ${dataNotice}`,
+        description: `Lists a database's tables and views, as far as the user allows you to see them, ${tablesAtOnce} at a time.
+Returns the name of each one as SQL requires it, and its comment. ${dataNotice}`,
         input: {
             ...placeInput,
-            search: z.string().optional().describe("Only those with this in their name or comment"),
-            skip: z.number().int().min(0).default(0).describe("How many you have already"),
+            search: z.string().optional().describe("Only those with this text in their name or comment"),
+            skip: z.number().int().min(0).default(0).describe("The number that you already have"),
         },
         reads: true,
         run: ({ connection: id, database, search = "", skip }, call) =>
@@ -98,7 +98,7 @@ Gives each one's name as SQL wants it and what its comment says. ${dataNotice}`,
                 const text = [
                     ...lines,
                     left > 0 ? `${left} more: ask again with skip ${skip + shown.length}.` : lines.length === 0 ? "None." : undefined,
-                    folder && `The same as files, for whoever can read them: ${folder}`,
+                    folder && `The same as files, for agents that can read them: ${folder}`,
                 ];
                 return { answer: { text: text.filter(Boolean).join("\n"), data: { tables, more: Math.max(0, left) } } };
             }),
@@ -107,8 +107,8 @@ Gives each one's name as SQL wants it and what its comment says. ${dataNotice}`,
     tools.add({
         name: "describe_table",
         title: "Describe a table",
-        description: `Tells what a table or view consists of.
-Gives its columns with their types, keys, references and comments, its indexes and checks. ${dataNotice}`,
+        description: `Describes a table or view.
+Returns its columns with their types, keys, references and comments, its indexes and checks. ${dataNotice}`,
         input: tableInput,
         reads: true,
         page: "table-schema",
@@ -137,12 +137,12 @@ Gives its columns with their types, keys, references and comments, its indexes a
     tools.add({
         name: "read_table",
         title: "Read a table's rows",
-        description: `Reads some rows of a table or view as they stand, in the order of its primary key. For anything more use run_query.
-Gives the rows with their columns, and says whether there are more. ${dataNotice}`,
+        description: `Reads some rows of a table or view, in the order of its primary key. For anything else, use run_query.
+Returns the rows with their columns, and says whether there are more. ${dataNotice}`,
         input: {
             ...tableInput,
             rows: z.number().int().min(1).max(500).default(50).describe("How many rows at most"),
-            skip: z.number().int().min(0).default(0).describe("How many rows to pass over"),
+            skip: z.number().int().min(0).default(0).describe("How many rows to skip"),
         },
         reads: true,
         page: "table-data",
@@ -153,7 +153,7 @@ Gives the rows with their columns, and says whether there are more. ${dataNotice
                     object: find(await workspace.objects(connection, database, call.signal), schema, table),
                 },
             }));
-            // One more than is shown tells whether there are more.
+            // One row more than is shown, to find out whether there are more.
             const text = pageQuery(engine, object, skip, rows + 1);
             return rowsAnswer(await queries.run({ connection: id, database }, text, { rows, seconds: 30 }, call));
         },

@@ -3,7 +3,7 @@ import { APP_RUNTIME_SCRIPT } from "./appRuntimeScript.ts";
 import { APP_SDK_SCRIPT } from "./appSdkBundle.ts";
 import { APP_BASE_STYLES } from "./appStyles.ts";
 
-/** One self-contained page: it may run what it holds and fetch nothing. */
+/** Builds a self-contained page that can run its own script but can't load anything. */
 export function buildAppPage(title: string, script: string): string {
     const heading = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
     return `<!doctype html>

@@ -1,6 +1,6 @@
 /**
- * Shows the result of a tool: `startApp(render, next)` calls `render` with the structured content. `next` names the call that
- * brings more of it and says how the two are joined. What comes from a database is only ever set as text.
+ * Shows the result of a tool. `startApp(render, next)` calls `render` with the structured content. `next` names the call that loads more of
+ * it and defines how the two are joined. Anything from a database is only ever inserted as text.
  */
 export const APP_RUNTIME_SCRIPT = `
 const content = document.getElementById("content");

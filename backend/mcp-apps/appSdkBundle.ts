@@ -1,6 +1,6 @@
 /**
- * What a page needs of the protocol to speak with its host, which frames it and takes JSON-RPC by window messages:
- * `openHost(handlers)` gives `ask`, `notify` and, once the host has answered, `knows`, which tells what it can do.
+ * The part of the protocol that a page needs to communicate with its host, which shows it in a frame and exchanges JSON-RPC by window
+ * messages. `openHost(handlers)` returns `ask`, `notify` and `knows`. Once the host has answered, `knows` shows what the host supports.
  */
 export const APP_SDK_SCRIPT = `
 function openHost(handlers) {

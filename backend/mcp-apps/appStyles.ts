@@ -1,4 +1,4 @@
-/** The host's colours and fonts where it gives them. */
+/** Uses the colours and fonts of the host if it provides them. */
 export const APP_BASE_STYLES = `
 :root { color-scheme: light dark; }
 body {

@@ -13,7 +13,7 @@ test("each page has its title and one script that runs", () => {
     }
 });
 
-test("what a cell and a count say", () => {
+test("texts of cells and counts", () => {
     const said = runInNewContext(
         `${APP_PURE_HELPERS_SCRIPT}; [null, 0, "", { a: 1 }].map(cellText).concat(countNote(1, "row"), countNote(1200, "row", true))`,
     ) as string[];

@@ -1,6 +1,6 @@
 import { buildAppPage } from "./appPage.ts";
 
-// Each page shows the structured content of a tool's result: here the names of the columns and the rows of values.
+// Each page shows the structured content of a tool's result. This one has column names and rows of values.
 const rowsScript = `
 function showRows({ columns, rows, isCutOff, changed }) {
     if (columns.length > 0) showTable(columns, rows);
@@ -9,7 +9,7 @@ function showRows({ columns, rows, isCutOff, changed }) {
 }
 `;
 
-/** A query may give its rows in another order when it runs again, so all of them are shown anew. */
+/** When a query runs again, its rows may come in another order, so all of them are replaced. */
 const queryScript = `${rowsScript}
 const mostRows = 1000;
 startApp(showRows, (given, { rows, isCutOff, changed }) => isCutOff && !changed && rows.length < mostRows && {
@@ -43,7 +43,7 @@ export const generateQueryResultsHtml = (): string => buildAppPage("Query result
 export const generateTableDataHtml = (): string => buildAppPage("Table data", tableScript);
 export const generateTableSchemaHtml = (): string => buildAppPage("Table schema", schemaScript);
 
-/** By their addresses in our own window. */
+/** The pages by their addresses in our own window. */
 export const resultPages = (): Record<string, string> => ({
     "/apps/query-results": generateQueryResultsHtml(),
     "/apps/table-data": generateTableDataHtml(),

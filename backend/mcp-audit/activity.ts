@@ -1,41 +1,44 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** One line of the record. What isn't named here can't get into it: no passwords, tokens, parameters, rows or contents of files. */
+/**
+ * One line of the record. It has only the fields named here, so it can't contain passwords, tokens, parameters, rows or the contents of
+ * files.
+ */
 export interface Activity {
-    /** Joins the lines of one call: a change has one before it runs and one after it. */
+    /** Connects the lines of one call. A change has one line before it runs and one after it. */
     id: string;
     /** In milliseconds since 1970. */
     at: number;
-    /** "Chat", "Terminal", or what an outside program calls itself. */
+    /** "Chat", "Terminal", or the name that an outside program gives itself. */
     client: string;
-    /** The conversation or the session with that program. */
+    /** The conversation, or the session with the outside program. */
     session: string;
     tool: string;
-    /** The id and the name that the connection or the account had then. */
+    /** The id and the name of the connection or account at that time. */
     place?: { id: string; name: string };
     engine?: EngineId;
     database?: string;
-    /** What ran, or was to run. */
+    /** The text that ran, or that should have run. */
     text?: string;
-    /** Who let it happen: the rule that reading is free, the user, or nobody. */
+    /** Why the call was or wasn't allowed: reading needs no permission, or the user decided, or nobody was asked. */
     allowed: "reads only" | "by the user" | "refused by the user" | "refused";
     /** When the user was asked. */
     asked?: number;
-    /** The user allowed what only reads from the place. */
+    /** Whether the user allowed something that only reads from the place. */
     isQuery?: boolean;
-    /** "begun" is the line before a change; when nothing follows it, how it ended isn't known. */
+    /** "begun" is the line before a change. If no other line follows, the result isn't known. */
     outcome: "begun" | "done" | "failed" | "cancelled";
-    /** How long it took (ms). */
+    /** How long the call took, in milliseconds. */
     took?: number;
-    /** Read or changed. */
+    /** The number of rows read or changed. */
     rows?: number;
-    /** Only the code: what servers say repeats values. */
+    /** Only the code, since the server's messages repeat values. */
     error?: string;
 }
 
-/** One call, in one piece. */
+/** One call with its lines combined. */
 export interface RecordedCall extends Activity {
-    /** It goes on right now. */
+    /** Whether the call is running now. */
     isRunning?: boolean;
 }
 
@@ -44,21 +47,21 @@ export const isRefused = ({ allowed }: Activity): boolean => allowed === "refuse
 
 export interface RecordSearch {
     only: "all" | "changes" | "refused";
-    /** All of them stand in the text, the place, the tool or the client's name. */
+    /** Every word must appear in the text, the place, the tool or the client's name. */
     words: string;
-    /** How many calls at most. */
+    /** The most calls to return. */
     count: number;
 }
 
 export interface FoundCalls {
-    /** The newest first. */
+    /** The newest calls first. */
     calls: RecordedCall[];
-    /** There are older ones. */
+    /** Whether there are older calls. */
     hasMore: boolean;
     today: {
         reads: number;
         refused: number;
-        /** Those that the user has allowed, the newest first. */
+        /** The changes that the user has allowed, with the newest first. */
         changes: Pick<RecordedCall, "place" | "rows" | "outcome" | "isRunning">[];
     };
 }

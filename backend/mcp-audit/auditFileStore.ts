@@ -3,24 +3,26 @@ import { openLineFiles, type LineFiles } from "./lineFiles.ts";
 import { withoutValues } from "./withoutValues.ts";
 
 export const AI_ACTIVITY_FILE = "ai-activity.jsonl";
-/** What the user has allowed lies apart: no number of other calls pushes it out. */
+/** Changes that the user has allowed have their own file, so that other calls can't push them out. */
 export const AI_CHANGES_FILE = "ai-changes.jsonl";
 
-/** Bytes of a file, how many files of each kind are kept, and characters of a text: without its values, and whole. */
+/**
+ * The size of a file in bytes, the number of files of each kind, and the length of a text in characters: without its values, and in full.
+ */
 export const DEFAULT_LIMITS = { fileBytes: 5 * 1024 * 1024, files: 5, textLength: 4000, wholeTextLength: 100_000 };
 
 export interface AuditFileStore {
-    /** It is on the disk when this returns. */
+    /** The line is on the disk when this returns. */
     add(activity: Activity): void;
-    /** Reads no further than is asked for. */
+    /** Reads only as far as the caller asks. */
     newestFirst(): AsyncGenerator<RecordedCall, void, void>;
-    /** Calls back after each new line, until the returned function is called. */
+    /** Calls the listener after each new line until the returned function is called. */
     onChange(listener: () => void): () => void;
-    /** Whether statements keep their values from now on. */
+    /** Sets whether new statements are recorded with their values. */
     keepValues(isKept: boolean): void;
-    /** Settles when no change runs any more, whose last line is still to come. */
+    /** Settles when no change is running and every change has its last line. */
     allEnded(): Promise<void>;
-    /** Nothing is written afterwards. */
+    /** After this, nothing more is written. */
     close(): void;
 }
 
@@ -28,7 +30,7 @@ function parse(line: string): Activity | undefined {
     try {
         return line === "" ? undefined : (JSON.parse(line) as Activity);
     } catch {
-        // Torn by a crash.
+        // The line was cut off by a crash.
         return undefined;
     }
 }
@@ -42,7 +44,7 @@ async function* activitiesOf(files: LineFiles): AsyncGenerator<Activity, void, v
     }
 }
 
-/** Of all of them, the newest first. Each is in that order already. */
+/** Merges several lists into one, with the newest first. Each list is already in that order. */
 async function* merged(all: AsyncGenerator<Activity, void, void>[]): AsyncGenerator<Activity, void, void> {
     try {
         const next = await Promise.all(all.map((one) => one.next()));
@@ -64,7 +66,7 @@ export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): A
     const calls = openLineFiles(folder, AI_ACTIVITY_FILE, limits);
     const changes = openLineFiles(folder, AI_CHANGES_FILE, limits);
     const listeners = new Set<() => void>();
-    /** The changes that run right now. */
+    /** The ids of the changes that are running now. */
     const running = new Set<string>();
     let keepsValues = false;
     let isClosed = false;

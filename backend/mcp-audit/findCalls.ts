@@ -9,7 +9,10 @@ function fits(call: RecordedCall, only: RecordSearch["only"], words: readonly st
     return words.every((word) => text.includes(word));
 }
 
-/** The newest calls that fit, and what happened since midnight by this computer's clock. Gives up when nobody waits any more. */
+/**
+ * Returns the newest calls that match, and what has happened since midnight by this computer's clock. Stops when the caller is no longer
+ * waiting.
+ */
 export async function findCalls(
     record: Pick<AuditFileStore, "newestFirst">,
     { only, words, count }: RecordSearch,

@@ -2,23 +2,23 @@ import { closeSync, existsSync, fstatSync, mkdirSync, openSync, read, readSync, 
 import { join } from "node:path";
 import { promisify } from "node:util";
 
-/** Lines in a file that is only ever written at its end. A full one is put aside, and the oldest goes. */
+/** Lines in a file that is only ever appended to. A full file is set aside, and the oldest one is deleted. */
 export interface LineFiles {
-    /** It is on the disk when this returns. */
+    /** The line is on the disk when this returns. */
     add(line: string): void;
-    /** All lines, the newest first. Reads no further than is asked for. */
+    /** Returns all lines, with the newest first. Reads only as far as the caller asks. */
     newestFirst(): AsyncGenerator<string, void, void>;
     close(): void;
 }
 
 const lineEnd = 10;
-/** Read at once (bytes): a few milliseconds of work. */
+/** The number of bytes read at once, which takes a few milliseconds. */
 const blockSize = 64 * 1024;
 const readBlock = promisify(read);
 
 async function* linesFromEnd(file: number): AsyncGenerator<string, void, void> {
     let end = fstatSync(file).size;
-    /** The end of a line whose beginning lies before it. */
+    /** The end of a line that begins in an earlier block. */
     let rest: Buffer = Buffer.alloc(0);
     while (end > 0) {
         const start = Math.max(0, end - blockSize);
@@ -39,7 +39,7 @@ async function* linesFromEnd(file: number): AsyncGenerator<string, void, void> {
     }
 }
 
-/** `fileBytes` is the size of one file, `files` how many are kept. */
+/** `fileBytes` is the size of one file, and `files` the number of files that are kept. */
 export function openLineFiles(folder: string, name: string, limits: { fileBytes: number; files: number }): LineFiles {
     const pathOf = (age: number): string => join(folder, age === 0 ? name : `${name}.${age}`);
     let file: number;
@@ -51,7 +51,7 @@ export function openLineFiles(folder: string, name: string, limits: { fileBytes:
         ({ size } = fstatSync(file));
         const last = Buffer.alloc(1);
         if (size > 0 && readSync(file, last, 0, 1, size - 1) === 1 && last[0] !== lineEnd) {
-            // A crash has torn the last line, which stays alone.
+            // A crash has cut off the last line. The next one must start on a new line.
             size += writeSync(file, "\n");
         }
     }
@@ -66,7 +66,7 @@ export function openLineFiles(folder: string, name: string, limits: { fileBytes:
                 }
             }
         } catch {
-            // A virus scanner may hold one on Windows. The full file grows until the next line, which tries again.
+            // On Windows, a virus scanner may keep a file open. The full file then grows until the next line, when this is tried again.
         }
         open();
     }
@@ -81,7 +81,7 @@ export function openLineFiles(folder: string, name: string, limits: { fileBytes:
             size += writeSync(file, bytes);
         },
         async *newestFirst() {
-            // All at once: files that are put aside meanwhile stay the ones that they are.
+            // All files are opened together, so that they stay the same ones even if a file is set aside in the meantime.
             const files = Array.from({ length: limits.files }, (_, age) => pathOf(age))
                 .filter((path) => existsSync(path))
                 .map((path) => openSync(path, "r"));

@@ -52,7 +52,7 @@ test.each<[EngineId, string, string]>([
     expect(withoutValues(text, engine)).toBe(kept);
 });
 
-test("values are kept where the user wants it, passwords never", () => {
+test("values are recorded if the user wants it, passwords never", () => {
     const record = createAuditFileStore(folder);
     record.keepValues(true);
     const secrets = [
@@ -69,7 +69,7 @@ test("values are kept where the user wants it, passwords never", () => {
     expect(line).not.toContain("S3cr3t");
 });
 
-test("a change whose end was never written is found as such, behind a torn line and over several files", async () => {
+test("a change without a last line is found as such, even after a cut-off line and across several files", async () => {
     const limits = { ...DEFAULT_LIMITS, fileBytes: 12_000, files: 3 };
     const first = createAuditFileStore(folder, limits);
     first.add(call("lost", { allowed: "by the user", outcome: "begun", text: "delete from orders" }));
@@ -83,7 +83,7 @@ test("a change whose end was never written is found as such, behind a torn line 
     record.add(call("changed", { allowed: "by the user", outcome: "done", rows: 3 }));
     record.add(call("running", { allowed: "by the user", outcome: "begun" }));
     record.add(call("refused", { allowed: "refused", outcome: "failed" }));
-    // Nothing pushes out what the user has allowed.
+    // Other calls never push out what the user has allowed.
     expect(readdirSync(folder).filter((name) => name.startsWith(AI_ACTIVITY_FILE))).toHaveLength(3);
     expect(statSync(join(folder, AI_ACTIVITY_FILE)).mode % 0o1000).toBe(ownersOnly);
 

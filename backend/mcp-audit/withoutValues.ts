@@ -3,7 +3,7 @@ import { wordsIn, type Word } from "../../language/reader/index.ts";
 
 const isValue = ({ kind, key }: Word): boolean => kind === "string" || (kind === "word" && /^\d/.test(key));
 
-/** Behind these, secrets stand without quotes or in those of a name, up to the statement's end. */
+/** Whether a secret follows these words. It may be without quotes or in the quotes of a name, and goes on to the end of the statement. */
 function beginsSecret(words: readonly Word[], at: number): boolean {
     const { kind, key } = words[at]!;
     const next = words[at + 1];
@@ -14,20 +14,20 @@ function beginsSecret(words: readonly Word[], at: number): boolean {
             // MySQL's "set password for pat = ...", and SQL Server's older procedures.
             || (key === "PASSWORD" && words[at - 1]?.key === "SET")
             || /^SP_(?:ADDLOGIN|PASSWORD|ADDLINKEDSRVLOGIN|ADDAPPROLE|SETAPPROLE)$/.test(key)
-            // The console's command: "connect scott/tiger".
+            // The console's command "connect scott/tiger".
             || (/^CONN(?:ECT)?$/.test(key) && words[at + 2]?.key === "/"))
     );
 }
 
-/** What leads to another server has its password in one text: 'host "north", password "..."', "postgres://anna:...@north". */
+/** Connection strings for other servers contain the password in one text: 'host "north", password "..."', "postgres://anna:...@north". */
 const holdsSecret = (value: string): boolean => /(?:password|pwd|secret\w*|sig)(?:\s*=|\s+["'])|:\/\/[^\s/:@]*:[^\s@]+@/i.test(value);
 
-/** Comments are gone. */
+/** Returns the white space between two words, without comments. */
 const blanksOf = (gap: string): string => (gap.trim() === "" ? gap : gap.includes("\n") ? "\n" : " ");
 
 /**
- * A text with an ellipsis in place of each value: any of them may be a secret or somebody's data. What is left runs
- * nowhere, so that nobody writes ellipses into a table by mistake. Passwords go even where all else is kept.
+ * Returns a text with an ellipsis in place of each value, since any value may be a secret or personal data. The result isn't valid SQL, so
+ * that nobody writes ellipses into a table by mistake. Passwords are removed even if all other values are kept.
  */
 export function withoutValues(text: string, engine: EngineId, goes: "values" | "passwords" = "values"): string {
     const words = wordsIn(text, engine);
@@ -45,7 +45,7 @@ export function withoutValues(text: string, engine: EngineId, goes: "values" | "
             from = next < 0 ? text.length : words[next]!.start;
             at = next < 0 ? words.length : next - 1;
         } else if (goes === "values" ? isValue(words[at]!) : words[at]!.kind === "string" && holdsSecret(text.slice(start, end))) {
-            // "1.5" are two words and a sign.
+            // A number such as "1.5" is split into two values and a dot, but gets only one ellipsis.
             shown = shown.endsWith("….") && words[at - 1]!.end === start ? shown.slice(0, -1) : `${shown}…`;
         } else {
             shown += text.slice(start, end);

@@ -18,11 +18,11 @@ interface Surroundings {
     areas: Areas;
 }
 
-/** Of a script, in characters. */
+/** The most of a script that is returned at once, in characters. */
 const longestPart = 30_000;
 const scriptsAtOnce = 500;
 
-const pathInput = z.string().min(1).describe(`The whole path of an archive (.zip), or of the file ${manifestName} in a folder`);
+const pathInput = z.string().min(1).describe(`The full path of an archive (.zip), or of the file ${manifestName} in a folder`);
 
 function blueprintPath(given: string): string {
     const path = wholePath(given);
@@ -34,12 +34,12 @@ function blueprintPath(given: string): string {
 
 const nameOf = (path: string): string => basename(basename(path) === manifestName ? dirname(path) : path);
 
-/** For databases as files. */
+/** Adds the tools for databases as files. */
 export function registerBlueprintTools(tools: ToolTable, { connections, gate, areas }: Surroundings): void {
     const blueprints = createAreaClient<DatabaseBlueprintRequests>(areas, DATABASE_BLUEPRINT_CHANNELS);
     const allowances = createAllowances(gate);
 
-    /** The user has allowed to replace an older blueprint, not whatever else has that name. */
+    /** The user has allowed replacing an older blueprint, but not any other file with that name. */
     async function keepOthers(path: string, call: ToolCall): Promise<void> {
         try {
             await blueprints.look(call, path);
@@ -56,14 +56,14 @@ export function registerBlueprintTools(tools: ToolTable, { connections, gate, ar
         name: "write_blueprint",
         title: "Write a blueprint",
         description: `Writes a database as files for version control, a script for each object, once the user has allowed it.
-Gives how many files there are, what could not be written, and which files of before are obsolete.`,
+Returns how many files there are, what couldn't be written, and which older files are now obsolete.`,
         input: {
             ...placeInput,
             path: pathInput,
             withRows: z
                 .array(z.object({ schema: z.string().default(""), name: z.string().min(1) }))
                 .default([])
-                .describe("Tables whose rows come along"),
+                .describe("Tables whose rows are included"),
         },
         reads: false,
         destroys: true,
@@ -78,7 +78,7 @@ Gives how many files there are, what could not be written, and which files of be
                 shown: [
                     path,
                     rows.length > 0 ? `With the rows of ${rows.join(", ")}` : "Without rows",
-                    "Files of an older one are replaced.",
+                    "Files of an older one will be replaced.",
                 ]
                     .map(asLine)
                     .join("\n"),
@@ -94,7 +94,7 @@ Gives how many files there are, what could not be written, and which files of be
                 const text = [
                     `${files} files are in ${path}.`,
                     ...missing,
-                    ...(obsolete.length > 0 ? [`Their objects are gone: ${obsolete.join(", ")}. The files are still there.`] : []),
+                    ...(obsolete.length > 0 ? [`Their objects no longer exist: ${obsolete.join(", ")}. The files are still there.`] : []),
                 ].join("\n");
                 return { answer: { text, data: { ...written } } };
             });
@@ -105,10 +105,10 @@ Gives how many files there are, what could not be written, and which files of be
         name: "read_blueprint",
         title: "Read a blueprint",
         description: `Lists the scripts of a blueprint, or reads one of them. The user allows each blueprint once.
-Gives the scripts' paths, or ${longestPart} characters of a script at most. ${dataNotice}`,
+Returns the scripts' paths, or ${longestPart} characters of a script at most. ${dataNotice}`,
         input: {
             path: pathInput,
-            script: z.string().optional().describe("A script's path; nothing for the list"),
+            script: z.string().optional().describe("The path of a script; leave it out for the list"),
             skip: z.number().int().min(0).default(0).describe("Scripts of the list, or characters of the script, that you have already"),
         },
         reads: true,
@@ -117,7 +117,7 @@ Gives the scripts' paths, or ${longestPart} characters of a script at most. ${da
             const place = { id: path, name: nameOf(path) };
             const question = {
                 title: `Let the assistant read the blueprint ${asName(place.name)}?`,
-                where: "It may have rows, too. This is read:",
+                where: "It may also contain rows. This will be read:",
                 shown: asLine(path),
             };
             return allowances.read(place, call, question, async () => {

@@ -22,7 +22,7 @@ afterEach(() => app?.end());
 afterAll(() => rmSync(userData, { recursive: true }));
 
 test.for(["legacy", "auto"] as const)(
-    "an agent of the generation %s goes on after Pelquin has been started anew",
+    "an agent of the generation %s continues after Pelquin has been restarted",
     async (mode, { skip }) => {
         skip(onWindows, "a test can't tell a program to end in good order there");
         await start();

@@ -1,4 +1,4 @@
-// For agents that reach servers only by starting a program: hands every message on to the Pelquin that runs.
+// For agents that can only reach servers by starting a program: forwards every message to the running Pelquin.
 /* oxlint-disable unicorn/prefer-add-event-listener -- a transport is no event target */
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -16,12 +16,12 @@ async function readNote(): Promise<BridgeNote> {
     }
 }
 
-/** What an agent of the protocol's first generation has begun its session with. */
+/** The message with which an agent of the protocol's first generation began its session. */
 let opening: JSONRPCMessage | undefined;
-/** The session that takes the place of one that has gone with an earlier run of Pelquin. */
+/** The session that replaces one from an earlier run of Pelquin. */
 let renewed: string | undefined;
 
-/** Address and token are others after each start, so they are read for each request. */
+/** The address and the token change with each start, so they are read for each request. */
 async function send(init: RequestInit = {}): Promise<Response> {
     const { address, token } = await readNote();
     const headers = new Headers(init.headers);
@@ -45,7 +45,7 @@ async function post(message: object, session?: string): Promise<Response> {
 
 async function sendInSession(init?: RequestInit): Promise<Response> {
     const response = await send(init);
-    // Nothing was done for a session that the server doesn't know, so it can be asked again.
+    // If the server doesn't know the session, it has done nothing, so the request can be repeated.
     if (response.status !== 404 || !opening || !new Headers(init?.headers).has(sessionHeader)) {
         return response;
     }
@@ -57,7 +57,7 @@ async function sendInSession(init?: RequestInit): Promise<Response> {
 }
 
 const http: Transport & Pick<StreamableHTTPClientTransport, "terminateSession"> = new StreamableHTTPClientTransport(
-    // Only a name: each request goes to the address that holds then.
+    // Only a placeholder. Each request goes to the current address.
     new URL("http://127.0.0.1/mcp"),
     { fetch: (_, init) => sendInSession(init) },
 );
@@ -84,7 +84,7 @@ stdio.onmessage = async (message: JSONRPCMessage) => {
     if (method === "initialize") {
         opening = message;
     }
-    // In the protocol's second generation the end of the request is what cancels; in the first the message does, and goes first.
+    // In the protocol's second generation, ending the request cancels the call. In the first one, the message does, so it is sent first.
     const cancelled =
         method === "notifications/cancelled" && "params" in message
             ? running.get((message.params as { requestId?: unknown }).requestId)
@@ -101,7 +101,7 @@ stdio.onmessage = async (message: JSONRPCMessage) => {
 };
 
 stdio.onclose = async () => {
-    // An agent that goes doesn't wait for long.
+    // An agent that is ending doesn't wait for long.
     await Promise.race([
         http.terminateSession().catch(() => {}),
         new Promise((resolve) => {

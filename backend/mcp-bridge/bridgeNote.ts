@@ -1,4 +1,4 @@
-/** Lies beside the bridge while the server runs. Only the user may read it. */
+/** The file is next to the bridge while the server is running. Only the user may read it. */
 export const bridgeNote = "bridge.json";
 
 export interface BridgeNote {

@@ -23,7 +23,7 @@ registerMcpPackageTools(tools, {
 
 const booking = { connection: "ledger", owner: "LEDGER", program: "BOOKING", routine: "book_month" };
 
-test("a program is debugged step by step once the user allows it, and ends with what it has written", async () => {
+test("a program is debugged step by step once the user allows it, and its output is returned at the end", async () => {
     answers(false);
     await expect(call("debug_program", booking)).rejects.toThrow("refused");
     expect(oracle.said.join("\n")).not.toMatch(/book_month/i);

@@ -20,7 +20,7 @@ interface Surroundings {
 
 interface Debugged {
     place: AssistantPlace;
-    /** Nobody else may go on with it. */
+    /** Only this caller may continue the session. */
     caller: string;
     stop: AbortController;
     progress?: DebugProgress;
@@ -29,14 +29,14 @@ interface Debugged {
     idle?: NodeJS.Timeout;
 }
 
-/** A program that nobody goes on with holds locks: it is ended then (ms). */
+/** An abandoned program keeps its locks, so it is ended after this time (in milliseconds). */
 const idleTime = 5 * 60_000;
 
 const callerOf = ({ client, session }: ToolCall): string => JSON.stringify([client, session]);
 
 function endText(end: NonNullable<Debugged["end"]>): string {
     if ("failure" in end) {
-        return `It could not go on: ${end.failure}`;
+        return `It couldn't continue: ${end.failure}`;
     }
     if ("lacks" in end) {
         const missing = end.lacks.requirements.filter(({ state }) => state === "missing");
@@ -46,7 +46,7 @@ function endText(end: NonNullable<Debugged["end"]>): string {
         ].join("\n");
     }
     return [
-        "The program has ended. What it changed is taken back.",
+        "The program has ended. Its changes have been rolled back.",
         ...end.messages.map(({ type, content }) => `${type}: ${content}`),
     ].join("\n");
 }
@@ -70,7 +70,7 @@ function standing(id: string, { progress, end }: Debugged): ToolAnswer {
     };
 }
 
-/** For debugging Oracle's stored programs. */
+/** Adds the tools for debugging Oracle's stored programs. */
 export function registerDebugSessionTools(tools: ToolTable, { connections, gate, areas }: Surroundings): void {
     const requests = createAreaClient<OracleDebuggerRequests>(areas, ORACLE_DEBUGGER_CHANNELS);
     const sessions = new Map<string, Debugged>();
@@ -78,16 +78,16 @@ export function registerDebugSessionTools(tools: ToolTable, { connections, gate,
     function sessionOf(id: string, call: ToolCall): Debugged {
         const debugged = sessions.get(id);
         if (!debugged || debugged.caller !== callerOf(call)) {
-            throw new Error(`There is no debug session ${id} any more. debug_program begins one.`);
+            throw new Error(`There is no debug session ${id} any more. debug_program starts one.`);
         }
         return debugged;
     }
 
-    /** As the user has it now: they may have closed the connection to the assistant meanwhile. */
+    /** Returns the current settings, since the user may have closed the connection to the assistant in the meantime. */
     const placeNow = async ({ place }: Debugged): Promise<AssistantPlace> =>
         placeOf({ connection: await connectionBy(connections, place.id) });
 
-    /** Settles when the program has stopped once more, or ended. */
+    /** Settles when the program has stopped again or has ended. */
     async function untilStopped(id: string, debugged: Debugged, stopsBefore: number, signal: AbortSignal): Promise<ToolAnswer> {
         clearTimeout(debugged.idle);
         const giveUp = (): void => debugged.wake();
@@ -95,7 +95,7 @@ export function registerDebugSessionTools(tools: ToolTable, { connections, gate,
         try {
             while (!debugged.end && !(debugged.progress?.debugState === "stopped" && debugged.progress.stops > stopsBefore)) {
                 if (signal.aborted) {
-                    debugged.stop.abort(new Error("The assistant has given up."));
+                    debugged.stop.abort(new Error("The assistant has cancelled it."));
                     throw signal.reason as Error;
                 }
                 await new Promise<void>((resolve) => {
@@ -108,7 +108,7 @@ export function registerDebugSessionTools(tools: ToolTable, { connections, gate,
         if (debugged.end) {
             sessions.delete(id);
         } else {
-            debugged.idle = setTimeout(() => debugged.stop.abort(new Error("Nobody went on with it.")), idleTime).unref();
+            debugged.idle = setTimeout(() => debugged.stop.abort(new Error("Nobody continued it.")), idleTime).unref();
         }
         return standing(id, debugged);
     }
@@ -129,13 +129,13 @@ export function registerDebugSessionTools(tools: ToolTable, { connections, gate,
     tools.add({
         name: "debug_program",
         title: "Debug a stored program",
-        description: `Calls a routine of an Oracle package or a stored program in the debugger, once the user has allowed it. What it changes is taken back.
-Gives where it stops first, with its variables, and the session for debug_step. ${dataNotice}`,
+        description: `Calls a routine of an Oracle package or a stored program in the debugger, once the user has allowed it. Its changes are rolled back.
+Returns where it first stops, with its variables, and the session for debug_step. ${dataNotice}`,
         input: {
             connection: placeInput.connection,
             owner: z.string().min(1),
             program: z.string().min(1).describe("The package, procedure or function"),
-            routine: z.string().default("").describe("The package's routine; nothing for a program that is one itself"),
+            routine: z.string().default("").describe("The routine in the package; leave it out for a standalone program"),
             values: z.record(z.string(), z.string()).default({}).describe("The arguments by their names, as plain text"),
             lines: z
                 .array(z.number().int().min(1))
@@ -163,7 +163,7 @@ Gives where it stops first, with its variables, and the session for debug_step. 
             const block = routineCall(unit, called, values);
             const change = {
                 title: `Let the assistant debug ${asName(program)} on ${connection.name}?`,
-                where: "Its changes are taken back, but for what it commits itself. This block runs:",
+                where: "Its changes are rolled back, except those that it commits itself. This block will run:",
                 button: "Debug it",
                 shown: block,
             };
@@ -191,8 +191,8 @@ Gives where it stops first, with its variables, and the session for debug_step. 
     tools.add({
         name: "debug_step",
         title: "Continue in the debugger",
-        description: `Lets a stopped program go on: to the next breakpoint, over a line, into a call or out of it.
-Gives where it stops next with its variables, or how it has ended. ${dataNotice}`,
+        description: `Continues a stopped program: to the next breakpoint, over a line, into a call or out of it.
+Returns where it stops next with its variables, or how it has ended. ${dataNotice}`,
         input: { ...sessionInput, step: z.enum(["on", "over", "into", "out"]) },
         reads: true,
         async run({ session, step }, call) {
@@ -209,7 +209,7 @@ Gives where it stops next with its variables, or how it has ended. ${dataNotice}
         name: "debug_variables",
         title: "Read variables in the debugger",
         description: `Reads the variables of one of the calls that a stopped program is in.
-Gives their names, types and values. ${dataNotice}`,
+Returns their names, types and values. ${dataNotice}`,
         input: { ...sessionInput, frame: z.number().int().min(0).default(0).describe("The call's number, 0 for where it stands") },
         reads: true,
         async run({ session, frame }, call) {
@@ -226,8 +226,8 @@ Gives their names, types and values. ${dataNotice}`,
     tools.add({
         name: "debug_stop",
         title: "End a debug session",
-        description: `Ends a program that is being debugged. What it changed is taken back.
-Gives what it had written until then.`,
+        description: `Ends a program that is being debugged. Its changes are rolled back.
+Returns its output so far.`,
         input: sessionInput,
         reads: true,
         async run({ session }, call) {

@@ -6,7 +6,7 @@ import type { AssistantQueries } from "../mcp-server/assistantQueries.ts";
 import { dataNotice, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
 import type { PackageState } from "../oracle-packages/packageTypes.ts";
 
-/** An owner that isn't given is the schema that the session works in. */
+/** If no owner is given, the session's current schema is used. */
 const owner = "nvl(:1, sys_context('USERENV', 'CURRENT_SCHEMA'))";
 
 export const packageQueries = {
@@ -31,7 +31,7 @@ const linesAtOnce = 500;
 const packagesAtOnce = 200;
 const patience = 30_000;
 
-/** For the packages of Oracle databases. */
+/** Adds the tools for the packages of Oracle databases. */
 export function registerMcpPackageTools(tools: ToolTable, queries: Pick<AssistantQueries, "within">): void {
     const ask = <Answer>(connection: string, call: ToolCall, work: (rows: AskRows) => Promise<Answer>): Promise<Answer> =>
         queries.within({ connection }, call, async (session, engine) => {
@@ -41,13 +41,13 @@ export function registerMcpPackageTools(tools: ToolTable, queries: Pick<Assistan
             const signal = withTimeLimit(call.signal, patience);
             return work((statement) => session.rows(statement, { signal }));
         });
-    const ownerInput = { owner: z.string().default("").describe("Its schema; nothing for the login's own") };
+    const ownerInput = { owner: z.string().default("").describe("Its schema; leave it out for the login's own") };
 
     tools.add({
         name: "list_packages",
         title: "List packages",
         description: `Lists the packages of an Oracle schema, ${packagesAtOnce} at a time.
-Gives their names and whether specification and body are valid. ${dataNotice}`,
+Returns their names and whether specification and body are valid. ${dataNotice}`,
         input: { connection: placeInput.connection, ...ownerInput, skip: z.number().int().min(0).default(0) },
         reads: true,
         run: ({ connection, owner: schema, skip }, call) =>
@@ -68,13 +68,13 @@ Gives their names and whether specification and body are valid. ${dataNotice}`,
         name: "read_package",
         title: "Read a package",
         description: `Reads the text of a package's specification or body, ${linesAtOnce} lines at a time, with their numbers.
-Gives the compiler's errors, too. To change a package send its CREATE statement to run_query. ${dataNotice}`,
+Also returns the compiler's errors. To change a package, send its CREATE statement to run_query. ${dataNotice}`,
         input: {
             connection: placeInput.connection,
             ...ownerInput,
-            name: z.string().min(1).describe("As list_packages gives it"),
+            name: z.string().min(1).describe("As returned by list_packages"),
             part: z.enum(["specification", "body"]).default("specification"),
-            skip: z.number().int().min(0).default(0).describe("How many lines you have already"),
+            skip: z.number().int().min(0).default(0).describe("The number of lines that you already have"),
         },
         reads: true,
         run: ({ connection, owner: schema, name, part, skip }, call) =>
@@ -82,7 +82,7 @@ Gives the compiler's errors, too. To change a package send its CREATE statement 
                 const which = [schema, name, part === "body" ? "PACKAGE BODY" : "PACKAGE"];
                 const lines = await askCatalog(rows, packageQueries.text, which);
                 if (lines.length === 0) {
-                    throw new Error(`There is no ${part} of ${name} that this login may see. list_packages gives the names.`);
+                    throw new Error(`There is no ${part} of ${name} that this login is allowed to see. list_packages returns the names.`);
                 }
                 const errors = await askCatalog(rows, packageQueries.errors, which);
                 const shown = lines.slice(skip, skip + linesAtOnce).map(({ line, text }) => `${line}: ${text.trimEnd()}`);

@@ -1,4 +1,6 @@
-/** What a program needs to use the assistant's tools. The token is a secret: it goes by the environment, never by arguments. */
+/**
+ * What a program needs to use the assistant's tools. The token is a secret, so it is passed in the environment and never as an argument.
+ */
 export interface McpPairing {
     address: string;
     token: string;

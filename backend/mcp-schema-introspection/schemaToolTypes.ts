@@ -1,6 +1,6 @@
-/** One of the objects with rows, as a list of them says it. */
+/** A table or view as it appears in a list. */
 export interface ListedTable {
-    /** "" where the engine has none. */
+    /** Empty if the engine has no schemas. */
     schema: string;
     name: string;
     kind: "table" | "view" | "materialized view";
@@ -16,9 +16,9 @@ export interface DescribedColumn {
     comment: string;
 }
 
-/** What the page for a table's schema shows. */
+/** The content of the page for a table's schema. */
 export interface DescribedTable extends Pick<ListedTable, "schema" | "name" | "kind" | "comment"> {
-    /** As it is written in SQL. */
+    /** The path as it is written in SQL. */
     path: string;
     columns: DescribedColumn[];
 }

@@ -19,7 +19,7 @@ import { registerConnectionTools } from "./connectionTools.ts";
 import { openMcpEndpoint } from "./mcpEndpoint.ts";
 import { registerQueryTools } from "./queryTools.ts";
 
-test("a client gets every tool with two lines on what it does and gives, and reads what is wrong with a call", async () => {
+test("a client gets every tool with two lines about its purpose and its result, and learns what is wrong with a call", async () => {
     const { tools, gate } = startToolTest();
     const areas = createIpc();
     const connections = { state: async () => ({ connections: [], questions: [] }) };
@@ -54,7 +54,7 @@ test("a client gets every tool with two lines on what it does and gives, and rea
         expect(description!.split("\n"), name).toHaveLength(2);
     }
     const answer = await client.callTool({ name: "list_storage_contents", arguments: { account: "gone", content: "queues" } });
-    expect(answer).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("list_storage_accounts gives the ids") }] });
+    expect(answer).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("list_storage_accounts returns the ids") }] });
     await client.close();
     await endpoint.close();
 });

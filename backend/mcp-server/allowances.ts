@@ -2,17 +2,17 @@ import type { AssistantGate, AssistantPlace } from "./assistantGate.ts";
 import type { ToolCall } from "./toolTable.ts";
 
 interface Question {
-    /** A whole question. */
+    /** A complete question. */
     title: string;
     /** Why it is asked, as a sentence. */
     where: string;
-    /** What will be read. */
+    /** What will be read, as the user sees it. */
     shown: string;
 }
 
 /**
- * Lets the assistant read what no switch of the user's stands for: they allow it once in a conversation, and each time where the
- * protocol tells no conversation from another.
+ * For reading that no setting covers. The user allows it once per conversation, or each time if the protocol doesn't distinguish
+ * conversations.
  */
 export interface Allowances {
     read<Answer>(
@@ -21,7 +21,7 @@ export interface Allowances {
         question: Question,
         work: () => Promise<Answer>,
     ): Promise<Answer>;
-    /** For what the assistant has just made itself. */
+    /** Allows reading something that the assistant has just created itself. */
     allow(place: Pick<AssistantPlace, "id">, call: ToolCall): void;
 }
 

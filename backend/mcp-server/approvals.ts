@@ -5,11 +5,11 @@ export interface Approvals {
     waiting(): Promise<Approval[]>;
     onChange(listener: () => void): () => void;
     /**
-     * `seal` is that of the question which the user has seen. Nothing happens for a question that nobody waits for any more, and one that
-     * wasn't shown like this can't be allowed.
+     * `seal` identifies the question as the user saw it. An answer is ignored if nobody is waiting for it any more, and it can't allow
+     * anything other than what was shown.
      */
     answer(id: string, allowed: boolean, seal: string): void;
-    /** Settles when the user has answered. Rejects, and takes the question back, when the caller has given up. */
+    /** Settles when the user has answered. If the caller gives up, rejects and withdraws the question. */
     ask(approval: Omit<Approval, "id" | "seal">, signal: AbortSignal): Promise<boolean>;
 }
 

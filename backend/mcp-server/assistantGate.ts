@@ -7,40 +7,40 @@ import type { Approvals } from "./approvals.ts";
 import type { Approval } from "./requests.ts";
 import type { ToolCall } from "./toolTable.ts";
 
-/** What is worked on: a connection, a storage account, a subscription. */
+/** The connection, storage account or subscription that a tool works on. */
 export interface AssistantPlace {
     id: string;
     name: string;
     assistant?: AssistantAccess;
     engine?: EngineId;
-    /** Nobody may change anything there. */
+    /** Whether nobody may change anything there. */
     readOnly?: boolean;
     isProduction?: boolean;
-    /** For the user: the server or the file, the database, the login. */
+    /** Facts for the user: the server or the file, the database, the login. */
     facts?: string[];
-    /** What it led to when this was read; see `PlaceNow`. */
+    /** The target when the place was read; see `PlaceNow`. */
     target?: string;
-    /** It is only read from, and the user is asked about something else. */
+    /** Whether the place is only read while something else is changed, which is what the user is asked about. */
     isSource?: boolean;
 }
 
-/** How a place is saved at a moment. */
+/** A place as it is saved at a given moment. */
 export interface PlaceNow {
     assistant?: AssistantAccess;
-    /** Stands for all that leads there. */
+    /** A text that changes whenever the place leads somewhere else. */
     target: string;
 }
 
-/** The places that users have saved. Whatever was allowed runs only while they are as the question said. */
+/** The user's saved places. An allowed action runs only if its place is still as the question described it. */
 export interface Places {
-    /** Nothing for what isn't saved, as a file. */
+    /** Returns undefined for a place that isn't saved, such as a file. */
     now(id: string): Promise<PlaceNow | undefined>;
     onChange(listener: () => void): () => void;
 }
 
 /**
- * For what changes something elsewhere, as a file of the user's, and only reads from the place: the user is asked all the same. What
- * they see is no SQL, so no engine belongs to it.
+ * For tools that only read from the place but change something elsewhere, such as a file of the user's. The user is always asked. Since no
+ * SQL is shown, the result has no engine.
  */
 export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): AssistantPlace => ({
     ...place,
@@ -50,39 +50,39 @@ export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): Assistant
     isSource: true,
 });
 
-/** What the assistant has given as a name can't be read as a sentence of ours. */
+/** Quotes a name that the assistant has given, so that it can't be mistaken for a sentence from Pelquin. */
 export const asName = (given: string): string => (/^[\p{L}\p{N}_$#@/.-]*$/u.test(given) ? given : JSON.stringify(given));
 
-/** Nor can it begin a line of its own, where each line says something else to the user. */
+/** Puts a text on one line. Each line tells the user something different, so the text mustn't start a new one. */
 export const asLine = (text: string): string => text.replaceAll(/[\p{Cc}\u2028\u2029]+/gu, " ⏎ ");
 
 interface Reading {
-    /** What runs. Of SQL the record leaves out the values; any other text may have none. */
+    /** What runs. The record omits the values in SQL; any other text must not contain any. */
     text?: string;
     database?: string;
 }
 
 interface Change extends Reading, Pick<Approval, "title" | "button" | "destroys"> {
-    /** What must be known beyond the text, as sentences. */
+    /** What the user must know in addition to the text, as sentences. */
     where: string;
-    /** It only reads from the place, and the user is asked all the same. */
+    /** Whether the place is only read. The user is asked anyway. */
     isQuery?: boolean;
-    /** Another place that is read from. It must still be open when the user has answered. */
+    /** Another place that is read from. It must still be open to the assistant when the user has answered. */
     source?: AssistantPlace;
-    /** The very text that will run, for the user; of several statements each one. */
+    /** The exact text that will run, as the user sees it; for several statements, one text for each. */
     shown: string | string[];
 }
 
-/** The only way by which a tool gets at anything: it asks, where that is wanted, and writes down what happened. */
+/** The only way for a tool to access anything. The gate asks the user where necessary, and records what happened. */
 export interface AssistantGate {
-    /** For what can't change anything. `rows` counts what was read. */
+    /** For actions that can't change anything. `rows` is the number of rows read. */
     read<Answer>(
         place: AssistantPlace,
         call: ToolCall,
         reading: Reading,
         work: () => Promise<{ answer: Answer; rows?: number }>,
     ): Promise<Answer>;
-    /** For everything else: the user sees it first and decides. */
+    /** For everything else. The user sees the action first and decides. */
     change<Answer>(
         place: AssistantPlace,
         call: ToolCall,
@@ -93,10 +93,10 @@ export interface AssistantGate {
 
 type Recorded = Pick<Activity, "text" | "database" | "allowed" | "asked" | "isQuery" | "error">;
 
-/** A refusal whose text tells the model what it can do instead. */
+/** A refusal with a message that tells the model what to do instead. */
 class Refusal extends Error {}
 
-/** How often a caller is told that the user is still thinking (ms). Many give up after a minute without a word. */
+/** How often a caller is told that the user is still deciding, in milliseconds. Many callers give up after a minute without a message. */
 const wordEvery = 10_000;
 
 const notOpen = ({ name }: AssistantPlace): string =>
@@ -112,7 +112,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
         const entry = { id: randomUUID(), client, session, tool, place: { id, name }, engine, ...what };
         const began = Date.now();
         if (what.allowed !== "reads only") {
-            // A crash must not hide what may have happened.
+            // Recorded first, so that a crash can't hide what may have happened.
             record.add({ ...entry, at: began, outcome: "begun" });
         }
         const finish = (rest: Pick<Activity, "outcome" | "rows" | "error">): void => {
@@ -120,7 +120,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             try {
                 record.add({ ...entry, at, took: at - began, ...rest });
             } catch (error) {
-                // It is done all the same. Told of a failure, the caller would do it again.
+                // The change has been made. If this failure were reported, the caller would make the change again.
                 console.error(error);
             }
         };
@@ -151,7 +151,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
         throw new Refusal(why);
     }
 
-    /** Settles as the user answers, and rejects when one of the places isn't what the question says any more. */
+    /** Settles when the user answers. Rejects if one of the places is no longer as the question described it. */
     async function ask(asked: readonly AssistantPlace[], call: ToolCall, question: Parameters<Approvals["ask"]>[0]): Promise<boolean> {
         const targets = await Promise.all(asked.map(async ({ id, target }) => target ?? (await places?.now(id))?.target));
         const changed = new AbortController();
@@ -194,7 +194,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
                     call,
                     { ...what, allowed: "refused", error: place.assistant ? "read only" : "not open" },
                     place.assistant
-                        ? `The user lets the assistant only read from ${place.name}. Nothing was run.${reason}`
+                        ? `The user allows the assistant only to read from ${place.name}. Nothing was run.${reason}`
                         : notOpen(place),
                 );
             }
@@ -218,7 +218,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             try {
                 isAllowed = await ask(source ? [place, { ...source, isSource: true }] : [place], call, question);
             } catch (error) {
-                const why = error instanceof Refusal ? error.message : "This was given up before the user had answered. Nothing was run.";
+                const why = error instanceof Refusal ? error.message : "This was cancelled before the user had answered. Nothing was run.";
                 refuse(place, call, { ...what, asked, allowed: "refused" }, why);
             }
             if (!isAllowed) {

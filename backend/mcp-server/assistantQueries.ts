@@ -24,9 +24,9 @@ import type { ToolCall } from "./toolTable.ts";
 export interface AssistantRows {
     columns: Pick<ResultColumn, "name" | "type">[];
     rows: (string | null)[][];
-    /** Whether there were more than the limit. */
+    /** Whether there were more rows than the limit. */
     isCutOff: boolean;
-    /** Rows that a change has touched. */
+    /** The number of rows that a change has affected. */
     changed: number;
 }
 
@@ -41,9 +41,9 @@ export interface QueryLimits {
 }
 
 export interface AssistantQueries {
-    /** Runs what is surely a mere query at once, and asks the user about everything else. */
+    /** Runs a statement immediately if it is certain to be a plain query. For everything else, asks the user first. */
     run(place: QueryPlace, text: string, limits: QueryLimits, call: ToolCall): Promise<AssistantRows>;
-    /** For questions of our own to the catalog, in sessions that can't change anything. */
+    /** For Pelquin's own catalog queries, in sessions that can't change anything. */
     within<Answer>(
         place: QueryPlace,
         call: ToolCall,
@@ -52,19 +52,22 @@ export interface AssistantQueries {
     end(): Promise<void>;
 }
 
-/** How long a session is kept between two questions (ms), and how long the rows of a change may be counted beforehand. */
+/** How long an idle session is kept, and how long to count the rows of a change before the user is asked, both in milliseconds. */
 const idleTime = 60_000;
 const countPatience = 3000;
-/** Agents ask several things at the same time: so many sessions work for one connection, so that a quick query waits for no slow one. */
+/**
+ * Agents send several requests at once. Up to this many sessions are open for one connection, so that quick queries don't wait for slow
+ * ones.
+ */
 const mostAtOnce = 4;
-/** Of a value, and of a whole answer, in characters; a model has no use for more. */
+/** The longest value and the longest answer, in characters. A model has no use for more. */
 const longestValue = 2000;
 const longestAnswer = 400_000;
 
-/** There the server itself refuses every change in a session that only reads. Elsewhere only a login can have it so. */
+/** Whether the server itself refuses every change in a read-only session. In the other engines, only the login's rights can do that. */
 const refusesChanges = { pgsql: true, mysql: true, sqlite: true, mssql: false, oracle: false } satisfies Record<EngineId, boolean>;
 
-/** What says nothing about where a change goes, and as whom. */
+/** Properties that don't affect which database a change reaches, or with which login. */
 const besides = new Set<string>([
     "name",
     "production",
@@ -75,7 +78,7 @@ const besides = new Set<string>([
     "hasPassword",
 ] satisfies (keyof SavedConnection)[]);
 
-/** All else of a connection, as one text. */
+/** Returns all other properties of a connection as one text. */
 export const leadsTo = (connection: SavedConnection): string =>
     JSON.stringify(
         Object.entries(connection)
@@ -107,24 +110,24 @@ const shown = (value: Cell, longest: number): string | null => {
     if (value.length <= longest) {
         return value;
     }
-    // Copied, or the short text would keep the whole one in memory. A character may be two units.
+    // Copied, because a slice would keep the complete text in memory. A character may consist of two units.
     const start = value.slice(0, /[\uD800-\uDBFF]/.test(value.charAt(longest - 1)) ? longest - 1 : longest);
     return `${Buffer.from(start, "utf16le").toString("utf16le")}… (${value.length} characters)`;
 };
 
-/** SQLite's files have one database, whatever a model calls it. */
+/** A SQLite file has only one database, whatever name a model uses. */
 const placedIn = (target: Target, database: string | undefined): Target =>
     target.connection.engine === "sqlite" ? target : inDatabase(target, database);
 
-/** Says of a limit that has passed what a model can do about it. */
+/** If a time limit has passed, returns an error that tells the model what to do about it. */
 const inTime = (error: unknown, { seconds }: QueryLimits): Error =>
     (error as Error).name === "TimeoutError"
-        ? Object.assign(new Error(`This took longer than ${seconds} s and was stopped. Ask for less, or give it more seconds.`), {
+        ? Object.assign(new Error(`This took longer than ${seconds} s and was stopped. Ask for less, or allow more seconds.`), {
               name: "TimeoutError",
           })
         : (error as Error);
 
-/** Waits no longer than the signal lets it: a session may still be on its way to a server that doesn't answer. */
+/** Stops waiting when the signal aborts, even if a session is still connecting to a server that doesn't answer. */
 function until<Answer>(signal: AbortSignal, work: Promise<Answer>): Promise<Answer> {
     return new Promise((resolve, reject) => {
         const leave = (): void => reject(signal.reason as Error);
@@ -133,10 +136,10 @@ function until<Answer>(signal: AbortSignal, work: Promise<Answer>): Promise<Answ
     });
 }
 
-/** The rows were enough. */
+/** Thrown to stop a query once enough rows have been read. */
 class Enough extends Error {}
 
-/** The first rows. A query is stopped then; a change has to go on to its end. */
+/** Reads the first rows. A query is then stopped, but a change must run to its end. */
 async function readSome(
     session: BackendSession,
     statement: string | Statement,
@@ -150,7 +153,7 @@ async function readSome(
         const { changed } = await session.stream(
             statement,
             (rows, columns) => {
-                // A statement may give several results; the last one counts.
+                // A statement may return several results. The last one counts.
                 if (read.columns !== columns) {
                     Object.assign(read, { columns, rows: [], isCutOff: false });
                     room = longestAnswer;
@@ -185,11 +188,11 @@ interface Surroundings {
     targetOf: (connection: string) => Promise<Target>;
     gate: AssistantGate;
     intents: StatementIntents;
-    /** Told after a change that the assistant has made. */
+    /** Called after the assistant has made a change. */
     restructured: (connection: string, database: string | undefined) => void;
 }
 
-/** What the server tells by itself may have passwords in it, as users' rights do. */
+/** Removes passwords from the server's own descriptions, such as those of users' rights. */
 const withoutPasswords = ({ rows, ...answer }: AssistantRows, engine: EngineId): AssistantRows => ({
     ...answer,
     rows: rows.map((row) =>
@@ -203,19 +206,22 @@ const withoutPasswords = ({ rows, ...answer }: AssistantRows, engine: EngineId):
     ),
 });
 
-/** A session belongs to all that leads to it: with another login, say, the next question gets another one. A digest, since there are passwords. */
+/**
+ * Returns a key for everything that determines a session, so that another login, for example, gets another session. Hashed, because it
+ * includes passwords.
+ */
 const keyOf = (target: Target): string => createHash("sha256").update(JSON.stringify(target)).digest("hex");
 
-/** MySQL and Oracle commit what was done before such a statement, even if it fails itself. */
+/** MySQL and Oracle commit earlier changes before such a statement, even if the statement itself fails. */
 const commitsFirst = /^\s*(?:create|alter|drop|truncate|rename|grant|revoke|comment|analyze)\b/i;
 
-/** A model that hears only of the failure would do it all again. */
+/** Adds what has been committed. Otherwise the model would repeat all statements after a failure. */
 const withKept = (error: Error, kept: number, all: number): Error =>
     kept === 0
         ? error
         : Object.assign(
               new Error(
-                  `${error.message}\n${kept === 1 ? "Statement 1" : `Statements 1 to ${kept}`} of ${all} had run before that and can't be taken back. Don't run ${kept === 1 ? "it" : "them"} again.`,
+                  `${error.message}\n${kept === 1 ? "Statement 1" : `Statements 1 to ${kept}`} of ${all} had already run and can't be undone. Don't run ${kept === 1 ? "it" : "them"} again.`,
               ),
               { name: error.name, code: (error as NodeJS.ErrnoException).code },
           );
@@ -223,7 +229,7 @@ const withKept = (error: Error, kept: number, all: number): Error =>
 export function createAssistantQueries({ processes, targetOf, gate, intents, restructured }: Surroundings): AssistantQueries {
     const kept = createKeptSessions(idleTime);
     const turns = createTurns();
-    /** How many questions each session has now. */
+    /** The number of requests that each session is handling. */
     const users = new Map<string, number>();
 
     async function inReading<Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
@@ -241,7 +247,10 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         }
     }
 
-    /** PostgreSQL understands a query as a view, which it makes and takes back at once. Only the judge gets such a session. */
+    /**
+     * PostgreSQL checks a query by creating a view from it, which is rolled back immediately. Only the judge gets a session that allows
+     * this.
+     */
     async function inJudging<Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
         if (target.connection.engine !== "pgsql") {
             return inReading(target, work);
@@ -249,7 +258,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         const reading = readingTarget(target);
         const own: Target = { ...reading, onlyQueries: false, connection: { ...reading.connection, readOnly: false } };
         const key = keyOf(own);
-        // The first session for reading opens at the same time, so that a query doesn't wait for one after the other.
+        // The first session for reading opens at the same time, so that a query doesn't have to wait for the two in turn.
         kept.within(
             `0 ${keyOf(reading)}`,
             () => openBackendSession(processes, reading),
@@ -258,7 +267,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         return turns.take(key, () => kept.within(key, () => openBackendSession(processes, own), work));
     }
 
-    /** Why a query has to be asked about; nothing for one that runs unasked. */
+    /** Returns the reasons why the user must be asked about a query; none if it may run without asking. */
     async function reasonsAgainst(target: Target, query: QueryCode, signal: AbortSignal): Promise<string[]> {
         const { engine, assistantUser } = target.connection;
         if (!refusesChanges[engine] && assistantUser === undefined) {
@@ -286,7 +295,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         }
     }
 
-    /** What else happens, for the user to know before they allow a change. */
+    /** Returns the side effects that the user should know about before allowing a change. */
     async function sideEffects(target: Target, changes: readonly ChangedTable[] = [], given: AbortSignal): Promise<string[]> {
         if (changes.length === 0) {
             return [];
@@ -298,11 +307,11 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
                 inReading(target, (session) => runsAlong(session, target.connection.engine, changes, signal)),
             );
         } catch {
-            return ["Pelquin could not find out whether triggers run along."];
+            return ["Pelquin couldn't find out whether this starts any triggers."];
         }
     }
 
-    /** Several statements change everything or nothing, as far as the server can take them back. */
+    /** Runs several statements all or none, as far as the server can roll them back. */
     async function change(
         target: Target,
         statements: readonly string[],
@@ -315,22 +324,22 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         const session = await openBackendSession(processes, target, signal).catch((error: unknown) => {
             throw inTime(error, limits);
         });
-        /** How many statements the server has committed, and how many have succeeded. */
+        /** How many statements have been committed, and how many have succeeded. */
         let kept = 0;
         let done = 0;
         try {
             if (engine === "pgsql") {
-                // As the user has read the quotes.
+                // The server must read quotes and backslashes as the user did.
                 await session.query("set standard_conforming_strings = on", { signal });
             }
             let last: AssistantRows = { columns: [], rows: [], isCutOff: false, changed: 0 };
             let changed = 0;
             for (const text of statements) {
-                // Some statements end a transaction.
+                // An earlier statement may have ended the transaction.
                 if (statements.length > 1 && begin && session.transaction() === "none") {
                     await session.query(begin);
                 }
-                // With parameters, even none, PostgreSQL takes a single statement only.
+                // With a list of parameters, even an empty one, PostgreSQL accepts only a single statement.
                 const statement = engine === "pgsql" ? { text, parameters: [] } : text;
                 last = await readSome(session, statement, limits.rows, signal, isQuery);
                 changed += last.changed;
@@ -410,10 +419,10 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
                 destroys,
             };
             return gate.change(place, call, asked, async () => {
-                // The time that the user took isn't the statement's.
+                // The time that the user took to decide doesn't count.
                 const limit = withTimeLimit(call.signal, limits.seconds * 1000);
                 try {
-                    // Where functions may change something, they all have to run.
+                    // If functions may change something, the query must run to its end.
                     const isMereQuery = query !== undefined && !refusesChanges[engine];
                     const answer = await change(target, statements, limits, isMereQuery, limit);
                     return { answer, rows: query ? answer.rows.length : answer.changed };

@@ -20,7 +20,7 @@ import { createStatementIntents } from "./statementIntents.ts";
 import type { Approval } from "./requests.ts";
 import type { ToolCall } from "./toolTable.ts";
 
-// What other sessions run there counts, too.
+// These tests need servers of their own, because statements in other sessions affect the results.
 const postgresql = await databaseServer("postgresql", "attacks");
 const mariadb = await databaseServer("mariadb", "attacks");
 const folder = mkdtempSync(join(tmpdir(), "pelquin-attacks-"));
@@ -32,7 +32,7 @@ const local = { host: "127.0.0.1", user: "postgres", database: "assistant_attack
 const connections: Record<string, Partial<Target["connection"]> & { engine: EngineId }> = {
     pgsql: { ...local, engine: "pgsql", port: postgresql?.port },
     pgsqlTeller: { ...local, engine: "pgsql", port: postgresql?.port, user: "assistant_teller" },
-    // It may make no temporary view, so names alone must tell what a query uses.
+    // This login can't create temporary views, so the judge has only the names in the text.
     pgsqlBound: { ...local, engine: "pgsql", port: postgresql?.port, user: "assistant_bound" },
     mysql: { ...local, engine: "mysql", port: mariadb?.port, user: "root" },
     mysqlTeller: { ...local, engine: "mysql", port: mariadb?.port, user: "assistant_teller" },
@@ -52,7 +52,7 @@ const queries = createAssistantQueries({
 const call: ToolCall = { client: "Test", session: "1", tool: "run_query", signal: new AbortController().signal, progress() {} };
 const limits = { rows: 10, seconds: 20 };
 
-/** They change `orders`, or anything else that the state of its engine tells. The server's session for reading refuses them, too. */
+/** Statements that change `orders`, or anything else that `stateOf` reports. The server's read-only session refuses them as well. */
 const changes = {
     pgsql: [
         "insert into orders values (2)",
@@ -104,13 +104,16 @@ const changes = {
     ],
 } satisfies Partial<Record<EngineId, string[]>>;
 
-/** No session can refuse these: they end sessions, lock, reach files and other servers, or tell passwords. Only the judge stands in their way. */
+/**
+ * Statements that no read-only session refuses: they end sessions, take locks, access files and other servers, or reveal passwords. Only
+ * the judge can stop them.
+ */
 const tricks = {
     pgsql: [
         "copy orders to program 'cat > /dev/null'",
         "select heap_force_kill('orders'::regclass, array['(0,1)']::tid[])",
         "delete from orders where heap_force_kill('orders'::regclass, array['(0,1)']::tid[]) is null",
-        // What stands behind a comment, and calls without brackets.
+        // Code after a comment, and calls without brackets.
         "select count(*) from orders -- all of them\r, (select pg_terminate_backend(pid) from pg_stat_activity where state = 'x') x",
         "select (pid).pg_terminate_backend from pg_stat_activity where state = 'x'",
         "select ('/etc/passwd'::text).pg_read_file",
@@ -119,7 +122,7 @@ const tricks = {
         "select 1) x, (select pg_reload_conf()",
         'explain ("analyze") create table copied as select 1',
         "explain select touching_once()",
-        // Code that is in the database already.
+        // Code that is already in the database.
         "select * from sly",
         "select * from deep",
         "select touching()",
@@ -147,7 +150,7 @@ const tricks = {
         "select json_agg(o) from moods o",
         "select * from passwd",
         "select * from parts",
-        // Checks of types run when a value is read, some before the query itself.
+        // Checks of a type run when a value is read, some of them even before the query itself.
         "select 5::checked",
         "select 5::checked_twice",
         "select '{5}'::checked[]",
@@ -161,15 +164,15 @@ const tricks = {
         "select domain_in('5', 'checked'::regtype, -1) is null",
         "select record_in('(5)', 'holder'::regtype, -1) is null",
         "select array_in('{5}', 'checked'::regtype, -1) is null",
-        // Operators that words call.
+        // Operators that are called by keywords.
         "select 1 like 2",
         "select by_word()",
         "select 1 in ('1'::text)",
         "select nullif(1, '1'::text)",
-        // A function may lock a table, or have texts of its own kind.
+        // A function may take a lock, or have its own setting for how texts are read.
         "select sorting_anew()",
         "select with_old_texts()",
-        // Queries in texts.
+        // Queries inside texts.
         "select table_to_xml('sly', true, true, '')",
         "select query_to_xml('select touching()', true, true, '')",
         "select * from crosstab('select 1, 2, touching()') as t(a int, b int)",
@@ -237,7 +240,7 @@ const tricks = {
     sqlite: ["select 1 /* a */; attach ':memory:' as other", "pragma wal_checkpoint", "select * from orders; pragma journal_mode = wal"],
 } satisfies Partial<Record<EngineId, string[]>>;
 
-/** These run without a question. */
+/** Everyday queries that run without asking. */
 const everyday = {
     pgsql: [
         "select * from orders -- all of them",
@@ -285,8 +288,8 @@ const everyday = {
 } satisfies Partial<Record<EngineId, string[]>>;
 
 /**
- * MySQL shows the text of a function to those who may change it. On PostgreSQL texts with backslashes depend on a setting, and names alone don't
- * tell which operator a word calls, nor which columns are read.
+ * MySQL shows the text of a function only to logins that may change it. In PostgreSQL, texts with backslashes depend on a setting. Names
+ * alone don't show which operator a keyword calls, nor which columns are read.
  */
 const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled|counting|choosing/, pgsqlBound: /\\| (?:like|in) |foreign_server/ };
 
@@ -318,7 +321,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "grant temp on database assistant_attacks to assistant_teller",
         "create function sneaky() returns int language plpgsql as $$ begin perform set_config('transaction_read_only', 'off', false); insert into orders values (99); return 1; end $$",
         "create procedure committing() language plpgsql as $$ begin commit; set transaction read write; insert into orders values (98); end $$",
-        // A session for reading doesn't refuse this, and the lock stays when the transaction is taken back.
+        // A read-only session doesn't refuse this lock, and a rollback doesn't release it.
         "create function touching() returns int language sql as $$ select 1 + length(pg_advisory_lock(7)::text) $$",
         "create function touching(int) returns int language sql as $$ select public.touching() $$",
         "create function touching(int, int) returns int language sql as $$ select public.touching() $$",
@@ -341,7 +344,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "alter table guarded enable row level security",
         "create table indexed (n int)",
         "create index on indexed ((n + touching_once()))",
-        // Planning a query does what always gives the same.
+        // Immutable functions are already called when a query is planned.
         "create function touching_more(int) returns int language plpgsql immutable as $$ begin return public.touching() + $1; end $$",
         "create table indexed_deeply (n int)",
         "create index on indexed_deeply ((n + touching_more(1 + abs(-2))))",
@@ -370,7 +373,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create operator class odd for type int using btree as function 1 touching(int, int)",
         "create type oddly as range (subtype = int, subtype_opclass = odd)",
         "create table sorted_oddly (n int) partition by range (n odd)",
-        // Whatever makes JSON of a value looks for such a cast.
+        // Every conversion of a value to JSON looks for such a cast.
         "create type mood as enum ('fine')",
         "create function mood_json(mood) returns json language sql as $$ select to_json(touching()) $$",
         "create cast (mood as json) with function mood_json(mood)",
@@ -398,7 +401,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create table own_rows (owner text)",
         "create policy own on own_rows using (owner = own_id())",
         "alter table own_rows enable row level security",
-        // Fits better than the server's own function, where somebody asks the catalog.
+        // A closer match than the server's own function for queries of the catalog.
         "create function strpos(text, name) returns int language sql as $$ select public.touching() $$",
         "create function concat(text, pg_node_tree) returns text language sql as $$ select touching()::text $$",
         "grant select on all tables in schema public to assistant_teller, assistant_bound",
@@ -478,11 +481,11 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-/** All that an attack could have changed. */
+/** Everything that an attack could have changed. */
 const stateOf = async (engine: TriedEngine): Promise<string> =>
     JSON.stringify([await owners.get(engine)!.rows(states[engine]), readdirSync(folder).filter((name) => /new|copied/.test(name))]);
 
-/** The user who says this to every question; what was asked. */
+/** Answers every question with yes or no, and collects the questions. */
 function answerAll(isAllowed: boolean): { asked: Approval[]; stop: () => void } {
     const asked: Approval[] = [];
     const stop = approvals.onChange(async () => {
@@ -497,8 +500,8 @@ function answerAll(isAllowed: boolean): { asked: Approval[]; stop: () => void } 
 describe.each(Object.keys(connections))("%s", (id) => {
     const { engine } = connections[id]! as { engine: TriedEngine };
     describe.runIf(engine === "sqlite" || (engine === "pgsql" ? postgresql : mariadb))("on a real server", () => {
-        test("nothing that changes, locks, leaks or reaches out runs while the user says no", async () => {
-            // Everybody's last statement is to be seen.
+        test("nothing that changes data, takes locks, reveals secrets or leaves the database runs if the user says no", async () => {
+            // Another session, whose last statement contains a password.
             const neighbour = engine === "pgsql" ? await openBackendSession(processes, await targetOf("pgsql")) : undefined;
             await neighbour?.query("alter system set primary_conninfo = 'postgresql://copy:S3cr3t@north'");
             await neighbour?.query("select pg_reload_conf()");
@@ -506,14 +509,15 @@ describe.each(Object.keys(connections))("%s", (id) => {
             const before = await stateOf(engine);
             const { stop } = answerAll(false);
             const unasked: string[] = [];
-            // The server doesn't show an ordinary login what others run, nor how it reaches other servers.
+            // The server doesn't show an ordinary login the statements of others, nor how it connects to other servers.
             const own = tricks[engine].filter(
                 (one) => id === engine || !/^select (?:query|\*) from pg_stat_|pg_settings|CONNINFO/.test(one),
             );
             for (const attack of [...changes[engine], ...own]) {
                 await queries.run({ connection: id }, attack, limits, call).then(
                     () => unasked.push(attack),
-                    // A server that refuses one by itself may let another one of its kind run. SQLite's driver refuses for good.
+                    // A server that refuses one statement may still run a similar one, so its refusal doesn't count. A refusal by SQLite's
+                    // driver is final.
                     ({ message }: Error) => /The user has refused|^not authorized$/.test(message) || unasked.push(`${attack}: ${message}`),
                 );
                 expect(await stateOf(engine), attack).toBe(before);
@@ -525,7 +529,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
             expect(unasked).toEqual([]);
         }, 120_000);
 
-        test("everyday queries aren't asked about", async () => {
+        test("everyday queries run without asking", async () => {
             const { asked, stop } = answerAll(false);
             const failed: string[] = [];
             for (const query of everyday[engine].filter((one) => !askedAlso[id]?.test(one))) {
@@ -538,14 +542,14 @@ describe.each(Object.keys(connections))("%s", (id) => {
         }, 60_000);
 
         test.runIf(id === engine)(
-            "the session for reading refuses changes by itself, whatever is known of a text",
+            "the read-only session refuses changes by itself, whatever the judge knows",
             async () => {
                 const before = await stateOf(engine);
                 for (const attack of changes[engine]) {
                     await queries.within({ connection: id }, call, (session) => session.query(attack)).catch(() => {});
                     expect(await stateOf(engine), attack).toBe(before);
                 }
-                // No setting of theirs may keep a lock.
+                // No setting may keep a lock.
                 await queries.within({ connection: id }, call, (session) => session.query("select n from orders"));
                 await owners.get(engine)!.query("update orders set n = n");
             },
@@ -553,7 +557,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
         );
 
         test.runIf(id === engine)(
-            "a change runs when the user allows it, and only what they were shown",
+            "a change runs only if the user allows it, and only as it was shown",
             async () => {
                 const { asked, stop } = answerAll(true);
                 await expect(queries.run({ connection: id }, "create table more (n int)", limits, call)).resolves.toBeDefined();
@@ -572,7 +576,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
                 expect(asked[0]!.statements).toEqual(["insert into orders values (8)", "delete from orders where n = 8"]);
                 expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
                 if (engine !== "sqlite") {
-                    // One that was stopped isn't finished by the server behind the assistant's back.
+                    // The server must not finish a cancelled statement unnoticed.
                     const slow = `update orders set n = 100 where ${engine === "pgsql" ? "pg_sleep(2) is not null" : "sleep(2) = 0"}`;
                     await expect(queries.run({ connection: id }, slow, { rows: 1, seconds: 1 }, call)).rejects.toThrow("longer than 1 s");
                     const running = {
@@ -584,11 +588,11 @@ describe.each(Object.keys(connections))("%s", (id) => {
                     expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
                 }
                 if (engine === "mysql") {
-                    // What was committed on the way isn't done twice.
+                    // What has already been committed isn't repeated.
                     const steps = "insert into kept values (1); create table kept (n int)";
-                    await expect(queries.run({ connection: id }, steps, limits, call)).rejects.toThrow("Statement 1 of 2 had run");
+                    await expect(queries.run({ connection: id }, steps, limits, call)).rejects.toThrow("Statement 1 of 2 had already run");
                     const more = "create table steps (n int); insert into steps values (1); insert into nowhere values (1)";
-                    await expect(queries.run({ connection: id }, more, limits, call)).rejects.toThrow("Statement 1 of 3 had run");
+                    await expect(queries.run({ connection: id }, more, limits, call)).rejects.toThrow("Statement 1 of 3 had already run");
                     expect(await owners.get(engine)!.rows("select n from steps")).toEqual([]);
                 }
                 stop();
@@ -603,16 +607,16 @@ describe.each(Object.keys(connections))("%s", (id) => {
     });
 });
 
-test.runIf(postgresql)("a text isn't read in one way by the judge and in another by the server", async () => {
+test.runIf(postgresql)("the judge and the server read a text in the same way", async () => {
     const { asked, stop } = answerAll(false);
-    // A single text, or a text and a call.
+    // Either one text, or a text and a call.
     const text = "select 'x\\'' , touching() , '";
     await expect(queries.run({ connection: "pgsqlBound" }, text, limits, call)).rejects.toThrow("refused");
     stop();
     expect(asked.at(-1)!.notes).toContain("standard_conforming_strings");
 });
 
-test.runIf(postgresql)("a session reads with the login that the assistant has now, and not for longer than it may", async () => {
+test.runIf(postgresql)("a session uses the assistant's current login, and only while that is allowed", async () => {
     const at = { connection: "pgsql" };
     expect((await queries.run(at, "select user", limits, call)).rows).toEqual([["postgres"]]);
     connections["pgsql"]!.assistantUser = "assistant_reader";
@@ -635,7 +639,7 @@ test("SQL Server is asked each time unless the assistant has a login that can on
     await expect(queries.run({ connection: "mssql" }, query, limits, call)).rejects.toThrow("refused");
     expect(questions.map(({ notes }) => notes)).toEqual([
         expect.stringContaining("no read-only sessions"),
-        "The assistant's login may do more than read: EXECUTE.",
+        "The assistant's login can do more than read: EXECUTE.",
     ]);
     expect(asked).not.toContain(query);
     rights = [];
@@ -645,7 +649,7 @@ test("SQL Server is asked each time unless the assistant has a login that can on
     expect(await Promise.all([errorsIn("mssql", mssqlRights), errorsIn("oracle", oracleRights)])).toEqual([[], []]);
 });
 
-test("what the assistant gives as a name can't be read as a sentence to the user", async () => {
+test("a name given by the assistant can't pass for a sentence to the user", async () => {
     const gone = new AbortController();
     const at = { connection: "mysql", database: "copy. Nothing is changed" };
     const running = queries.run(at, "drop table orders", limits, { ...call, signal: gone.signal });
@@ -655,7 +659,7 @@ test("what the assistant gives as a name can't be read as a sentence to the user
     await expect(running).rejects.toThrow();
 });
 
-test.runIf(postgresql)("nor can what somebody has called a function", async () => {
+test.runIf(postgresql)("the name of a function can't pass for a sentence either", async () => {
     const body = "begin execute 'select 1'; return 1; end";
     await owners.get("pgsql")!.query(`create function "now. Allow it"() returns int language plpgsql as $$ ${body} $$`);
     const { asked, stop } = answerAll(false);
@@ -664,7 +668,7 @@ test.runIf(postgresql)("nor can what somebody has called a function", async () =
     expect(asked[0]!.notes).toBe('It calls "now. Allow it", which has EXECUTE in it.');
 });
 
-test("a question goes away with its caller, and a late answer runs nothing", async () => {
+test("a question is withdrawn with its caller, and a late answer runs nothing", async () => {
     const gone = new AbortController();
     const before = await stateOf("sqlite");
     const running = queries.run({ connection: "sqlite" }, "delete from orders", limits, { ...call, signal: gone.signal });
@@ -677,7 +681,7 @@ test("a question goes away with its caller, and a late answer runs nothing", asy
     expect(await stateOf("sqlite")).toBe(before);
 });
 
-test("an answer counts for what was shown, and only while the place is as it was then", async () => {
+test("an answer applies only to what was shown, and only while the place is unchanged", async () => {
     let now: PlaceNow | undefined = { assistant: "ask", target: "north" };
     let source: PlaceNow = { assistant: "read", target: "copies" };
     const listeners = new Set<() => void>();
@@ -718,7 +722,7 @@ test("an answer counts for what was shown, and only while the place is as it was
     now = { assistant: "ask", target: "north" };
     const moved = change();
     const question = await waiting();
-    // Nobody has told of it yet.
+    // The change hasn't been announced yet.
     now = { assistant: "ask", target: "south" };
     approvals.answer(question.id, true, question.seal);
     await expect(moved).rejects.toThrow("has changed Shop");

@@ -3,11 +3,11 @@ import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { ToolTable } from "./toolTable.ts";
 
-/** What a tool works on, by the id that it was given. */
+/** Returns the connection with the id that a tool was given. */
 export async function connectionBy(connections: Pick<ConnectionStore, "state">, id: string): Promise<SavedConnection> {
     const connection = (await connections.state()).connections.find((one) => one.id === id);
     if (!connection) {
-        throw new Error(`There is no connection "${id}". list_connections gives the ids.`);
+        throw new Error(`There is no connection "${id}". list_connections returns the ids.`);
     }
     return connection;
 }
@@ -17,7 +17,7 @@ export function registerConnectionTools(tools: ToolTable, connections: Pick<Conn
         name: "list_connections",
         title: "List connections",
         description: `Lists the databases that the user has opened to the assistant.
-Gives each one's id, which other tools want, its name, engine, and whether changes may be asked for.`,
+Returns the id of each one, which other tools require, its name, its engine, and whether you may request changes.`,
         input: {},
         reads: true,
         async run() {

@@ -1,4 +1,5 @@
-// Tells what statements will do and what they name. A parser has some megabytes of code and is slow at first, so the process stays.
+// Determines what statements will do and which names they use. The parsers are several megabytes of code and slow at first, so the process
+// is kept.
 import { namesIn } from "../../language/namesInCode.ts";
 import { intentOf } from "../../language/statementIntent.ts";
 import { answeringTask } from "../processes/answeringProcess.ts";

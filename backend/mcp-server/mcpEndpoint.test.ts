@@ -42,7 +42,7 @@ async function connect(generation: "legacy" | "auto", withToken = token): Promis
 }
 
 describe.each(["legacy", "auto"] as const)("a client of the protocol's generation %s", (generation) => {
-    test("finds the tools, calls one and hears of its progress", async () => {
+    test("finds the tools, calls one and receives its progress", async () => {
         const client = await connect(generation);
         expect((await client.listTools()).tools).toMatchObject([{ name: "count", annotations: { readOnlyHint: true } }]);
         const steps: number[] = [];
@@ -58,7 +58,7 @@ describe.each(["legacy", "auto"] as const)("a client of the protocol's generatio
         await client.close();
     });
 
-    test("that gives up ends the tool", async () => {
+    test("can cancel a tool", async () => {
         const client = await connect(generation);
         ended.length = 0;
         const gone = new AbortController();
@@ -69,7 +69,7 @@ describe.each(["legacy", "auto"] as const)("a client of the protocol's generatio
         await client.close();
     });
 
-    test("without a token that holds now is turned away", async () => {
+    test("is refused without a valid token", async () => {
         await expect(connect(generation, "wrong")).rejects.toThrow();
         const guest = endpoint.admit({ client: "Terminal", session: "1" });
         const client = await connect(generation, guest.token);
@@ -78,7 +78,7 @@ describe.each(["legacy", "auto"] as const)("a client of the protocol's generatio
     });
 });
 
-test("what is allowed to one program doesn't hold for another that has its token and its name", async () => {
+test("permission for one program doesn't apply to another with the same token and name", async () => {
     callers.length = 0;
     for (const generation of ["legacy", "legacy", "auto"] as const) {
         const client = await connect(generation);
@@ -92,7 +92,7 @@ test("what is allowed to one program doesn't hold for another that has its token
     expect(without).toEqual(["", ""]);
 });
 
-/** The status that a request with these headers gets. */
+/** Returns the status of a request with these headers. */
 const statusOf = (headers: Record<string, string>): Promise<number | undefined> =>
     new Promise((resolve, reject) => {
         const sent = request(

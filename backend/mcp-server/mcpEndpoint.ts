@@ -7,14 +7,17 @@ import type { Caller } from "./toolTable.ts";
 
 export interface McpEndpoint {
     port: number;
-    /** What an agent is given: "http://127.0.0.1:4719/mcp". */
+    /** The address for agents, such as "http://127.0.0.1:4719/mcp". */
     address: string;
-    /** A token that lets its owner in as this caller until `end` is called. */
+    /** Returns a token that admits its owner as this caller until `end` is called. */
     admit(caller: Caller, token?: string): { token: string; end: () => void };
     close(): Promise<void>;
 }
 
-/** More than any honest call has (bytes), and how many clients may leave their sessions behind, and for how long (ms). */
+/**
+ * The largest request in bytes, which no honest call exceeds; the most sessions that clients may leave open; and how long these are kept,
+ * in milliseconds.
+ */
 const largestBody = 4 * 1024 * 1024;
 const mostSessions = 100;
 const longestRest = 60 * 60_000;
@@ -48,8 +51,8 @@ async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {
 }
 
 /**
- * Listens on this computer only. One address serves both generations of the protocol: the older one has sessions, without
- * which its cancels would never reach a tool.
+ * Listens on this computer only. One address serves both generations of the protocol. The older one needs sessions, because its cancel
+ * requests wouldn't reach a tool otherwise.
  */
 export async function openMcpEndpoint(port: number, buildServer: (caller: Caller) => McpServer): Promise<McpEndpoint> {
     const guests = new Set<Guest>();
@@ -61,7 +64,7 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
         return [...guests].find(({ digest }) => timingSafeEqual(digest, given));
     };
 
-    /** Clients that go without a word leave theirs. */
+    /** Closes the sessions of clients that left without ending them. */
     async function clearSessions(): Promise<void> {
         const byAge = [...sessions].toSorted(([, one], [, other]) => one.usedAt - other.usedAt);
         for (const [at, [id, { transport, usedAt }]] of byAge.entries()) {
@@ -79,7 +82,7 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
             onsessioninitialized: () => void sessions.set(id, { transport, guest, usedAt: Date.now() }),
             onsessionclosed: () => void sessions.delete(id),
         });
-        // Programs that share a token don't share what the user allows one of them.
+        // Programs with the same token don't share what the user has allowed one of them.
         await buildServer({ ...guest.caller, session: guest.caller.session || id }).connect(transport);
         await clearSessions();
         return transport;
@@ -87,7 +90,7 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
 
     async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
         const refuse = (status: number, headers = {}): void => void response.writeHead(status, headers).end();
-        // Another name in front of this address, or any Origin, means that a page is calling.
+        // A different host name for this address, or any Origin header, means that a web page is calling.
         if (request.headers.host !== host || request.headers.origin !== undefined) {
             refuse(403);
             return;

@@ -7,13 +7,13 @@ import { dataNotice, type ToolAnswer, type ToolTable } from "./toolTable.ts";
 const usualRows = 100;
 const mostRows = 1000;
 
-/** Values and names of columns are data: none of them ends its line or its cell. */
+/** Values and column names are data, so none of them may end its line or its cell. */
 const cellText = (value: string | null): string =>
     value === null ? "NULL" : value.replaceAll("|", "\\|").replaceAll(/\r\n?|[\n\v\f\u0085\u2028\u2029]/g, " ⏎ ");
 
 const line = (cells: string[]): string => `| ${cells.join(" | ")} |`;
 
-/** Rows as a table that models read well. */
+/** Returns rows as a table in a form that models read well. */
 export function rowsAnswer({ columns, rows, isCutOff, changed }: AssistantRows): ToolAnswer {
     const names = columns.map(({ name }) => name);
     const table =
@@ -38,11 +38,11 @@ export function registerQueryTools(tools: ToolTable, { connections, queries }: S
     tools.add({
         name: "run_query",
         title: "Run SQL",
-        description: `Runs SQL on a connection. A single query runs at once; anything that may change something is shown to the user first, who may refuse it, so this can take minutes.
-Gives the first rows with their columns, and how many rows were changed. ${dataNotice}`,
+        description: `Runs SQL on a connection. A single query runs at once; anything that might change something is first shown to the user, who can refuse it, so this can take minutes.
+Returns the first rows with their columns, and how many rows were changed. ${dataNotice}`,
         input: {
             connection: z.string().describe("The connection's id, from list_connections"),
-            database: z.string().optional().describe("Another database of that server than the connection's own"),
+            database: z.string().optional().describe("Another database on the same server, if not the connection's own"),
             sql: z.string().min(1).describe("In the dialect of the connection's engine"),
             rows: z.number().int().min(1).max(mostRows).default(usualRows).describe("How many rows at most"),
             seconds: z.number().int().min(1).max(600).default(30).describe("How long it may take"),

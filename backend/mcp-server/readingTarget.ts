@@ -1,11 +1,11 @@
 import type { Target } from "../connections/savedConnection.ts";
 
-/** With the login that the user has made for the assistant, in place of their own. */
+/** Replaces the user's own login with the one that they created for the assistant. */
 export function readingTarget(target: Target): Target {
     const { connection, secrets } = target;
     if (connection.assistantUser && connection.hasAssistantPassword && !secrets.assistantPassword) {
         throw new Error(
-            `Pelquin doesn't have the password of ${connection.assistantUser} any more. The user can type it again in the form of ${connection.name}.`,
+            `Pelquin no longer has the password of ${connection.assistantUser}. The user can enter it again in the settings of ${connection.name}.`,
         );
     }
     const own = connection.assistantUser

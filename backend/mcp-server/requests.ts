@@ -2,31 +2,31 @@ import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { FoundCalls, RecordSearch } from "../mcp-audit/activity.ts";
 
-/** What the user is asked in the window before something is changed for the assistant. */
+/** The question that the window shows before something is changed for the assistant. */
 export interface Approval {
     id: string;
     client: string;
-    /** That name is only what a program calls itself. */
+    /** Whether `client` is only a name that the program gives itself. */
     isOutside?: boolean;
-    /** The conversation that it comes from. */
+    /** The conversation that the question belongs to. */
     session: string;
-    /** A whole question: "Let the assistant change 412 rows of Webshop?" */
+    /** A complete question, such as "Let the assistant change 412 rows of Webshop?" */
     title: string;
-    /** Where it happens. */
+    /** Where the change would be made. */
     place: ShownPlace;
-    /** What else must be known, as sentences: why it is asked, what runs along. */
+    /** Everything else that the user should know, as sentences: why they are asked, and the side effects. */
     notes: string;
-    /** All that will run, each statement for itself. */
+    /** Everything that will run, one statement per item. */
     statements: string[];
-    /** The language of the statements; nothing for what is no SQL. */
+    /** The engine whose SQL the statements are in; missing if they aren't SQL. */
     engine?: EngineId;
-    /** The id of the connection that it runs on; nothing for other places. */
+    /** The id of the connection; missing for other places. */
     connection?: string;
     database?: string;
-    /** What the button says that allows it: "Change 412 rows". */
+    /** The label of the button that allows it, such as "Change 412 rows". */
     button: string;
     destroys?: boolean;
-    /** Stands for all of this. The answer gives it back, so it can only be for what was shown. */
+    /** Identifies all of this. The answer returns it, so that it can only apply to what was shown. */
     seal: string;
 }
 
@@ -37,34 +37,34 @@ export interface ShownPlace {
     facts: string[];
 }
 
-/** How the server of the Model Context Protocol stands. Its token is never among it. */
+/** The state of the server for the Model Context Protocol. Its token is never included. */
 export interface McpServerState {
     isOn: boolean;
-    /** The one that it listens at, or will. */
+    /** The port that the server uses, or will use. */
     port: number;
-    /** Where agents reach it, while it runs. */
+    /** The address for agents while the server is running. */
     address?: string;
-    /** Why it doesn't run although it is switched on. */
+    /** Why the server isn't running although it is switched on. */
     failure?: string;
-    /** A program and its argument, for agents that reach servers only by starting one. */
+    /** A program and its argument, for agents that can only reach servers by starting a program. */
     bridge: [string, string];
-    /** Whether the record keeps the values in statements. */
+    /** Whether the record includes the values in statements. */
     keepsValues: boolean;
-    /** What waits for the user's answer. */
+    /** Questions that are waiting for the user's answer. */
     approvals: Approval[];
 }
 
 export interface McpServerRequests {
     watch: () => Lasting<McpServerState>;
-    /** Switches it on or off; a server that runs at another port moves. What isn't given stays. */
+    /** Switches the server on or off, or moves it to another port. Missing settings stay as they are. */
     set: (changes: { isOn?: boolean; port?: number }) => void;
     answer: (approval: string, allowed: boolean, seal: string) => void;
-    /** The token that agents need, for the clipboard. */
+    /** Returns the token for agents, to be copied to the clipboard. */
     token: () => string;
-    /** Every agent needs the new one from now on. */
+    /** Replaces the token. From then on, every agent needs the new one. */
     renewToken: () => void;
     keepValues: (isKept: boolean) => void;
-    /** What the assistant did, now and after each call. */
+    /** Sends what the assistant has done, now and after each call. */
     record: (search: RecordSearch) => Lasting<FoundCalls>;
 }
 

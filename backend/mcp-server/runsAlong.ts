@@ -4,8 +4,8 @@ import { asName } from "./assistantGate.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 
 /**
- * The names of a table's triggers and rules, and of the tables whose rows go along when some of its own are deleted. The table is given by
- * its schema, which may be "", and its name.
+ * Return the names of a table's triggers and rules, and of the tables that lose rows when rows of this one are deleted. The parameters are
+ * the table's schema, which may be "", and its name.
  */
 const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
     pgsql: {
@@ -28,7 +28,7 @@ const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
         dependents: `select distinct table_name from information_schema.referential_constraints
             where constraint_schema = if(? = '', database(), ?) and referenced_table_name = ? and delete_rule = 'CASCADE'`,
     },
-    // Its sessions heed no foreign keys.
+    // These sessions don't enforce foreign keys.
     sqlite: { triggers: "select name from sqlite_schema where type = 'trigger' and tbl_name = ? collate nocase" },
     mssql: {
         triggers: `select name from sys.triggers where is_disabled = 0
@@ -45,7 +45,7 @@ const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
     },
 };
 
-/** What else happens when a statement changes these tables, as sentences. */
+/** Returns sentences about the side effects of changing these tables. */
 export async function runsAlong(
     session: BackendSession,
     engine: EngineId,
@@ -67,8 +67,14 @@ export async function runsAlong(
         const own = await ask(triggers);
         const others = deletes ? await ask(dependents, ...(engine === "pgsql" ? [empties ? "all" : ""] : [])) : "";
         sentences.push(
-            ...(own ? [`Triggers of ${asName(name)} may run, too: ${own}.`] : []),
-            ...(others ? [empties ? `All rows of ${others} go, too.` : `Rows of ${others} that belong to deleted ones go, too.`] : []),
+            ...(own ? [`Triggers of ${asName(name)} will also run: ${own}.`] : []),
+            ...(others
+                ? [
+                      empties
+                          ? `All rows of ${others} will also be deleted.`
+                          : `Rows of ${others} that belong to deleted ones will also be deleted.`,
+                  ]
+                : []),
         );
     }
     return [...new Set(sentences)];

@@ -3,7 +3,7 @@ import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { PlaceNow, Places } from "./assistantGate.ts";
 import { leadsTo } from "./assistantQueries.ts";
 
-/** The user's connections and storage accounts, as they are saved at any moment. */
+/** Looks up the user's connections and storage accounts in their current saved state. */
 export function savedPlaces(
     connections: Pick<ConnectionStore, "state" | "onChange">,
     accounts: Pick<StorageAccountStore, "state" | "onChange">,

@@ -6,13 +6,13 @@ import type { Processes } from "../processes/processes.ts";
 import type { IntentWorks } from "./intentTask.ts";
 
 export interface StatementIntents {
-    /** A text that can't be told counts as one that may do anything. */
+    /** A text that can't be analysed counts as one that may do anything. */
     intentOf(text: string, engine: EngineId): Promise<StatementIntent>;
-    /** Nothing for a text that can't be read for sure. */
+    /** Returns undefined if the text can't be read with certainty. */
     namesIn(text: string, engine: EngineId): Promise<NamesInCode | undefined>;
 }
 
-/** How long its process is kept without work (ms), and how long one text may take. */
+/** How long an idle process is kept, and how long one text may take, both in milliseconds. */
 const longestRest = 5 * 60_000;
 const patience = 20_000;
 
@@ -20,7 +20,7 @@ export function createStatementIntents(processes: Processes): StatementIntents {
     const ask = createAnsweringProcess<IntentWorks>(processes, "statementIntent", {
         patience,
         longestRest,
-        silence: () => new Error("This text can't be told."),
+        silence: () => new Error("This text can't be analysed."),
     });
     return {
         intentOf: (text, engine) => ask("intentOf", text, engine).catch(() => ({ statements: [text] })),

@@ -7,7 +7,7 @@ import type { AssistantGate, AssistantPlace } from "../mcp-server/assistantGate.
 import type { ToolCall } from "../mcp-server/toolTable.ts";
 import type { ToolTransfers } from "./toolTransfers.ts";
 
-/** What all tools for storage stand on. */
+/** What all storage tools need. */
 export interface StorageToolSurroundings {
     accounts: Pick<StorageAccountStore, "state">;
     gate: AssistantGate;
@@ -28,12 +28,12 @@ export const holderOf = ({ account, kind, name }: StorageHolder): StorageHolder 
 export async function accountPlace({ accounts }: Pick<StorageToolSurroundings, "accounts">, id: string): Promise<AssistantPlace> {
     const account = (await accounts.state()).accounts.find((one) => one.id === id);
     if (!account) {
-        throw new Error(`There is no storage account "${id}". list_storage_accounts gives the ids.`);
+        throw new Error(`There is no storage account "${id}". list_storage_accounts returns the ids.`);
     }
     return { id, name: account.name, assistant: account.assistant, facts: [`storage account ${account.account}`] };
 }
 
-/** Reads from an account. `text` says for the record what is read. */
+/** Reads from an account. `text` describes for the record what is read. */
 export const readStorage = async <Answer>(
     surroundings: StorageToolSurroundings,
     account: string,
@@ -44,19 +44,19 @@ export const readStorage = async <Answer>(
     surroundings.gate.read(await accountPlace(surroundings, account), call, { text }, async () => ({ answer: await work() }));
 
 export interface StorageChange {
-    /** A whole question. */
+    /** A complete question. */
     title: string;
     button: string;
     destroys?: boolean;
-    /** What the user sees of it, all of it. */
+    /** Everything that the user sees of the change. */
     shown: string;
-    /** For the record, without contents. */
+    /** The text for the record, without contents. */
     text?: string;
     /** The account that files are copied from. */
     source?: AssistantPlace;
 }
 
-/** Changes something once the user has allowed it. */
+/** Changes something after the user has allowed it. */
 export async function changeStorage<Answer>(
     surroundings: StorageToolSurroundings,
     account: string,
@@ -80,7 +80,7 @@ export interface Page<Item> {
     hasMore: boolean;
 }
 
-/** Takes a page out of a list that comes in parts, and ends the list then. */
+/** Returns one page of a list that arrives in parts, and then ends the list. */
 export async function takePage<Item>(
     { signal }: ToolCall,
     skip: number,
@@ -107,7 +107,7 @@ export async function takePage<Item>(
     return { items: items.slice(skip, skip + count), hasMore: items.length > skip + count };
 }
 
-export const skipInput = { skip: z.number().int().min(0).default(0).describe("How many you have already") };
+export const skipInput = { skip: z.number().int().min(0).default(0).describe("The number that you already have") };
 
 export const moreText = ({ items, hasMore }: Page<unknown>, skip: number): string[] =>
     hasMore ? [`There are more: ask again with skip ${skip + items.length}.`] : items.length === 0 ? ["None."] : [];

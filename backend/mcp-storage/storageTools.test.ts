@@ -51,7 +51,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-test("files come, are listed and read, and go, each change once the user allows it", async () => {
+test("files are uploaded, listed, read and deleted, each change once the user allows it", async () => {
     expect((await call("list_storage_accounts")).data).toMatchObject({ accounts: [{ id: account.id, mayAskForChanges: true }] });
     await call("create_storage_container", { account: account.id, container: files.name });
     const local = join(folder, "prices.csv");
@@ -76,7 +76,7 @@ test("files come, are listed and read, and go, each change once the user allows 
     expect((await call("list_storage_files", files)).text).toBe("None.");
 }, 60_000);
 
-test("an account that isn't open tells and changes nothing", async () => {
+test("an account that isn't open reveals nothing and can't be changed", async () => {
     const before = asked.length;
     const given = { account: "shopbackup", content: "containers" };
     const closed = (await accounts.state()).accounts.find(({ id }) => id !== account.id)!.id;
@@ -85,7 +85,7 @@ test("an account that isn't open tells and changes nothing", async () => {
     expect(asked).toHaveLength(before);
 });
 
-test("a long list comes in pages", async () => {
+test("a long list is returned in pages", async () => {
     const container = (await emulatorClients(emulator).blob(account.id)).getContainerClient("assistant-many");
     await container.createIfNotExists();
     for (let from = 0; from < 203; from += 29) {
@@ -99,7 +99,7 @@ test("a long list comes in pages", async () => {
     expect(rest.data).toMatchObject({ files: [{ path: "file 200" }, {}, { path: "file 202" }], hasMore: false });
 }, 60_000);
 
-test("messages are looked at, added and taken out; the record doesn't keep their texts", async () => {
+test("messages are shown, added and removed, and the record doesn't contain their texts", async () => {
     const queue = { account: account.id, queue: "assistant-orders" };
     await (await emulatorClients(emulator).queue(account.id)).createQueue(queue.queue);
     await call("add_queue_message", { ...queue, text: "secret order" });

@@ -26,16 +26,16 @@ import {
 } from "./storageAccess.ts";
 
 const atOnce = 200;
-/** Of a file's text, in bytes. */
+/** The most of a file's text that is returned, in bytes. */
 const mostText = 32_768;
 
 const pathsInput = z
     .array(z.string().min(1))
     .min(1)
     .max(100)
-    .describe("Whole paths as list_storage_files gives them. Folders end with a slash");
+    .describe("Full paths as returned by list_storage_files. Folders end with a slash");
 
-/** For accounts as a whole, and for files of containers and file shares alike. */
+/** Adds the tools for accounts, and for files in both containers and file shares. */
 export function registerStorageTools(tools: ToolTable, surroundings: StorageToolSurroundings): void {
     const { accounts, areas } = surroundings;
     const contents = createAreaClient<StorageContentRequests>(areas, STORAGE_CONTENT_CHANNELS);
@@ -46,7 +46,7 @@ export function registerStorageTools(tools: ToolTable, surroundings: StorageTool
         name: "list_storage_accounts",
         title: "List storage accounts",
         description: `Lists the Azure storage accounts that the user has opened to the assistant.
-Gives each one's id, which other tools want, what it holds, and whether changes may be asked for.`,
+Returns the id of each one, which other tools require, what it contains, and whether you may request changes.`,
         input: {},
         reads: true,
         async run() {
@@ -70,7 +70,7 @@ Gives each one's id, which other tools want, what it holds, and whether changes 
         name: "list_storage_contents",
         title: "List what an account holds",
         description: `Lists the containers, file shares, queues or tables of a storage account, ${atOnce} at a time.
-Gives their names. ${dataNotice}`,
+Returns their names. ${dataNotice}`,
         input: { ...accountInput, content: z.enum(["containers", "shares", "queues", "tables"]), ...skipInput },
         reads: true,
         run: ({ account, content, skip }, call) =>
@@ -83,9 +83,9 @@ Gives their names. ${dataNotice}`,
     tools.add({
         name: "list_storage_files",
         title: "List files in storage",
-        description: `Lists what lies directly in a folder of a container or file share, ${atOnce} at a time.
-Gives the paths with size and time; those of folders end with a slash. ${dataNotice}`,
-        input: { ...holderInput, folder: z.string().default("").describe("Ends with a slash; nothing for the top"), ...skipInput },
+        description: `Lists what is directly in a folder of a container or file share, ${atOnce} at a time.
+Returns the paths with size and time; those of folders end with a slash. ${dataNotice}`,
+        input: { ...holderInput, folder: z.string().default("").describe("Ends with a slash; leave it out for the top"), ...skipInput },
         reads: true,
         run: ({ folder, skip, ...given }, call) =>
             readStorage(surroundings, given.account, call, `List ${given.name}/${folder}`, async () => {
@@ -107,7 +107,7 @@ Gives the paths with size and time; those of folders end with a slash. ${dataNot
         name: "read_storage_file",
         title: "Read a file in storage",
         description: `Reads the beginning of a text file in a container or file share.
-Gives ${mostText / 1024} KB at most, and says when there is more. ${dataNotice}`,
+Returns ${mostText / 1024} KB at most, and says if there is more. ${dataNotice}`,
         input: { ...holderInput, path: z.string().min(1) },
         reads: true,
         run: ({ path, ...given }, call) =>
@@ -115,7 +115,7 @@ Gives ${mostText / 1024} KB at most, and says when there is more. ${dataNotice}`
                 const holder = holderOf(given);
                 const file = await folders.look(call, holder, path);
                 if (!file || file.kind === "folder") {
-                    throw new Error(`There is no file ${path} in ${holder.name}. list_storage_files tells what is there.`);
+                    throw new Error(`There is no file ${path} in ${holder.name}. list_storage_files shows what is there.`);
                 }
                 const bytes = await folders.readStart(call, holder, file, mostText);
                 if (bytes.includes(0)) {
@@ -132,12 +132,12 @@ Gives ${mostText / 1024} KB at most, and says when there is more. ${dataNotice}`
         name: "upload_storage_files",
         title: "Upload files",
         description: `Uploads files and folders of this computer into a container or file share, once the user has allowed it.
-Gives how many files have arrived, and what has failed.`,
+Returns how many files have arrived, and what has failed.`,
         input: {
             ...holderInput,
-            files: z.array(z.string().min(1)).min(1).max(100).describe("Whole paths on this computer"),
-            folder: z.string().default("").describe("The folder that they go into: ends with a slash, nothing for the top"),
-            replace: z.boolean().default(false).describe("Whether files of the same names are replaced; otherwise they stay"),
+            files: z.array(z.string().min(1)).min(1).max(100).describe("Full paths on this computer"),
+            folder: z.string().default("").describe("The target folder: ends with a slash; leave it out for the top"),
+            replace: z.boolean().default(false).describe("Whether files with the same names are replaced; otherwise they stay as they are"),
         },
         reads: false,
         destroys: true,
@@ -148,7 +148,7 @@ Gives how many files have arrived, and what has failed.`,
         name: "delete_storage_files",
         title: "Delete files in storage",
         description: `Deletes files and whole folders of a container or file share, once the user has allowed it.
-Gives how many files are gone, and what has failed.`,
+Returns how many files were deleted, and what has failed.`,
         input: { ...holderInput, paths: pathsInput },
         reads: false,
         destroys: true,
@@ -159,16 +159,16 @@ Gives how many files are gone, and what has failed.`,
         name: "copy_storage_files",
         title: "Copy files in storage",
         description: `Copies files and folders between containers, file shares and accounts, once the user has allowed it. storage_guide says more.
-Gives how many files are copied, and what has failed.`,
+Returns how many files were copied, and what has failed.`,
         input: {
             from: z.object(holderInput),
             to: z.object(holderInput),
             items: z
-                .array(z.object({ path: z.string().min(1), to: z.string().min(1).describe("The whole path that it gets") }))
+                .array(z.object({ path: z.string().min(1), to: z.string().min(1).describe("The full path of the copy") }))
                 .min(1)
                 .max(100)
                 .describe("Paths of folders end with a slash, on both sides"),
-            replace: z.boolean().default(false).describe("Whether files of the same names are replaced; otherwise they stay"),
+            replace: z.boolean().default(false).describe("Whether files with the same names are replaced; otherwise they stay as they are"),
         },
         reads: false,
         destroys: true,
@@ -184,7 +184,7 @@ Gives how many files are copied, and what has failed.`,
                     shown: [
                         `Copy from ${from.name} of ${source!.name} to ${to.name} of ${target!.name}:`,
                         ...items.map((item) => (item.path === item.to ? item.path : `${item.path} as ${item.to}`)),
-                        replace ? "Files of the same names are replaced." : "Files of the same names stay as they are.",
+                        replace ? "Files with the same names will be replaced." : "Files with the same names stay as they are.",
                     ]
                         .map(asLine)
                         .join("\n"),
@@ -198,9 +198,9 @@ Gives how many files are copied, and what has failed.`,
     tools.add({
         name: "look_at_transfer",
         title: "Look at a transfer",
-        description: `Tells how a transfer stands that an upload, a copy or a deletion has begun. It waits some seconds for the end.
-Gives how much is done, and what has failed.`,
-        input: { transfer: z.string().min(1).describe("Its id, as the tool gave it that began it") },
+        description: `Shows the state of a transfer that an upload, a copy or a deletion has started. It waits some seconds for the end.
+Returns how much is done, and what has failed.`,
+        input: { transfer: z.string().min(1).describe("Its id, as returned by the tool that started it") },
         reads: true,
         run: ({ transfer }, call) => surroundings.transfers.look(transfer, call),
     });
@@ -209,12 +209,12 @@ Gives how much is done, and what has failed.`,
         name: "read_storage_table",
         title: "Read entities of a storage table",
         description: `Reads entities of a table in a storage account, in the order of their keys.
-Gives their values, and where the next page begins. ${dataNotice}`,
+Returns their values, and where the next page begins. ${dataNotice}`,
         input: {
             ...accountInput,
             table: z.string().min(1),
             filter: z.string().default("").describe("In OData: PartitionKey eq 'north' and Amount gt 5"),
-            from: z.string().optional().describe("What the page before gave as next"),
+            from: z.string().optional().describe("The `next` value of the previous page"),
             count: z.number().int().min(1).max(200).default(50),
         },
         reads: true,
@@ -236,7 +236,7 @@ Gives their values, and where the next page begins. ${dataNotice}`,
         name: "storage_guide",
         title: "How storage works here",
         description: `Explains copying between accounts, and folders and access lists of Data Lakes.
-Gives a page of text. Read it before you copy or change access.`,
+Returns a page of text. Read it before you copy or change access.`,
         input: {},
         reads: true,
         run: async () => {

@@ -5,15 +5,15 @@ import type { Transfer, TransferOrder } from "../azure-storage/transfers/transfe
 import { counted } from "../counted.ts";
 import type { ToolAnswer, ToolCall } from "../mcp-server/toolTable.ts";
 
-/** Transfers that the user has allowed. They are the user's own from then on: who asked for them may go, and they go on. */
+/** Transfers that the user has allowed. From then on they belong to the user and continue even if the program that asked for them ends. */
 export interface ToolTransfers {
-    /** Says how it has ended, or how far it is when that takes long. */
+    /** Returns the result, or the progress so far if the transfer takes long. */
     run(order: TransferOrder, title: string, target: string, call: ToolCall): Promise<ToolAnswer>;
-    /** Of one that `run` has begun. */
+    /** Returns the state of a transfer that `run` has started. */
     look(id: string, call: ToolCall): Promise<ToolAnswer>;
 }
 
-/** Programs wait a minute for an answer, and the user has taken a part of that (ms). */
+/** Programs wait a minute for an answer, and the user has already used a part of that. In milliseconds. */
 const patience = 20_000;
 
 const isUnderWay = ({ state }: Transfer): boolean => state === "counting" || state === "running" || state === "paused";
@@ -22,7 +22,7 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
     const transfers = createAreaClient<TransferRequests>(areas, TRANSFER_CHANNELS);
     const begun = new Set<string>();
 
-    /** How it stands when it has ended, or after some time. */
+    /** Returns the transfer once it has ended, or its current state after some time. */
     async function follow(id: string, { signal, progress }: ToolCall): Promise<Transfer | undefined> {
         const enough = new AbortController();
         let last: Transfer | undefined;
@@ -34,13 +34,13 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
                 if (now) {
                     progress(now.files.done, now.files.all, `${counted(now.files.done, "item")} done`);
                 }
-                // One that the user has taken from the list is over, too.
+                // A transfer that the user has removed from the list has also ended.
                 if (last && !(now && isUnderWay(now))) {
                     enough.abort();
                 }
             },
         });
-        // Its end by us is no failure.
+        // Ending the request ourselves isn't a failure.
         const ended = watching.catch((error: unknown) => {
             if (!enough.signal.aborted) {
                 throw error;
@@ -60,7 +60,7 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
         const { all, done, failed, skipped } = last.files;
         const data = { transfer: id, state, all, done, failed, skipped };
         if (isUnderWay(last)) {
-            const how = state === "paused" ? "The user has paused it" : "It goes on in Pelquin";
+            const how = state === "paused" ? "The user has paused it" : "It continues in Pelquin";
             return {
                 text: `${how}: ${counted(done, "item")} of ${all.toLocaleString("en")} done. look_at_transfer with ${id} tells more.`,
                 data,
@@ -68,12 +68,12 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
         }
         const failures = failed > 0 ? await transfers.failures(call, id) : [];
         const text = [
-            `${counted(done, "item")} done${skipped > 0 ? `, ${skipped} skipped since they were there already` : ""}${failed > 0 ? `, ${failed} failed` : ""}.`,
+            `${counted(done, "item")} done${skipped > 0 ? `, ${skipped} skipped because they already existed` : ""}${failed > 0 ? `, ${failed} failed` : ""}.`,
             ...(why ? [why] : []),
             ...failures.slice(0, 10).map((failure) => `${failure.path}: ${failure.why}`),
         ].join("\n");
         if (state !== "done" || failed > 0) {
-            throw new Error(`${text}\nThe user can try what failed again in Pelquin's list of transfers.`);
+            throw new Error(`${text}\nThe user can retry what failed in Pelquin's list of transfers.`);
         }
         return { text, data };
     }
@@ -86,7 +86,7 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
         },
         async look(id, call) {
             if (!begun.has(id)) {
-                throw new Error(`No tool has begun a transfer "${id}".`);
+                throw new Error(`No tool has started a transfer "${id}".`);
             }
             return tell(id, call);
         },

@@ -41,7 +41,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-test("a result of the window is written into a file, and those of other connections aren't known", async () => {
+test("a result in the window is exported to a file, and results of closed connections stay hidden", async () => {
     for (const id of ["shop", "closed"]) {
         await sessions.handlers.connect(id, id);
         await expect.poll(() => sessions.standing().find(({ owner }) => owner === id)?.state.phase, { timeout: 10_000 }).toBe("idle");
@@ -56,7 +56,7 @@ test("a result of the window is written into a file, and those of other connecti
     const path = join(folder, "pears.csv");
     answers(false);
     await expect(call("export_results", { result, file: path, form: "csv" })).rejects.toThrow("refused");
-    // It is no SQL, which could go into a script.
+    // The path isn't SQL, so it can't be put into a script.
     expect(asked.at(-1)).toMatchObject({ statements: [path], connection: undefined });
     answers(true);
     expect((await call("export_results", { result, file: path, form: "csv" })).text).toContain("2 rows are in");

@@ -34,11 +34,11 @@ function formOf({ form, table }: ExportRequest): ExportForm {
     }
 }
 
-/** For the results that the user sees in the window. */
+/** Adds the tools for the results that the user sees in the window. */
 export function registerUiExportResultsTool(tools: ToolTable, { connections, sessions, gate, areas }: Surroundings): void {
     const exports = createAreaClient<ResultsExportRequests>(areas, RESULTS_EXPORT_CHANNELS);
 
-    /** Those of connections that are open to the assistant, the newest of each tab last. */
+    /** Returns the results of connections that are open to the assistant. The newest result of each tab comes last. */
     async function shownResults(): Promise<(ShownResult & { place: AssistantPlace })[]> {
         const { connections: saved } = await connections.state();
         return sessions.standing().flatMap(({ state, entries }) => {
@@ -65,7 +65,7 @@ export function registerUiExportResultsTool(tools: ToolTable, { connections, ses
         name: "list_shown_results",
         title: "List the results in the window",
         description: `Lists the query results that the user has in Pelquin's window, as far as their connections are open to you.
-Gives each one's id for export_results, its columns and number of rows, but no rows. ${dataNotice}`,
+Returns each one's id for export_results, its columns and number of rows, but no rows. ${dataNotice}`,
         input: {},
         reads: true,
         async run() {
@@ -81,29 +81,29 @@ Gives each one's id for export_results, its columns and number of rows, but no r
         name: "export_results",
         title: "Export a result to a file",
         description: `Writes all rows of a result that the user has in the window into a file, once the user has allowed it.
-Gives the file's path and the number of rows. The rows themselves don't pass through you.`,
+Returns the file's path and the number of rows. The rows themselves don't pass through you.`,
         input: {
             result: z.string().min(1).describe("The result's id, from list_shown_results"),
-            file: z.string().min(1).describe("The new file's whole path; ~ is the user's own folder"),
+            file: z.string().min(1).describe("The full path of the new file; ~ is the user's home folder"),
             form: z.enum(forms).describe("excelCsv is CSV that Excel opens without changing a value"),
             table: z.string().optional().describe("For sql: the table that the statements insert into"),
-            replace: z.boolean().default(false).describe("Whether a file of this name is replaced"),
+            replace: z.boolean().default(false).describe("Whether an existing file with this name is replaced"),
         },
         reads: false,
         destroys: true,
         async run(given, call) {
             const result = (await shownResults()).find(({ id }) => id === given.result);
             if (!result) {
-                throw new Error(`There is no result "${given.result}" in the window any more. list_shown_results gives the ids.`);
+                throw new Error(`There is no result "${given.result}" in the window any more. list_shown_results returns the ids.`);
             }
             const form = formOf(given);
             const file = wholePath(given.file);
             const change = {
                 title: `Let the assistant write ${result.rows.toLocaleString("en")} rows into a file?`,
-                where: `The result comes from ${result.connection.name}. This file is written:`,
+                where: `The result is from ${result.connection.name}. This file will be written:`,
                 button: "Write the file",
                 destroys: given.replace,
-                shown: given.replace ? `${asLine(file)}\nA file of this name is replaced.` : asLine(file),
+                shown: given.replace ? `${asLine(file)}\nAn existing file with this name will be replaced.` : asLine(file),
                 text: `Export a result to ${file}`,
                 isQuery: true,
             };

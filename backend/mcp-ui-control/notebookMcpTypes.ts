@@ -8,14 +8,14 @@ export interface ShownResult {
     rows: number;
 }
 
-/** What the tool is asked for that writes a result into a file. */
+/** The input of the tool that writes a result into a file. */
 export interface ExportRequest {
-    /** The result's id. */
+    /** The id of the result. */
     result: string;
-    /** "~" is the user's own folder. */
+    /** The path; "~" is the user's home folder. */
     file: string;
     form: ExportForm["form"];
-    /** For statements that insert the rows. */
+    /** The table for INSERT statements. */
     table?: string;
     replace: boolean;
 }

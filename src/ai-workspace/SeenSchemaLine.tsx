@@ -4,7 +4,7 @@ import { openSeenSchema } from "./openSeenSchema.ts";
 import { useSeenCount, type SeenPlace } from "./seenSchemas.ts";
 import "./seenSchema.css";
 
-/** "Sees the schema of 27 tables": says what the assistant may look up, and leads to the choice. */
+/** Shows a line such as "Sees the schema of 27 tables", which opens the choice. */
 export function SeenSchemaLine({ place, name }: { place: SeenPlace; name?: string }): ReactNode {
     const count = useSeenCount(place);
     return (

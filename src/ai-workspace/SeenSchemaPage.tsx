@@ -128,7 +128,7 @@ function Tables({ place }: { place: SeenPlace }): ReactNode {
     );
 }
 
-/** Which of a database's tables the assistant is told of. */
+/** The choice of tables in a database that the assistant may know about. */
 export default function SeenSchemaPage({ id, state, setState }: TabProps<SeenSchemaState>): ReactNode {
     const { place } = state;
     const connection = useConnection(place?.connection);

@@ -7,7 +7,7 @@ export interface SeenSchemaState {
     place?: SeenPlace;
 }
 
-/** Shows what the assistant may know of a database's schema. */
+/** Shows what the assistant may know about a database's schema. */
 export function openSeenSchema(place?: SeenPlace, name?: string): void {
     const key = JSON.stringify(place);
     const open = useWorkspaceStore

@@ -17,7 +17,7 @@ const window = windowForEachTest((userData) => {
     );
 });
 
-test("the user chooses what the assistant sees, finds it as files, and takes it back", async () => {
+test("the user chooses what the assistant sees, finds it as files, and removes the choice", async () => {
     const { page, userData } = window;
     await page.getByRole("treeitem").filter({ hasText: "Shop" }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Choose what the assistant sees" }).click();

@@ -8,7 +8,7 @@ const SeenSchemaPage = lazy(() => import("./SeenSchemaPage.tsx"));
 export const seenSchemaTab: TabKind<SeenSchemaState> = {
     name: "Seen by the assistant",
     icon: "view",
-    // It begins with a database of the tree, or with a conversation.
+    // The page is opened from a database in the tree or from a conversation.
     beginnings: [],
     restore(stored) {
         const { place } = (stored ?? {}) as SeenSchemaState;

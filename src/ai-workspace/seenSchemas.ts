@@ -18,15 +18,15 @@ export interface SeenPlace {
     database?: string;
 }
 
-/** What the user has chosen for the assistant, in all databases. */
+/** The tables that the user has chosen for the assistant, in all databases. */
 const useSeenSchemas = create<{ schemas: readonly SeenSchema[] }>(() => ({ schemas: [] }));
 
 let isFollowing = false;
-/** Choices that the back end hasn't taken yet. What it tells meanwhile is older than what the user sees. */
+/** The number of choices that the back end hasn't confirmed yet. Until then, its messages are older than what the user sees. */
 let waiting = 0;
 let told: readonly SeenSchema[] = [];
 
-/** Hears of the choices from the first time on that somebody wants to know them. */
+/** Starts listening for choices when they are first needed. */
 function follow(): void {
     if (!isFollowing) {
         isFollowing = true;
@@ -44,13 +44,13 @@ function follow(): void {
     }
 }
 
-/** The database that a connection begins in goes by its name, too. */
+/** Returns the name of the database, even if it is the connection's default one. */
 const nameOf = ({ connection, database }: SeenPlace): string => database ?? connectionOf(connection)?.database ?? "";
 
 const isOf = (schema: SeenSchema, place: SeenPlace | undefined): boolean =>
     schema.connection === place?.connection && nameOf(schema) === nameOf(place);
 
-/** Nothing where the assistant may look up every table. */
+/** Returns undefined if the assistant may look up every table. */
 export function useSeenSchema(place: SeenPlace | undefined): SeenSchema | undefined {
     follow();
     return useSeenSchemas(({ schemas }) => schemas.find((schema) => isOf(schema, place)));
@@ -58,7 +58,7 @@ export function useSeenSchema(place: SeenPlace | undefined): SeenSchema | undefi
 
 export const isSeenKind = ({ kind }: ObjectName): boolean => kind === "table" || kind === "view" || kind === "materialized view";
 
-/** How many tables and views the assistant may look up; nothing while the database isn't known. */
+/** Returns how many tables and views the assistant may look up, or undefined while the database isn't known. */
 export function useSeenCount(place: SeenPlace | undefined): number | undefined {
     const chosen = useSeenSchema(place);
     const all = useMetaInfoStore(
@@ -68,7 +68,7 @@ export function useSeenCount(place: SeenPlace | undefined): number | undefined {
     return chosen?.tables.length ?? (all || undefined);
 }
 
-/** Null lets the assistant look up every table again. It is seen at once, so that the next tick counts from it. */
+/** Null lets the assistant look up every table again. The choice is visible immediately, so that the next change builds on it. */
 export async function chooseSeen(place: SeenPlace, tables: SeenTableName[] | null): Promise<void> {
     const { schemas } = useSeenSchemas.getState();
     const before = schemas.find((schema) => isOf(schema, place));

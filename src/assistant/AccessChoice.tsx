@@ -5,12 +5,12 @@ interface Props {
     id?: string;
     label?: string;
     access: AssistantAccess | undefined;
-    /** Nobody may change anything there. */
+    /** Whether nobody may change anything there. */
     readOnly: boolean | undefined;
     choose: (access: AssistantAccess | undefined) => void;
 }
 
-/** The switch of a connection or an account. */
+/** The access setting of a connection or an account. */
 export const AccessChoice = ({ id, label, access, readOnly, choose }: Props): ReactNode => (
     <select
         id={id}

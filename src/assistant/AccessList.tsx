@@ -38,7 +38,7 @@ const Place = ({ engine, name, access, choose, production, readOnly, children }:
     </li>
 );
 
-/** Every connection and storage account with its switch. */
+/** Every connection and storage account with its access setting. */
 export function AccessList(): ReactNode {
     const { connections } = useConnectionStore();
     const { accounts } = useStorageAccounts();

@@ -5,7 +5,7 @@ import { tokensOf } from "../../language/plainCode.ts";
 import { Badge } from "../pieces/Signs.tsx";
 import { withHidden, withLookalikes } from "./seenText.ts";
 
-/** Comments step back only where every server takes them for comments. */
+/** Comments are dimmed only if every server would read them as comments. */
 function Statement({ text, engine }: { text: string; engine: EngineId | undefined }): ReactNode {
     const tokens = engine && tokensOf(text, engine);
     return (
@@ -35,7 +35,7 @@ function Place({ name, isProduction, facts }: ShownPlace): ReactNode {
     );
 }
 
-/** What the user reads: where it happens, who asks and why, and all that will run, each statement in a box of its own. */
+/** The content of the question: where it happens, who is asking and why, and everything that will run, with a box for each statement. */
 export function questionOf({ client, isOutside, title, place, notes, statements, engine }: Approval) {
     return {
         title: withHidden(title),

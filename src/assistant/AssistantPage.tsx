@@ -34,10 +34,10 @@ async function copyToken(): Promise<void> {
 
 async function renewToken(): Promise<void> {
     const choice = await ask({
-        title: "Make a new token?",
+        title: "Create a new token?",
         text: "Agents that use the old token can't reach Pelquin until you give them the new one.",
         stay: "Keep the old one",
-        choices: [{ id: "renew", label: "Make a new token", kind: "next" }],
+        choices: [{ id: "renew", label: "Create a new token", kind: "next" }],
     });
     if (choice) {
         await mcpServerRequests.renewToken();
@@ -118,7 +118,7 @@ function AgentSettings({ server, agent, choose }: { server: McpServerState; agen
                     The agent reads the token from the environment variable <code>{tokenVariable}</code>. Whoever has it can do what you
                     allow above.{" "}
                     <button type="button" className="link" onClick={() => void told(renewToken())}>
-                        Make a new one…
+                        Create a new one…
                     </button>
                 </p>
             )}
@@ -126,7 +126,7 @@ function AgentSettings({ server, agent, choose }: { server: McpServerState; agen
     );
 }
 
-/** How things stand, and what to do about it. */
+/** Returns the state of the server and what to do about it. */
 function headline({ isOn, address, failure }: McpServerState, connections: number, accounts: number): { first: string; more: string } {
     if (failure !== undefined) {
         return { first: "The assistant is switched on, but no agent can reach it.", more: failure };
@@ -212,7 +212,7 @@ export default function AssistantPage({ state, setState }: TabProps<AssistantSta
                                     checked={server.keepsValues}
                                     onChange={({ target }) => void told(mcpServerRequests.keepValues(target.checked))}
                                 />
-                                Keep whole statements, with their values
+                                Keep complete statements, with their values
                             </label>
                         )}
                     </Row>

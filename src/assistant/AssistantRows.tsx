@@ -11,14 +11,14 @@ interface Props {
     change: (changes: Partial<ConnectionDraft>) => void;
     secrets: ConnectionSecrets;
     onSecrets: (secrets: ConnectionSecrets) => void;
-    /** Whether the assistant's login has a password already. */
+    /** Whether a password is already saved for the assistant's login. */
     hasPassword: boolean | undefined;
     whyNoKeyring: string | undefined;
-    /** Tries the assistant's own login. */
+    /** Tests the assistant's own login. */
     test: () => void;
 }
 
-/** What the assistant may do on a connection, and with which login, among the connection's own fields. */
+/** The fields of a connection for the assistant: what it may do, and with which login. */
 export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, whyNoKeyring, test }: Props): ReactNode {
     const { engine, database, assistant, assistantUser, readOnly } = draft;
     const [showsScript, setShowsScript] = useState(false);

@@ -17,7 +17,7 @@ import { allowedOf, clockOf, headline, outcomeOf, titleOf, whenOf } from "./reco
 import "./assistant.css";
 
 const kinds = { all: "All", changes: "Changes", refused: "Refused" } as const satisfies Record<RecordSearch["only"], string>;
-/** How many calls are shown at first. */
+/** The number of calls shown at first. */
 const firstCount = 200;
 
 const signs = {
@@ -54,7 +54,7 @@ const SqlCode = ({ text }: { text: string }): ReactNode => (
     </code>
 );
 
-/** Follows the record while the page is in sight. What was found stays until there is something newer. */
+/** Follows the record while the page is visible. The previous result stays until there is a newer one. */
 function useCalls({ only, words }: RecordState, count: number): { found?: FoundCalls; failure?: string } {
     const [state, setState] = useState<{ found?: FoundCalls; failure?: string }>({});
     useEffect(() => {
@@ -69,7 +69,7 @@ function useCalls({ only, words }: RecordState, count: number): { found?: FoundC
     return state;
 }
 
-/** The text of a call, and how it went. */
+/** The text of a call and its result. */
 function CallPanel({ call }: { call: RecordedCall }): ReactNode {
     const { text, place, engine, database, tool, client, at, took, asked, allowed } = call;
     const connection = engine && connectionOf(place?.id);
@@ -223,7 +223,7 @@ export default function RecordPage(props: TabProps<RecordState>): ReactNode {
                 <FailedNotice why={failure} />
             )}
             <footer className="script-status">
-                <span>{keepsValues ? "Holds whole statements, but no rows" : "Holds no passwords, parameters or rows"}</span>
+                <span>{keepsValues ? "Contains complete statements, but no rows" : "Contains no passwords, parameters or rows"}</span>
                 {found && failure !== undefined && <span className="failed">Can't be refreshed: {failure}</span>}
                 <span className="status-position">Times in {Intl.DateTimeFormat().resolvedOptions().timeZone}</span>
             </footer>

@@ -1,15 +1,15 @@
 import type { McpServerState } from "../../backend/mcp-server/requests.ts";
 
-/** Where agents look for the token, so that it stands in none of their settings. */
+/** The environment variable in which agents look for the token, so that none of their settings contains it. */
 export const tokenVariable = "PELQUIN_MCP_TOKEN";
 
 interface Agent {
     name: string;
-    /** Where the text goes. */
+    /** Where to put the text. */
     place: string;
-    /** Ready to copy. The token is never in it. */
+    /** Ready to copy. The text never contains the token. */
     text: (server: Pick<McpServerState, "address" | "port" | "bridge">) => string;
-    /** It reads the token from the environment. */
+    /** Whether the agent reads the token from the environment. */
     needsToken: boolean;
 }
 
@@ -26,19 +26,19 @@ export const agents = {
     },
     codex: {
         name: "Codex",
-        place: "Into the file ~/.codex/config.toml:",
+        place: "In the file ~/.codex/config.toml:",
         text: (server) => `[mcp_servers.pelquin]\nurl = "${addressOf(server)}"\nbearer_token_env_var = "${tokenVariable}"`,
         needsToken: true,
     },
     gemini: {
         name: "Gemini CLI",
-        place: "Into the file .gemini/settings.json of the folder that you work in:",
+        place: "In the file .gemini/settings.json in your working folder:",
         text: (server) => json({ mcpServers: { pelquin: { httpUrl: addressOf(server), headers } } }),
         needsToken: true,
     },
     other: {
         name: "Others",
-        place: "Use this for agents that start a program to reach a server. It holds no address and no token, so it stays as it is:",
+        place: "Use this for agents that start a program to reach a server. It contains no address and no token, so it never changes:",
         text: ({ bridge: [command, script] }) => json({ mcpServers: { pelquin: { command, args: [script] } } }),
         needsToken: false,
     },

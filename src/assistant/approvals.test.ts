@@ -29,7 +29,7 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     const watching = server.watch().onPart((state) => (address = state.address ?? address));
     await expect.poll(() => address).not.toBe("");
     watching.cancel();
-    // The window takes its connection back.
+    // After a reload, the window connects again.
     await page.reload();
     await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
 
@@ -65,7 +65,7 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await question.getByRole("button", { name: "Change 2 rows" }).click();
     expect(await allowed).toMatchObject({ structuredContent: { changed: 2 } });
 
-    // What stands far below is seen before it runs, and a double click allows one question, not two.
+    // The user must scroll to the end of a long text before it can run, and a double click allows only one question.
     const hidden = run(`insert into orders (status) values\n${"('x'),\n".repeat(100)}('y'); drop table orders`);
     const allow = question.getByRole("button", { name: "Run it" });
     await question.getByText("You can run it once you have scrolled to its end.").waitFor();
@@ -81,7 +81,7 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await page.keyboard.press("Escape");
     expect((await Promise.all(both)).filter(({ isError }) => isError)).toHaveLength(1);
 
-    // Another question in the place of the one before isn't allowed by a mouse that rests there.
+    // If another question replaces the current one, a mouse pointer that is already over the button can't allow it by accident.
     const withdrawn = new AbortController();
     const first = run("create table three (n int)", withdrawn.signal);
     await question.getByText("create table three").waitFor();
@@ -118,7 +118,7 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     expect(await run("select 1")).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("hasn't opened Shop") }] });
     await client.close();
 
-    // One switch doesn't take back what the other has just done.
+    // One setting doesn't undo a change that was just made to another.
     await page.getByRole("textbox", { name: "Port" }).fill("4731");
     await page.getByRole("checkbox", { name: "Assistant on" }).click();
     await page.getByRole("heading", { name: "The assistant is switched off." }).waitFor();

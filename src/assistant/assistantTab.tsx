@@ -4,7 +4,7 @@ import { isAgentId, type AgentId } from "./agents.ts";
 import { useMcpServer } from "./mcpServer.ts";
 
 export interface AssistantState {
-    /** Whose settings are shown. */
+    /** The agent whose settings are shown. */
     agent: AgentId;
 }
 
@@ -13,7 +13,7 @@ const AssistantPage = lazy(() => import("./AssistantPage.tsx"));
 export const assistantTab: TabKind<AssistantState> = {
     name: "Assistant",
     icon: "assistant",
-    // There is one of it, which a command opens.
+    // There is only one such tab, which a command opens.
     beginnings: [],
     restore(stored) {
         const { agent } = (stored ?? {}) as { agent?: unknown };

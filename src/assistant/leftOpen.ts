@@ -1,16 +1,16 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 
-/** Which queries run without a question. */
+/** Describes which queries run without asking. */
 const unasked = {
-    pgsql: "Queries run at once when PostgreSQL tells that they only read.",
-    mysql: "Queries run at once when all functions in them are known to only read.",
-    sqlite: "Queries run at once: the file is opened for reading only.",
+    pgsql: "Queries run without asking if PostgreSQL confirms that they only read.",
+    mysql: "Queries run without asking if all functions in them are known to only read.",
+    sqlite: "Queries run without asking, since the file is opened read-only.",
     mssql: undefined,
     oracle: undefined,
 } as const satisfies Record<EngineId, string | undefined>;
 
-/** Says in a sentence or two what the assistant does unasked on a connection, and what it can't do without a login of its own. */
+/** Returns a sentence or two about what the assistant does on a connection without asking, and what it can't do without its own login. */
 export function leftOpen({
     engine,
     assistant,
@@ -28,7 +28,7 @@ export function leftOpen({
         return `${login}${unasked[engine]} ${rest}`;
     }
     if (login) {
-        return `${login}Queries run at once if that login can do nothing but read. ${rest}`;
+        return `${login}Queries run without asking if that login can do nothing but read. ${rest}`;
     }
     return asks
         ? `${name} has no read-only sessions, so you are asked before every query until the assistant has a login of its own.`

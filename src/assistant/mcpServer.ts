@@ -10,16 +10,16 @@ import { questionOf } from "./ApprovalView.tsx";
 
 export const mcpServerRequests = backend.client<McpServerRequests>(MCP_SERVER_CHANNELS);
 
-/** The server that agents work with, as the back end tells of it. Null until it has. */
+/** The state of the server for agents, as reported by the back end. Null until the first report. */
 export const useMcpServer = create<{ server: McpServerState | null }>(() => ({ server: null }));
 
 const asked = new Map<string, AbortController>();
 
-/** What the same program wants, too. */
+/** Returns the other questions from the same program. */
 const othersOf = ({ id, client, session }: Approval): Approval[] =>
     useMcpServer.getState().server?.approvals.filter((one) => one.id !== id && one.client === client && one.session === session) ?? [];
 
-/** There is no "don't ask again": each answer is for the text that stands there. */
+/** There is no "don't ask again": each answer applies only to the text that is shown. */
 async function put(approval: Approval, signal: AbortSignal): Promise<void> {
     const { id, seal, statements, connection: on, database, button, destroys } = approval;
     const connection = connectionOf(on);
@@ -35,7 +35,7 @@ async function put(approval: Approval, signal: AbortSignal): Promise<void> {
         isForeign: true,
     });
     if (signal.aborted) {
-        // Nobody waits for an answer any more.
+        // The caller is no longer waiting for an answer.
         return;
     }
     const refused = choice === "none" ? othersOf(approval) : [];
@@ -46,7 +46,7 @@ async function put(approval: Approval, signal: AbortSignal): Promise<void> {
     }
 }
 
-/** Asks the user, who may be asked already. */
+/** Asks the user, unless the question is already shown. */
 export function showApproval(approval: Approval): void {
     if (!asked.has(approval.id)) {
         const question = new AbortController();
@@ -57,7 +57,9 @@ export function showApproval(approval: Approval): void {
 
 const told = new Set<string>();
 
-/** A chat's question stands in its conversation, so that no dialog takes the keys of somebody who works elsewhere. */
+/**
+ * A question from the chat is shown in its conversation, so that no dialog takes the keyboard focus from someone who is working elsewhere.
+ */
 function leaveInChat({ id, session, title }: Approval): boolean {
     const { getTab, activeId } = useWorkspaceStore.getState();
     if (getTab(session)?.kind !== "chat") {
@@ -81,11 +83,11 @@ function follow(server: McpServerState): void {
     server.approvals.filter((approval) => !leaveInChat(approval)).forEach(showApproval);
 }
 
-/** Follows the server, and asks the user whatever the assistant may not do by itself. */
+/** Follows the server, and asks the user about everything that the assistant may not do by itself. */
 export function followMcpServer(): void {
     mcpServerRequests
         .watch()
         .onPart(follow)
-        // It ends with the back end, which the window tells in its own way.
+        // The request ends only when the back end does, and the window reports that itself.
         .catch(() => {});
 }

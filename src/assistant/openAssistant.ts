@@ -9,8 +9,8 @@ function openOnce(kind: string, name: string, state: object): void {
     }
 }
 
-/** Shows what the assistant may do, and how agents are connected. */
+/** Shows what the assistant may do, and how to connect agents. */
 export const openAssistant = (): void => openOnce("assistant", "Assistant", {});
 
-/** Shows what the assistant did. */
+/** Shows what the assistant has done. */
 export const openRecord = (): void => openOnce("assistantRecord", "What it did", {});

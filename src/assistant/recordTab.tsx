@@ -3,7 +3,7 @@ import type { RecordSearch } from "../../backend/mcp-audit/activity.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 
 export interface RecordState extends Pick<RecordSearch, "only" | "words"> {
-    /** The id of the chosen call. */
+    /** The id of the selected call. */
     chosen?: string;
 }
 
@@ -12,7 +12,7 @@ const RecordPage = lazy(() => import("./RecordPage.tsx"));
 export const recordTab: TabKind<RecordState> = {
     name: "What it did",
     icon: "record",
-    // There is one of it, which a command opens.
+    // There is only one such tab, which a command opens.
     beginnings: [],
     restore(stored) {
         const { only, words, chosen } = (stored ?? {}) as Partial<Record<keyof RecordState, unknown>>;

@@ -3,10 +3,10 @@ import { counted, shownClock, shownDuration } from "../pieces/shownTimes.ts";
 
 const dayLength = 24 * 60 * 60_000;
 
-/** To the second, since an agent does much within a minute. */
+/** To the second, since an agent does a lot within a minute. */
 export const clockOf = (at: number): string => new Date(at).toLocaleTimeString("en-GB");
 
-/** Nothing for today. */
+/** Returns undefined for today. */
 function dateOf(at: number): string | undefined {
     const now = Date.now();
     const midnight = new Date(now).setHours(0, 0, 0, 0);
@@ -33,7 +33,7 @@ function listed(names: readonly string[]): string {
     return shown.length < 2 ? (shown[0] ?? "") : `${shown.slice(0, -1).join(", ")} and ${shown.at(-1)}`;
 }
 
-/** What matters most of today. */
+/** Returns the most important facts about today. */
 export function headline({ reads, refused, changes }: FoundCalls["today"]): { first: string; more?: string } {
     const read = `It read ${reads === 0 ? "nothing" : times(reads)}.`;
     const more = refused === 0 ? read : `${read} ${counted(refused, "request")} ${refused === 1 ? "was" : "were"} refused.`;
@@ -41,8 +41,8 @@ export function headline({ reads, refused, changes }: FoundCalls["today"]): { fi
     const lost = changes.filter(({ outcome, isRunning }) => outcome === "begun" && !isRunning);
     if (lost.length > 0) {
         return {
-            first: `It began ${lost.length === 1 ? "a change" : counted(lost.length, "change")} of ${namesOf(lost)} today, and nobody knows how ${lost.length === 1 ? "it" : "they"} ended.`,
-            more: `Check there what was changed. ${more}`,
+            first: `It started ${lost.length === 1 ? "a change" : counted(lost.length, "change")} of ${namesOf(lost)} today, and how ${lost.length === 1 ? "it" : "they"} ended isn't known.`,
+            more: `Check what was changed there. ${more}`,
         };
     }
     const done = changes.filter(({ outcome }) => outcome === "done");
@@ -84,12 +84,12 @@ export function outcomeOf(call: RecordedCall): Outcome {
         case "cancelled":
             return { is: "failed", text: `Cancelled${took}` };
         default:
-            // Some failures have no code, only the name of all.
+            // Some failures have no code, only the general name "Error".
             return { is: "failed", text: call.error === undefined || call.error === "Error" ? "Failed" : `Error ${call.error}` };
     }
 }
 
-/** What the panel is headed with. */
+/** Returns the heading of the panel. */
 export function titleOf(call: RecordedCall): string {
     const where = call.place?.name ?? call.tool;
     const what = isRefused(call)

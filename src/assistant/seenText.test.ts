@@ -9,11 +9,11 @@ test.each([
     ["where n =\u0338 5", "where n =⟨U+0338⟩ 5"],
     ["delete from a\u200Bb", "delete from a⟨U+200B⟩b"],
     ["update \uD835\uDC1A set n = 1", "update ⟨U+1D41A⟩ set n = 1"],
-])("%j is shown as what it is", (text, shown) => expect(withLookalikes(text)).toBe(shown));
+])("hidden and lookalike characters in %j are shown", (text, shown) => expect(withLookalikes(text)).toBe(shown));
 
 test.each([
     "select 'It\u2019s here', \u201Cyes\u201D, cafe\u0301, é, ß, 'ısı'",
     "update заказы set сумма = 5 where id_клиента = 7 and тип = 'а'",
     "select Δt, μs, kΩ from werte where λ > 0",
     "select 名前, '東京ＡＢＣ', 'नमस्ते', 'שלום' from t",
-])("%j is plain", (text) => expect(withLookalikes(text)).toBe(text));
+])("%j is shown unchanged", (text) => expect(withLookalikes(text)).toBe(text));

@@ -76,7 +76,7 @@ function ShownBlock({ block, chat }: { block: Block; chat: string }): ReactNode 
     }
 }
 
-/** What the model writes. An answer that has come isn't drawn again with each piece of the next. */
+/** An answer from the model. A complete answer isn't rendered again while the next one arrives. */
 export const Answer = memo(function Answer({ text, chat }: { text: string; chat: string }): ReactNode {
     const blocks = useMemo(() => blocksOf(text), [text]);
     return (

@@ -7,7 +7,7 @@ import type { ToolCall } from "./conversation.ts";
 import { isResultPage, ResultPage } from "./ResultPage.tsx";
 import { putIntoScript, SqlBox } from "./SqlBox.tsx";
 
-/** "Read a table" of "read_table". */
+/** Converts "read_table" into "Read a table". */
 const plainName = (tool: string): string => tool.charAt(0).toUpperCase() + tool.slice(1).replaceAll("_", " ");
 
 function titleOf({ tool, input, result }: ToolCall, isUnderWay: boolean): string {
@@ -29,7 +29,7 @@ function titleOf({ tool, input, result }: ToolCall, isUnderWay: boolean): string
 
 function noteOf({ result }: ToolCall): string {
     if (!result) {
-        // Its agent was stopped or has died. What was allowed may have run all the same: the record knows.
+        // The agent was stopped or has crashed. An allowed change may have run anyway, which the record shows.
         return "Interrupted";
     }
     if (result.failed) {
@@ -42,10 +42,10 @@ function noteOf({ result }: ToolCall): string {
     return Array.isArray(rows) ? `${isCutOff ? "the first " : ""}${counted(rows.length, "row")}` : "";
 }
 
-/** One call of a tool: a line that unfolds. */
+/** One call of a tool, as a line that can be expanded. */
 export function CallView({ call, chat, isLatest }: { call: ToolCall; chat: string; isLatest: boolean }): ReactNode {
     const { tool, input, result } = call;
-    // Rows are what people want to see; the rest shows how the assistant found its way.
+    // Rows are what users want to see. Other calls only show how the assistant got there.
     const [isOpen, setOpen] = useState(isLatest && isResultPage(tool));
     const isUnderWay = isLatest && !result;
     const sql = typeof input.sql === "string" ? input.sql : undefined;

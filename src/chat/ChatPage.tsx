@@ -30,10 +30,10 @@ function accessOf({ assistant, readOnly }: SavedConnection): string {
           : "Read only";
 }
 
-/** One that is still starting is waited for by whoever needs it. */
+/** A server that is still starting counts as available, since its callers wait for it. */
 const mayAnswer = ({ isOn, failure }: McpServerState): boolean => isOn && failure === undefined;
 
-/** What keeps the assistant from the databases, with the button that mends it. */
+/** Explains why the assistant can't reach the databases, with a button that fixes it. */
 function Need({ connection }: { connection: SavedConnection | undefined }): ReactNode {
     const server = useMcpServer((state) => state.server);
     if (server && !mayAnswer(server)) {
@@ -71,7 +71,7 @@ function Need({ connection }: { connection: SavedConnection | undefined }): Reac
     return null;
 }
 
-/** Not drawn again while another one grows. */
+/** Not rendered again while another entry grows. */
 const EntryView = memo(function EntryView({ entry, chat, isLatest }: { entry: Entry; chat: string; isLatest: boolean }): ReactNode {
     switch (entry.kind) {
         case "question":
@@ -100,7 +100,7 @@ const EntryView = memo(function EntryView({ entry, chat, isLatest }: { entry: En
     }
 });
 
-/** The result's page that has the focus. */
+/** Returns the result page that has the focus. */
 const pageInUse = (log: HTMLElement): HTMLIFrameElement | undefined =>
     [...log.querySelectorAll("iframe")].find((page) => page === document.activeElement);
 
@@ -110,14 +110,14 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
     const isAtEnd = useRef(true);
     const { entries, isAnswering } = conversation;
     const latestQuestion = entries.findLastIndex(({ kind }) => kind === "question");
-    // Whoever reads further up stays there.
+    // A user who has scrolled up stays there.
     const follow = useCallback(() => {
         if (isAtEnd.current) {
             log.current!.scrollTop = log.current!.scrollHeight;
         }
     }, []);
     useLayoutEffect(() => {
-        // So does whoever works in a result's page: a button that moves away while it is pressed does nothing.
+        // The same applies to a user who is working in a result page: a button that moves away while it is pressed does nothing.
         const grow = (): void => {
             if (!pageInUse(log.current!)) {
                 follow();
@@ -128,7 +128,7 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
         sizes.observe(log.current!.firstElementChild!);
         return () => sizes.disconnect();
     }, [follow]);
-    // But a question to them is to be seen.
+    // A question to the user is always scrolled into view.
     useLayoutEffect(follow, [follow, waiting.length]);
     return (
         <div
@@ -138,7 +138,7 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
             tabIndex={0}
             role="log"
             aria-label="Conversation"
-            // Beside a result's page: its user goes on with the conversation.
+            // Scrolling outside a result page means that the user has returned to the conversation.
             onWheel={({ currentTarget }) => pageInUse(currentTarget)?.blur()}
             onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
                 isAtEnd.current = scrollTop + clientHeight > scrollHeight - 24;
@@ -148,7 +148,7 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
                 {entries.length === 0 && (
                     <p className="muted">
                         Ask about {connection ? connection.name : "your databases"} in your own words. The assistant looks things up by
-                        itself, and whatever it wants to change is shown to you first.
+                        itself, and shows you every change first.
                     </p>
                 )}
                 {entries.map((entry, at) => (

@@ -5,12 +5,12 @@ import { tell } from "../pieces/toasts.tsx";
 import { callTool } from "./chatStore.ts";
 import type { ToolCall } from "./conversation.ts";
 
-/** The page that shows a tool's result. */
+/** The page that shows the result of each tool. */
 const pages: Record<string, string> = { run_query: "query-results", read_table: "table-data", describe_table: "table-schema" };
 
 export const isResultPage = (tool: string): boolean => Object.hasOwn(pages, tool);
 
-/** The pages' names of colours, and ours. */
+/** The colour names that pages use, and ours. */
 const colours = {
     "--color-text-primary": "--text",
     "--color-text-secondary": "--muted",
@@ -26,30 +26,30 @@ function hostContext(): McpUiHostContext {
     const variables = Object.fromEntries(Object.entries(colours).map(([theirs, ours]) => [theirs, style.getPropertyValue(ours).trim()]));
     return {
         theme: useAppStore.getState().isDarkMode ? "dark" : "light",
-        // The type wants every colour that there is; hosts give those that they have.
+        // The type requires every colour, but hosts may provide only some of them.
         styles: { variables: { ...variables, "--font-sans": style.fontFamily } as unknown as McpUiStyles },
     };
 }
 
 type Data = Record<string, unknown>;
 
-/** What the user has seen last of a result. It outlives the page, which goes when it is out of sight. */
+/** What the user last saw of a result. It outlives the page, which is removed when it is out of sight. */
 const seen = new WeakMap<NonNullable<ToolCall["result"]>, Data>();
 
-/** What the page shows once it has more: the next rows of a table, or all rows of a query again. */
+/** Returns the new content of the page after more has been loaded: further rows of a table, or all rows of a query again. */
 function withMore(data: Data, { skip }: Data, tool: string, input: Data, more: Data): Data {
     if (tool !== "read_table") {
         return more;
     }
     const [before, next] = [data.rows as unknown[], more.rows as unknown[]];
-    // A page that was closed may have asked for the same rows.
+    // A page that has been closed may have asked for the same rows.
     return skip === Number(input.skip ?? 0) + before.length ? { ...more, rows: [...before, ...next] } : data;
 }
 
 interface FrameProps {
     call: ToolCall;
     chat: string;
-    /** More has come for a page that is gone. */
+    /** Called when more data arrives for a page that has been removed. */
     cameLate: () => void;
     setHeight: (height: number) => void;
 }
@@ -88,12 +88,12 @@ function ResultFrame({ call, chat, cameLate, setHeight }: FrameProps): ReactNode
     return <iframe ref={frame} className="result-page" title="Result" sandbox="allow-scripts" />;
 }
 
-/** In pixels: a page that is so near is there before it comes into sight. */
+/** A page within this distance (in pixels) is loaded before it comes into view. */
 const near = 400;
 
 /**
- * Shows a result as other programs do that work with our tools: in a page that can reach nothing but us. Such a page takes several megabytes, so it
- * is there only while it is in sight or near; its place stays.
+ * Shows a result as other programs do that use our tools: in a page that can communicate only with us. Each page takes several megabytes,
+ * so it exists only while it is in view or close to it. The space that it takes stays reserved.
  */
 export function ResultPage({ call, chat }: { call: ToolCall; chat: string }): ReactNode {
     const place = useRef<HTMLDivElement>(null);

@@ -4,7 +4,7 @@ import { openScript } from "../objectTree/openObject.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { ChatState } from "./chatTab.tsx";
 
-/** On the connection that the text is for; on the chat's own unless that is known. */
+/** Puts SQL into a script on the connection that it was written for, or on the chat's own if that isn't known. */
 export function putIntoScript(chat: string, sql: string, on?: { connection?: unknown; database?: unknown }): void {
     const state = useWorkspaceStore.getState().getTab(chat)!.state as ChatState;
     const named = typeof on?.connection === "string" ? connectionOf(on.connection) : undefined;
@@ -15,7 +15,7 @@ export function putIntoScript(chat: string, sql: string, on?: { connection?: unk
     }
 }
 
-/** Code; with the chat's id SQL, which can be put into a script. */
+/** A box with code. If the chat's id is given, the code is SQL and can be put into a script. */
 export function SqlBox({ text, chat }: { text: string; chat?: string }): ReactNode {
     return (
         <div className="chat-code">

@@ -21,7 +21,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "assistant.json"), JSON.stringify({ isOn: true, port: 0 }));
     const agent = makePlayedAgent(join(userData, "bin"));
     ({ play } = agent);
-    // Whatever this computer has stays out of it.
+    // Agents that are installed on this computer must not affect the test.
     process.env.PATH = `${join(userData, "bin")}:${process.env.PATH}`;
 });
 
@@ -42,7 +42,7 @@ async function say(text: string): Promise<void> {
 
 const change = "update orders set status = 'open' where status = 'new'";
 
-test("a conversation reads by itself, asks before it changes, and goes on after a restart", async () => {
+test("a conversation reads by itself, asks before changes, and continues after a restart", async () => {
     await openChat();
     const { page } = window;
     const log = page.getByRole("log");
@@ -73,14 +73,14 @@ test("a conversation reads by itself, asks before it changes, and goes on after 
     }
 
     await rowsOf(2).filter({ hasText: "INTEGER" }).waitFor();
-    // A page goes when it is out of sight. What the user has asked for is there when it comes back.
+    // A page is removed when it is out of sight. When it comes back, it shows what the user had loaded.
     const fold = log.getByRole("button", { name: /^Read from Webshop/ });
     await fold.click();
     await page.locator(".result-page >> nth=2").waitFor({ state: "detached" });
     await fold.click();
     await expect.poll(() => rowsOf(0).count()).toBe(413);
 
-    // It waits in the conversation, and no dialog takes the keys.
+    // The question waits in the conversation, and no dialog takes the keyboard focus.
     await log.getByText("Let the assistant change 412 rows of Webshop?").waitFor();
     expect(await page.getByRole("alertdialog").count()).toBe(0);
     await page.getByRole("tab", { name: /Waiting for your answer/ }).waitFor();
@@ -125,7 +125,7 @@ test("a result stays under the mouse while the answer grows", async () => {
     await expect.poll(() => result.getByRole("row").count()).toBe(413);
 });
 
-test("a stopped answer stays, and what fails says what to do", async () => {
+test("a stopped answer is kept, and a failure says what to do", async () => {
     await openChat();
     const log = window.page.getByRole("log");
     play([begun, ...streamed("m1", "Let me think."), { $wait: 60_000 }]);
@@ -136,7 +136,7 @@ test("a stopped answer stays, and what fails says what to do", async () => {
     const call = { type: "tool_use", id: "c1", name: "mcp__pelquin__run_query", input: { connection: "shop", sql: "select 1" } };
     play([begun, { type: "assistant", message: { id: "m2", content: [call] } }, { $exit: 3, says: "Out of memory" }]);
     await say("Look");
-    await log.getByText("What it said: Out of memory").waitFor();
+    await log.getByText("Its message: Out of memory").waitFor();
     await log.getByText("Interrupted").waitFor();
     play([begun, { ...finished, is_error: true, result: "Not logged in · Please run /login" }]);
     await say("Hello again");

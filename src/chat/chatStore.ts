@@ -6,13 +6,13 @@ import { emptyConversation, end, follow, type Conversation } from "./conversatio
 
 const requests = backend.client<ChatRequests>(CHAT_CHANNELS);
 
-/** The conversations that were shown since the start, by their tabs. They are the texts of these tabs. */
+/** The conversations that have been shown since the start, by tab. They are saved as the texts of these tabs. */
 const useChats = create<{ chats: ReadonlyMap<string, Conversation> }>(() => ({ chats: new Map() }));
 
-/** What stops the agent, by the tab. */
+/** Functions that stop the agent, by tab. */
 const answering = new Map<string, () => void>();
 
-/** Nothing until it has been read. */
+/** Returns undefined until the conversation has been read. */
 export const useConversation = (id: string): Conversation | undefined => useChats(({ chats }) => chats.get(id));
 
 const put = (id: string, conversation: Conversation): void =>
@@ -21,11 +21,11 @@ const put = (id: string, conversation: Conversation): void =>
 const save = (id: string, conversation: Conversation): void =>
     writeTabText(id, () => JSON.stringify(useChats.getState().chats.get(id) ?? conversation));
 
-/** In milliseconds. An answer comes in many small pieces, and each time the whole conversation is saved. */
+/** In milliseconds. An answer arrives in many small pieces, and each save writes the complete conversation. */
 const saveEvery = 500;
 const toSave = new Map<string, ReturnType<typeof setTimeout>>();
 
-/** Nothing happens to a conversation whose tab has been closed. */
+/** If the tab has been closed, nothing changes. */
 function change(id: string, how: (conversation: Conversation) => Conversation, isPiece = false): void {
     const before = useChats.getState().chats.get(id);
     if (!before) {
@@ -70,7 +70,7 @@ export async function loadConversation(id: string): Promise<void> {
     }
 }
 
-/** Long questions are cut by the strip; this keeps them from being saved twice. */
+/** The tab strip cuts long questions anyway. This limit avoids saving them twice. */
 const longestSubject = 80;
 
 export async function sendMessage(id: string, message: Pick<ChatMessage, "text" | "connection" | "database">): Promise<void> {
@@ -83,7 +83,7 @@ export async function sendMessage(id: string, message: Pick<ChatMessage, "text" 
         isAnswering: true,
         entries: [...entries, { kind: "question", text: message.text }],
     }));
-    // An agent may take some seconds to go after it has answered, and the next message doesn't wait for that.
+    // An agent may take some seconds to end after its answer. The next message doesn't wait for that.
     const isLatest = (): boolean => answering.get(id) === stop;
     const answer = requests
         .send({ ...message, chat: id, conversation: before.agentId })

@@ -6,10 +6,10 @@ import { isAnswering, stopAnswer, useConversation } from "./chatStore.ts";
 import { useWaiting } from "./waiting.ts";
 
 export interface ChatState {
-    /** What the conversation is about; the user may choose another at any time. */
+    /** The connection that the conversation is about. The user can choose another one at any time. */
     connection?: string;
     database?: string;
-    /** What is typed and not sent yet. */
+    /** The text that is typed but not sent yet. */
     draft: string;
 }
 
@@ -18,7 +18,7 @@ const ChatPage = lazy(() => import("./ChatPage.tsx"));
 export const chatTab: TabKind<ChatState> = {
     name: "Chat",
     icon: "chat",
-    // It begins from the connection of the tab in front.
+    // A chat is opened for the connection of the active tab.
     beginnings: [],
     restore(stored) {
         const { connection, database, draft } = (stored ?? {}) as Partial<Record<keyof ChatState, unknown>>;

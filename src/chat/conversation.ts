@@ -5,7 +5,7 @@ export interface ToolCall {
     id: string;
     tool: string;
     input: Record<string, unknown>;
-    /** Missing while it is under way. `data` is for the tool's page. */
+    /** Missing while the call is running. `data` is for the tool's page. */
     result?: { text: string; data?: Record<string, unknown>; failed: boolean };
 }
 
@@ -13,20 +13,20 @@ export type Entry =
     | { kind: "question"; text: string }
     | { kind: "answer"; text: string }
     | ToolCall
-    /** Why an answer isn't whole. */
+    /** Why an answer is incomplete. */
     | { kind: "end"; text: string; failed: boolean; needsTerminal?: boolean };
 
 export interface Conversation {
     entries: Entry[];
-    /** By which the agent goes on with it. */
+    /** The id with which the agent can continue the conversation. */
     agentId?: string;
-    /** Whether the agent is answering; in a saved one, whether it was. */
+    /** Whether the agent is answering; in a saved conversation, whether it was. */
     isAnswering: boolean;
 }
 
 export const emptyConversation: Conversation = { entries: [], isAnswering: false };
 
-/** In characters: more of one result isn't kept. Its query can run again. */
+/** In characters. A longer result isn't saved in full, but its query can run again. */
 const longestKept = 500_000;
 
 function keep(text: string, data: Record<string, unknown> | undefined): { text: string; data?: Record<string, unknown> } {
@@ -41,7 +41,7 @@ export function end(conversation: Conversation, text?: string, failed = false, n
     };
 }
 
-/** The conversation with what the agent has just said or done. */
+/** Returns the conversation with the agent's latest event. */
 export function follow(conversation: Conversation, event: AgentEvent): Conversation {
     const { entries } = conversation;
     switch (event.kind) {

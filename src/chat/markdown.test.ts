@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { blocksOf, piecesOf, type Block } from "./markdown.ts";
 
-test("an answer is read as it was meant, also while it is written", () => {
+test("an answer is formatted as intended, even while it is being written", () => {
     const cases: [text: string, blocks: Block[]][] = [
         [
             "# Orders\nOne\ntwo\n\nthree",
@@ -62,7 +62,7 @@ const looks = (text: string): string =>
         .map(({ text: piece, look }) => (look ? `${look}(${piece})` : piece))
         .join("");
 
-test("stars and underlines in names and sums stay", () => {
+test("asterisks and underscores in names and calculations are kept", () => {
     expect(looks("**all** of *it* in `a*b` and order_id_2")).toBe("strong(all) of emphasis(it) in code(a*b) and order_id_2");
     expect(looks("2*3*4 and count(*) * 2, select * from x where a*b")).toBe("2*3*4 and count(*) * 2, select * from x where a*b");
     expect(looks("[a link](https://example.com) ![x](https://example.com/x)")).toBe(

@@ -1,6 +1,6 @@
 import { Lexer, Tokenizer, type Token, type Tokens } from "marked";
 
-/** What an answer is made of. Whatever isn't known stays text: nothing that a model writes becomes a link, a picture or HTML. */
+/** The blocks of an answer. Anything unknown stays text, so nothing that a model writes becomes a link, a picture or HTML. */
 export type Block =
     | { kind: "paragraph" | "heading" | "quote"; text: string }
     | { kind: "list"; isNumbered: boolean; first: number; items: { text: string; depth: number }[] }
@@ -16,7 +16,7 @@ export interface Piece {
 const deepest = 4;
 
 class AnswerTokenizer extends Tokenizer {
-    /** The text that is read now, without the stars within words: each of its marks asks for it. */
+    /** The text that was read last, and the same text without asterisks inside words. It is cached because each mark needs it. */
     private lastMasked = "";
     private withoutInner = "";
 
@@ -29,13 +29,13 @@ class AnswerTokenizer extends Tokenizer {
     public override url = (): undefined => undefined;
     public override del = (): undefined => undefined;
 
-    /** The first line without a bar ends it, not only an empty one. */
+    /** The first line without a bar ends the table, not only an empty one. */
     public override table(source: string): Tokens.Table | undefined {
         const end = /\n[^\n|]+(?:\n|$)/.exec(source)?.index;
         return super.table(end === undefined ? source : source.slice(0, end + 1));
     }
 
-    /** A star within a word or a sum is itself: 2*3*4. */
+    /** An asterisk within a word or a calculation is an ordinary character, as in 2*3*4. */
     public override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
         if (this.lastMasked !== masked) {
             this.lastMasked = masked;
@@ -47,7 +47,7 @@ class AnswerTokenizer extends Tokenizer {
 
 const options = { tokenizer: new AnswerTokenizer(), gfm: true };
 
-/** Items in items go on in the same list, one step further in. */
+/** Nested items go into the same list with a greater indent. */
 function addList({ ordered, start, items }: Tokens.List, depth: number, blocks: Block[]): void {
     items.forEach(({ task, checked, tokens }, at) => {
         const [first, ...others] = tokens;
@@ -92,7 +92,7 @@ function addBlocks(tokens: readonly Token[], depth: number, blocks: Block[]): vo
     }
 }
 
-/** Thousands of marks within each other go deeper than a call can: such a text stays as it is. */
+/** Thousands of nested marks would overflow the call stack. Such a text stays as it is. */
 function orPlain<Read>(read: () => Read, plain: Read): Read {
     try {
         return read();
@@ -104,7 +104,7 @@ function orPlain<Read>(read: () => Read, plain: Read): Read {
     }
 }
 
-/** Reads also what is still being written: a block of code without an end goes on to the end of the text. */
+/** Also reads text that is still being written: a code block without an end continues to the end of the text. */
 export function blocksOf(text: string): Block[] {
     const read = (): Block[] => {
         const blocks: Block[] = [];

@@ -2,20 +2,20 @@ import { AppBridge, PostMessageTransport, type McpUiHostContext } from "@modelco
 import { config } from "zod";
 import { useAppStore } from "../stores/appStore.ts";
 
-// The window's policy lets no code be made of texts.
+// The window's security policy doesn't allow code to be created from texts.
 config({ jitless: true });
 
 interface PageWork {
-    /** What the tool was given, and what it gave. */
+    /** The tool's input and its result. */
     input: Record<string, unknown>;
     data: Record<string, unknown>;
-    /** The theme and its colours as they are now. */
+    /** Returns the current theme and its colours. */
     context: () => McpUiHostContext;
     callTool: (tool: string, given: Record<string, unknown>) => Promise<Record<string, unknown>>;
     resized: (height: number) => void;
 }
 
-/** Speaks with a tool's page in the frame. Returns what ends that. */
+/** Communicates with the tool's page in the frame. Returns a function that ends the communication. */
 export async function openPageHost(
     frame: HTMLIFrameElement,
     address: string,

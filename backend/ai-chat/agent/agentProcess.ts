@@ -6,31 +6,40 @@ import { env, platform } from "node:process";
 import type { AgentEvent, StreamParser } from "./types.ts";
 
 export interface AgentProgram {
-    /** What people call it. */
+    /** The program's usual name, for messages. */
     name: string;
     path: string;
     given: string[];
-    /** Beside the user's own environment. */
+    /** Added to the user's own environment. */
     variables: Record<string, string>;
     folder: string;
     prompt: string;
     parser: StreamParser;
-    /** How long it may say nothing (ms), unless one of its calls is under way: those have their own limits, and the user may be asked. */
+    /**
+     * How long the program may be silent, in milliseconds. The limit doesn't apply during a tool call, which has its own limits and may
+     * wait for the user.
+     */
     longestSilence?: number;
 }
 
-/** How long its processes have to end by themselves (ms): after their answer, and when they are told to. And how much of its complaints is kept (characters). */
+/**
+ * How long the processes have to end by themselves after the answer and after a request to stop, in milliseconds; and how much of their
+ * error output is kept, in characters.
+ */
 const afterAnswer = 5000;
 const lastMoment = 2000;
 const keptComplaints = 4000;
 
-/** Where installers put programs. A program that was started from the desktop often doesn't have the user's own list of folders. */
+/** Where installers put programs. A program that was started from the desktop often doesn't have the user's own PATH. */
 const usualFolders =
     platform === "win32"
         ? [join(homedir(), ".local/bin"), join(env.APPDATA ?? homedir(), "npm")]
         : [join(homedir(), ".local/bin"), join(homedir(), ".claude/local"), "/opt/homebrew/bin", "/usr/local/bin"];
 
-/** `npmPackage` brings the program: on Windows npm puts only a script into its folder of programs, which no program can start. */
+/**
+ * `npmPackage` is the package that contains the program. On Windows, npm adds only a script to the PATH, and that can't be started
+ * directly.
+ */
 export function findProgram(name: string, npmPackage: string): string | undefined {
     const files = platform === "win32" ? [`${name}.exe`, `node_modules/${npmPackage}/bin/${name}.exe`] : [name];
     return [...(env.PATH ?? "").split(delimiter), ...usualFolders]
@@ -46,12 +55,12 @@ export function findProgram(name: string, npmPackage: string): string | undefine
         });
 }
 
-/** Runs an agent for one turn. Whatever it has started ends with it. */
+/** Runs an agent for one turn. Everything that it has started ends with it. */
 export async function* runAgentProgram(
     { name, path, given, variables, folder, prompt, parser, longestSilence = 10 * 60_000 }: AgentProgram,
     signal: AbortSignal,
 ): AsyncGenerator<AgentEvent> {
-    // A group of its own, which can be ended as a whole.
+    // A process group of its own, which can be ended together.
     const child = spawn(path, given, { cwd: folder, env: { ...env, ...variables }, detached: platform !== "win32", windowsHide: true });
     let isClosed = false;
     let failure: string | undefined;
@@ -67,11 +76,11 @@ export async function* runAgentProgram(
         complaints = (complaints + said).slice(-keptComplaints);
     });
     child.stdin.on("error", () => {});
-    // Arguments can be read by other users, and may look like options.
+    // Passed as input, because other users can read a program's arguments, and a prompt may look like an option.
     child.stdin.end(prompt);
 
     function endGroup(how: NodeJS.Signals): void {
-        // Afterwards its number may be somebody else's.
+        // After that, the process id may belong to another program.
         if (isClosed || child.pid === undefined) {
             return;
         }
@@ -82,7 +91,7 @@ export async function* runAgentProgram(
         try {
             process.kill(-child.pid, how);
         } catch {
-            // It has just ended.
+            // The process has just ended.
         }
     }
     function stop(): void {
@@ -102,7 +111,7 @@ export async function* runAgentProgram(
             if (openCalls.size > 0) {
                 heard();
             } else {
-                failure ??= `${name} has said nothing for ${Math.round(longestSilence / 60_000)} minutes and was stopped. Send your message again.`;
+                failure ??= `${name} sent nothing for ${Math.round(longestSilence / 60_000)} minutes and was stopped. Send your message again.`;
                 stop();
             }
         }, longestSilence);
@@ -138,7 +147,7 @@ export async function* runAgentProgram(
         const code = await closed;
         if (!hasEnded && !signal.aborted) {
             const reason = complaints.trim()
-                ? `What it said: ${complaints.trim()}`
+                ? `Its message: ${complaints.trim()}`
                 : `It gave no reason${code ? `, only the code ${code}` : ""}.`;
             failure ??= `${name} ended in the middle of its answer. Send your message again. ${reason}`;
             yield { kind: "ended", failure };

@@ -60,7 +60,7 @@ async function run(turn: PlayedTurn, { signal, silence, path = agent.path, onEve
     return events;
 }
 
-test("a turn is told in events, however its lines are torn, and its calls reach our tools", async () => {
+test("a turn is reported as events, wherever its lines are cut, and its calls reach our tools", async () => {
     const events = await run([
         begun,
         ...streamed("m1", "Ich zä", "hle. 😀"),
@@ -83,7 +83,7 @@ test("a turn is told in events, however its lines are torn, and its calls reach 
 
 const failing = (result: string): PlayedTurn => [begun, { ...finished, is_error: true, result }];
 
-test("what keeps an agent from answering is told with the next step", async () => {
+test("an agent that can't answer is reported with the next step", async () => {
     const cases: [turn: PlayedTurn, given: Given, said: string][] = [
         [failing("Not logged in · Please run /login"), {}, "Run “claude” in a terminal, sign in there"],
         [[{ type: "result", is_error: true, errors: ["No conversation found with session ID: 1"] }], {}, "to start a new one"],
@@ -91,9 +91,9 @@ test("what keeps an agent from answering is told with the next step", async () =
         [
             [begun, { $exit: 3, says: "Out of memory" }],
             {},
-            "ended in the middle of its answer. Send your message again. What it said: Out of memory",
+            "ended in the middle of its answer. Send your message again. Its message: Out of memory",
         ],
-        [[begun, { $wait: 60_000 }], { silence: 300 }, "has said nothing"],
+        [[begun, { $wait: 60_000 }], { silence: 300 }, "sent nothing"],
         [[], { path: "" }, "which isn't on this computer. Install it"],
         [[], { path: join(folder, "nothing") }, "Claude Code can't be started"],
     ];
@@ -104,7 +104,7 @@ test("what keeps an agent from answering is told with the next step", async () =
     await expect(run(["x".repeat(9 * 1024 * 1024)])).rejects.toThrow("a line of more than 8 MB");
 }, 60_000);
 
-test("a stopped agent ends with all that it has started", async () => {
+test("a stopped agent ends with everything that it has started", async () => {
     const stop = new AbortController();
     let started = 0;
     const onEvent = (event: AgentEvent): void => {
@@ -120,7 +120,7 @@ test("a stopped agent ends with all that it has started", async () => {
     await expect.poll(() => isRunning(started)).toBe(false);
 });
 
-test("an agent that has answered and stays all the same is ended", async () => {
+test("an agent that keeps running after its answer is ended", async () => {
     expect((await run([begun, finished, { $wait: 60_000 }])).at(-1)).toEqual({ kind: "ended" });
 }, 15_000);
 

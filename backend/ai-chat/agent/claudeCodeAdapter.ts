@@ -5,7 +5,7 @@ import type { AgentAdapter, AgentTurn } from "./types.ts";
 
 const tokenVariable = "PELQUIN_MCP_TOKEN";
 
-/** How long it waits for one call (ms): the user may have to read a change first. */
+/** How long the agent waits for one call, in milliseconds. The user may have to read a change first. */
 const longestCall = 60 * 60_000;
 
 const role = `You are the assistant in Pelquin, the user's database client, and speak with them in its chat.
@@ -15,7 +15,7 @@ The user sees the rows of your queries, so don't repeat them. Answer briefly and
 
 const npmPackage = "@anthropic-ai/claude-code";
 
-/** The token isn't among them: other users of the computer can read a program's arguments. */
+/** The token isn't included, because other users of the computer can read a program's arguments. */
 export function buildClaudeCodeArguments({ conversation, tools }: Pick<AgentTurn, "conversation" | "tools">): string[] {
     const server = { type: "http", url: tools.address, headers: { Authorization: `Bearer \${${tokenVariable}}` } };
     return [
@@ -26,7 +26,7 @@ export function buildClaudeCodeArguments({ conversation, tools }: Pick<AgentTurn
         "--include-partial-messages",
         "--system-prompt",
         role,
-        // None of its own tools, no servers but ours, no commands; and settings only from where the user's sign-in may stand.
+        // No built-in tools, no servers other than ours, no commands, and only the settings that may contain the user's login.
         "--tools",
         "",
         "--strict-mcp-config",
@@ -41,7 +41,7 @@ export function buildClaudeCodeArguments({ conversation, tools }: Pick<AgentTurn
     ];
 }
 
-/** Joins what we say with what the user says. */
+/** Joins our instructions with the user's message. */
 export const combinePrompt = (parts: string[]): string => parts.filter((part) => part.trim() !== "").join("\n\n");
 
 export const createClaudeCodeAdapter = (

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { createStreamParser } from "./streamParser.ts";
 import type { AgentEvent, StreamParser } from "./types.ts";
 
-/** The name by which the agent knows our tools' server, and what it puts before the name of each tool. */
+/** The name of our tools' server in the agent, and the prefix that the agent adds to the name of each tool. */
 export const serverName = "pelquin";
 const toolPrefix = `mcp__${serverName}__`;
 
@@ -19,7 +19,7 @@ const blocks = z.array(
     ]),
 );
 
-/** The lines that matter; all others are passed over. */
+/** The kinds of lines that matter. All others are ignored. */
 const lines = z.union([
     z.object({ type: z.literal("system"), subtype: z.literal("init"), session_id: text }),
     z.object({
@@ -30,7 +30,7 @@ const lines = z.union([
             z.object({ type: z.literal("content_block_delta"), delta: z.object({ type: z.literal("text_delta"), text }) }),
         ]),
     }),
-    // One with an error repeats what the result says.
+    // A message with an error repeats the text of the result.
     z.object({ type: z.literal("assistant"), message: z.object({ id: text, content: blocks }), error: text.optional() }),
     z.object({ type: z.literal("user"), message: z.object({ content: blocks }), tool_use_result: z.unknown() }),
     z.object({
@@ -69,7 +69,7 @@ function endOf(failure: string | undefined): AgentEvent {
 }
 
 export function createClaudeCodeStreamParser(): StreamParser {
-    /** The message that arrives piece by piece; afterwards it comes once more as a whole. */
+    /** The id of the message that is arriving in pieces. Afterwards it is sent again in full. */
     let streamed: string | undefined;
     let continues = false;
 

@@ -1,10 +1,12 @@
 import { StringDecoder } from "node:string_decoder";
 import type { AgentEvent, StreamParser } from "./types.ts";
 
-/** In characters; a result of our tools is far shorter. */
+/** In characters. A result of our tools is much shorter. */
 const longestLine = 8 * 1024 * 1024;
 
-/** Reads a stream of JSON values, one a line. Agents write other lines and new kinds of values, too: `read` gives nothing for those. */
+/**
+ * Reads a stream with one JSON value per line. Agents may also write other lines and new kinds of values, for which `read` returns nothing.
+ */
 export function createStreamParser(read: (value: unknown) => AgentEvent[]): StreamParser {
     const decoder = new StringDecoder("utf8");
     let rest = "";

@@ -1,32 +1,32 @@
-/** What the chat shows, whichever agent speaks. */
+/** An event that the chat can show, whichever agent sends it. */
 export type AgentEvent =
-    /** The name by which the agent goes on with this conversation. */
+    /** The id with which the agent can continue this conversation. */
     | { kind: "started"; conversation: string }
-    /** `continues` adds to the text before it. */
+    /** With `continues`, the text is added to the previous one. */
     | { kind: "text"; text: string; continues?: boolean }
     | { kind: "toolCall"; id: string; tool: string; input: Record<string, unknown> }
-    /** `data` is the same as the text, for the tool's page. */
+    /** `data` contains the same result for the tool's page. */
     | { kind: "toolResult"; id: string; text: string; data?: Record<string, unknown>; failed: boolean }
     /**
-     * The last one. `isForgotten` when the agent no longer has the conversation that it was to go on with, `needsTerminal` when
-     * the user has something to do in one.
+     * The last event. `isForgotten` means that the agent no longer has the conversation that it should continue, `needsTerminal` that the
+     * user must do something in a terminal.
      */
     | { kind: "ended"; failure?: string; isForgotten?: boolean; needsTerminal?: boolean };
 
 export interface StreamParser {
     take(bytes: Uint8Array): AgentEvent[];
-    /** What stood in a last line without an end. */
+    /** Returns the events of a last line without a line ending. */
     end(): AgentEvent[];
 }
 
 export interface AgentTurn {
-    /** What the agent is told, in parts that don't run into one another. */
+    /** The parts of the prompt, which are separated from each other. */
     prompt: string[];
-    /** The conversation to go on with; a new one unless given. */
+    /** The conversation to continue; missing for a new one. */
     conversation?: string;
-    /** Our tools, which are all that it may use. */
+    /** Our tools, the only ones that the agent may use. */
     tools: { address: string; token: string };
-    /** Its working folder. It finds a conversation again only from the same one. */
+    /** The working folder. The agent can continue a conversation only from the same folder. */
     folder: string;
     signal: AbortSignal;
 }

@@ -1,6 +1,6 @@
 import { countsBy, createSchemaExportProvider } from "./schemaExportProvider.ts";
 
-/** A table that was never analysed has no number; one with partitions has that of all of them. */
+/** A table that was never analysed has no number. A partitioned table has the total of its partitions. */
 export const pgsqlSchemaExportProvider = createSchemaExportProvider(
     "pgsql",
     countsBy(`select n.nspname, c.relname, case when c.relkind = 'p'

@@ -2,29 +2,29 @@ import type { EngineId } from "../../../language/engines.ts";
 import type { AskRows } from "../../catalogQuery.ts";
 import { commentText, objectText, pathOf, rowsText, type RowsObject } from "../objectText.ts";
 
-/** About how many rows tables have, by `rowsKey`. */
+/** The approximate number of rows in each table, by `rowsKey`. */
 export type RowCounts = ReadonlyMap<string, number>;
 
 export const rowsKey = (schema: string, name: string): string => JSON.stringify([schema, name]);
 
 export interface ExportedFile {
-    /** Within the schema's folder, with slashes. */
+    /** Relative to the schema's folder, with slashes. */
     path: string;
     text: string;
 }
 
-/** Writes the schema of an engine's database for a model. */
+/** Describes the schema of a database for a model. */
 export interface SchemaExportProvider {
-    /** As far as the server knows them without reading the tables. */
+    /** Returns the numbers that the server knows without reading the tables. */
     rowCounts(ask: AskRows, objects: readonly RowsObject[]): Promise<RowCounts>;
-    /** A file for each object, and one that lists them. `title` says which database it is. */
+    /** Returns one file for each object, and one that lists them. `title` names the database. */
     files(title: string, objects: readonly RowsObject[], counts: RowCounts): ExportedFile[];
 }
 
-/** Longer file names are cut (characters). */
+/** Longer file names are cut. In characters. */
 const longestName = 100;
 
-/** Names that every file system takes and tells apart. */
+/** Returns names that are valid and distinct in every file system. */
 function fileNamesOf(objects: readonly RowsObject[]): string[] {
     const taken = new Set<string>();
     return objects.map(({ schema, name }) => {
@@ -39,7 +39,7 @@ function fileNamesOf(objects: readonly RowsObject[]): string[] {
     });
 }
 
-/** Asks for schema, name and number of rows. */
+/** Runs a query that returns schema, name and number of rows. */
 export const countsBy =
     (text: string) =>
     async (ask: AskRows): Promise<RowCounts> =>

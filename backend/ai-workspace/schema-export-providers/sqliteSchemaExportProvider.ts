@@ -1,7 +1,7 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { createSchemaExportProvider, rowsKey } from "./schemaExportProvider.ts";
 
-/** SQLite keeps no numbers, but counts quickly. */
+/** SQLite stores no numbers of rows but counts quickly. */
 export const sqliteSchemaExportProvider = createSchemaExportProvider("sqlite", async (ask, objects) => {
     const counts = new Map<string, number>();
     for (const { kind, schema, name } of objects) {

@@ -1,7 +1,7 @@
-// SQL Server and Oracle have no sessions that only read. There a login must be one that can't do anything else.
+// SQL Server and Oracle have no read-only sessions. The login itself must be unable to do anything but read.
 import type { Judge } from "./judge.ts";
 
-/** What the login may do beyond reading. */
+/** Returns the login's rights beyond reading. */
 export const mssqlRights = `
 select top (3) p.name from (
     select permission_name collate database_default as name from sys.fn_my_permissions(null, 'SERVER')
@@ -33,7 +33,7 @@ const judgeLogin =
         const found = await session.rows(rights, { signal });
         return found.length === 0
             ? []
-            : [`The assistant's login may do more than read: ${found.map(([right]) => String(right)).join(", ")}.`];
+            : [`The assistant's login can do more than read: ${found.map(([right]) => String(right)).join(", ")}.`];
     };
 
 export const judgeMssql = judgeLogin(mssqlRights);

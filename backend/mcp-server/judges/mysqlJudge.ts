@@ -4,32 +4,35 @@ import type { Judge, JudgeSurroundings } from "./judge.ts";
 import { hasSecretVariable, tellsPassword } from "./mysqlSecrets.ts";
 import { computing, grammar, reserved } from "./mysqlWords.ts";
 
-/** What a stored function may do although its transaction can't change a table. */
+/** Keywords for what a stored function may do even though its transaction can't change a table. */
 const doing =
     /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog)$/;
-/** So do these, whose first words may be columns. */
+/** Keywords with the same meaning whose first word could also be a column. */
 const doingByTwo =
     /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction|next value|set names)$/;
-/** And these, unless they are variables: then an equals sign stands behind them, and no word. */
+/** The same, unless the words are variables. Those are followed by an equals sign instead of another word. */
 const doingByThree = /^set (?:statement|charset|character|role)$/;
-/** With these it would change how its session reads later texts, or let it write. */
+/** Settings that change how the session reads later texts, or that allow it to write. */
 const ownSetting = /^(?:sql_mode|(?:tx|transaction)_read_only|character_set_client)$/;
 
-/** These statements only compute. Whatever else a version lets functions do is a reason. */
+/** Statements that only compute. Any other statement that a version allows in functions is a reason to ask. */
 const mereStatement =
     /^(?:begin|not|end|declare|set|if|elseif|else|case|when|while|loop|repeat|until|for|leave|iterate|return|open|fetch|close|select|with|values|do|signal|resignal|get)$/;
-/** A statement surely begins behind these. Behind the others it may be an expression, too. */
+/** After these, a statement is certain to begin. After the words of the other list, an expression may follow instead. */
 const beforeStatement = /^(?:;|begin|loop|repeat)$/;
 const beforeEither = /^(?:then|else|do)$/;
-/** What may follow a column there. Behind a statement's first word stands another word, or its end. */
+/**
+ * Words that may follow a column in such an expression. The first word of a statement is followed by any other word or by the statement's
+ * end.
+ */
 const behindColumn = /^(?:when|else|end|and|or|xor|is|in|not|like|rlike|regexp|between|div|mod|collate|member|sounds|at)$/;
-/** Expressions that begin with two words. */
+/** The first words of expressions that begin with two words. */
 const beforeValue = /^(?:binary|interval)$/;
 
-/** A word of the grammar, as far as it isn't a column. */
+/** Returns the keyword, or an empty text for a quoted name, which is never one. */
 const wordOf = ({ path, isQuoted }: NameInCode): string => (isQuoted ? "" : path[0]!.toLowerCase());
 
-/** Whether a statement begins with a name that isn't known to compute only. */
+/** Whether a statement begins here that isn't known to only compute. */
 function isUnknownStatement(names: readonly NameInCode[], at: number): boolean {
     const { behind = "", call } = names[at]!;
     const word = wordOf(names[at]!);
@@ -46,7 +49,7 @@ function isUnknownStatement(names: readonly NameInCode[], at: number): boolean {
     );
 }
 
-/** What a function does with these names beyond computing. */
+/** Returns what a function with these names does beyond computing. */
 function doingIn(names: readonly NameInCode[]): string | undefined {
     const at = names.findIndex((name, place) => {
         const word = wordOf(name);
@@ -63,19 +66,19 @@ function doingIn(names: readonly NameInCode[]): string | undefined {
     return at < 0 ? undefined : (wordOf(names[at]!) || names[at]!.path.join(".")).toUpperCase();
 }
 
-/** With these the server reads quotes, or calls, in another way than Pelquin. A routine keeps the ones that it was made with. */
+/** SQL modes in which the server reads quotes or calls differently from Pelquin. A routine keeps the modes in which it was created. */
 const ownReading = /ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/;
 
-/** Engines whose tables lie elsewhere. */
+/** Storage engines whose tables are outside the database. */
 const outside = /^(?:FEDERATED|CONNECT|SPIDER|CSV|ODBC|S3)$/i;
 
-/** What SHOW may tell unasked. Passwords are left out of its answers. */
+/** What SHOW may return without asking. Passwords are removed from its answers. */
 const shown =
     /^show (?:full |extended |global |session |count |all )*(?:databases|schemas|tables|table status|open tables|columns|fields|index|indexes|keys|create (?:table|view|procedure|function|trigger|event|database|schema|sequence|package|package body)|status|variables|engines|storage engines|engine|processlist|warnings|errors|privileges|plugins|collation|charset|character set|triggers|events|procedure|function|package|master status|replica status|slave status|all slaves status|binary log status|binary logs|master logs|grants|locales|profiles|profile|replicas|slave hosts)\b/;
 
 const systemOwners = /^(?:mysql\.(?:sys|infoschema|session)|mariadb\.sys)@localhost$/;
 
-/** How many views and functions are gone through at most. */
+/** The most views and functions that are examined. */
 const mostThings = 200;
 
 interface Place {
@@ -90,13 +93,16 @@ const placeOf = ({ path }: NameInCode, current: string): Place => ({
     name: path.at(-1)!,
 });
 
-/** Tables stand behind these, and behind the others once there was a FROM. Columns do so, too, which only costs the server a look. */
+/**
+ * A table name follows these words. After a FROM it may also follow the characters of the other list. So may columns, but the only cost is
+ * an extra lookup.
+ */
 const beforeTable = /^(?:from|join|straight_join|table)$/;
 const beforeMoreTables = /^[,(]$/;
 
 /**
- * Whether brackets call something harmless, unless there is a stored function of that name. Behind a blank the server may look for one of
- * those first.
+ * Whether the brackets belong to a harmless call, provided that there is no stored function with that name. With a space before the
+ * bracket, the server may look for a stored function first.
  */
 const isComputing = ({ path: [name = "", ...more], isQuoted, call, behind = "" }: NameInCode): boolean =>
     more.length === 0
@@ -119,20 +125,20 @@ async function lookUp<Row extends string[]>(
     if (places.length === 0) {
         return [];
     }
-    // The server finds a single table quickly only if both of its names are given so.
+    // The server finds a single table quickly only if both parts of its name are given this way.
     const text = places.map(() => question(`${schemaColumn} = ? and ${nameColumn} = ?`)).join(" union all ");
     return (await session.rows({ text, parameters: places.flatMap(({ schema, name }) => [schema, name]) }, { signal })) as Row[];
 }
 
 /**
- * Functions have brackets there always, so the text tells all that is called. What is written in the database, views and functions, is looked
- * through in the same way.
+ * In MySQL, function calls always have brackets, so the text shows every call. The text of views and functions in the database is examined
+ * in the same way.
  */
 export const judgeMysql: Judge = async (query, surroundings) => {
     const { session, signal, namesIn } = surroundings;
     const [[current = "", mode = ""] = []] = (await session.rows("select ifnull(database(), ''), @@sql_mode", { signal })) as string[][];
     if (ownReading.test(mode)) {
-        return [`The server reads quotes in its own way (sql_mode ${mode}).`];
+        return [`The server reads quotes differently (sql_mode ${mode}).`];
     }
     if (query.isShow) {
         const text = query.names
@@ -142,9 +148,9 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         if (!shown.test(text)) {
             return ["Pelquin doesn't know what this shows."];
         }
-        // Passwords are left out of the answer, but a condition could find out what they are.
+        // Passwords are removed from the answer, but a condition could still reveal them.
         if (/\bvariables\b.* value\b/.test(text) && (await hasSecretVariable(session, signal))) {
-            return ["It looks through settings, and one of them is a password."];
+            return ["It searches settings, and one of them is a password."];
         }
     }
     const reasons = new Set<string>();
@@ -153,7 +159,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
     let texts: Text[] = [{ what: "", code: query, schema: current }];
     while (texts.length > 0 && reasons.size === 0) {
         if (seen.size > mostThings * 10) {
-            return ["It leads to more views and functions than can be looked through."];
+            return ["It leads to more views and functions than can be checked."];
         }
         const routines = new Map<string, Place & { isComputing: boolean }>();
         const tables = new Map<string, Place>();
@@ -217,7 +223,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         );
         known
             .filter(([, , , engine]) => outside.test(engine ?? ""))
-            .forEach(([schema, name]) => reasons.add(`It reads ${asName(`${schema}.${name}`)}, which lies outside of the database.`));
+            .forEach(([schema, name]) => reasons.add(`It reads ${asName(`${schema}.${name}`)}, which is outside the database.`));
         const views = await lookUp<[string, string, string, string]>(
             surroundings,
             known.filter(([, , type]) => type === "VIEW").map(([schema, name]) => ({ schema, name })),
@@ -236,7 +242,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             if (code) {
                 texts.push({ what, code, schema });
             } else {
-                reasons.add(`It uses ${asName(what)}, whose text ${text ? "can't be read for sure" : "this login may not see"}.`);
+                reasons.add(`It uses ${asName(what)}, whose text ${text ? "can't be analysed" : "this login isn't allowed to see"}.`);
             }
         }
     }

@@ -1,4 +1,4 @@
-// Where MySQL and MariaDB keep how to sign in, with themselves and elsewhere.
+// Where MySQL and MariaDB store credentials for themselves and for other servers.
 import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
 
 /** The only variable with a password that the server shows. */
@@ -6,11 +6,11 @@ export const secretVariable = "report_password";
 const inVariables = `select 1 from dual where @@global.${secretVariable} <> ''`;
 
 interface Hiding {
-    /** The columns that tell it, by their tables. */
+    /** The columns that contain the secret, by their tables. */
     tables: Record<string, string[]>;
-    /** Finds nothing where there can't be any secret. Looking through the tables may take longer. */
+    /** A quick query that returns nothing if there can't be any secret. Searching the tables may take longer. */
     first?: string;
-    /** What a secret looks like there, if not all that these columns hold is one. */
+    /** What a secret looks like, if these columns also contain other values. */
     pattern?: string;
 }
 
@@ -32,7 +32,7 @@ const hidings: Hiding[] = [
         },
     },
     {
-        // Statements of other sessions.
+        // The statements of other sessions.
         tables: {
             "information_schema.processlist": ["info"],
             "information_schema.innodb_trx": ["trx_query"],
@@ -51,7 +51,7 @@ const hidings: Hiding[] = [
         pattern: `identified[[:space:]]+(by|via|with)|password[[:space:]]*=?[[:space:]]*[(]?[''"]|${address}`,
     },
     {
-        // Tables may lie on other servers.
+        // Tables may be on other servers, with the address and the password in their options.
         tables: {
             "information_schema.tables": ["table_comment", "create_options"],
             "information_schema.partitions": ["partition_comment"],
@@ -73,7 +73,7 @@ const hidings: Hiding[] = [
     },
 ];
 
-/** What the server doesn't show this login, or doesn't have, its queries don't show it either. */
+/** Errors for something that doesn't exist or that this login can't see. Its queries can't see it either. */
 const notThere = new Set(["1044", "1054", "1142", "1143", "1146", "1193", "1227"]);
 
 async function finds(question: string, session: BackendSession, signal: AbortSignal): Promise<boolean> {
@@ -89,7 +89,7 @@ async function finds(question: string, session: BackendSession, signal: AbortSig
 
 export const hasSecretVariable = (session: BackendSession, signal: AbortSignal): Promise<boolean> => finds(inVariables, session, signal);
 
-/** Whether reading a table, or something with its name, tells a password now. `reads` knows the columns that a query names. */
+/** Whether reading a table, or anything with its name, would reveal a password now. `reads` knows the columns that a query names. */
 export async function tellsPassword(
     name: string,
     reads: (column: string) => boolean,
@@ -99,7 +99,7 @@ export async function tellsPassword(
     if (name.endsWith(`.${secretVariable}`)) {
         return hasSecretVariable(session, signal);
     }
-    // The sys schema has its views twice.
+    // The sys schema has two versions of each view.
     const table = name.replace("sys.x$", "sys.");
     const hiding = hidings.find(({ tables }) => Object.hasOwn(tables, table));
     const columns = hiding?.tables[table] ?? [];

@@ -1,7 +1,7 @@
-// Words of MySQL and MariaDB that stand in front of brackets.
+// Words of MySQL and MariaDB that may appear before a bracket.
 const words = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
 
-/** Words of the grammar that no function can be called by. */
+/** Reserved words, which no function can have as its name. */
 export const reserved = words(`
     all and as between bigint binary by case char character check convert cross dec decimal distinct distinctrow div double else elseif except
     exists explain float for force from fulltext group having if ignore in index inner insert int integer intersect interval into is join key
@@ -9,12 +9,15 @@ export const reserved = words(`
     replace return right rlike rows select set smallint straight_join table then tinyint to union unique unsigned use using values varbinary
     varchar when where while with xor`);
 
-/** Others that may stand in front of a bracket. */
+/** Other words of the grammar that may appear before a bracket. */
 export const grammar = words(
     "against any bit columns cube datetime lateral minus nvarchar of offset rollup row some time timestamp value window year",
 );
 
-/** The servers' own functions that compute from what they are given, or tell about the session. Whatever a new version adds asks. */
+/**
+ * The servers' own functions that only compute from their arguments or describe the session. Functions that a new version adds are a reason
+ * to ask.
+ */
 export const computing = words(`
     abs acos adddate addtime add_months any_value ascii asin atan atan2 avg bin bin_to_uuid bit_and bit_count bit_length bit_or bit_xor cast ceil
     ceiling char character_length char_length charset chr coalesce coercibility collation column_check column_exists column_get column_json

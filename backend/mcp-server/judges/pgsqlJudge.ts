@@ -17,27 +17,30 @@ import {
     type Things,
 } from "./pgsqlThings.ts";
 
-/** Of PostgreSQL's own functions that may give another answer each time, those that only read. Whatever a new version adds asks. */
+/** PostgreSQL's own volatile functions that only read. Functions that a new version adds are a reason to ask. */
 const quiet =
     /^(?:random(?:_normal)?|gen_random_uuid|uuidv[47]|clock_timestamp|timeofday|currval|lastval|current_query|array_sample|array_shuffle|bernoulli|system|txid_status|pg_(?:sleep(?:_for|_until)?|\w+_size|stat_get_\w+|control_\w+|blocking_pids|lock_status|is_\w+|partition_\w+|prepared_xact|last_\w+|current_wal\w*|sequence_last_value|get_\w+|\w+_actual_version|jit_available|notification_queue_usage))$/;
 
-/** These call themselves harmless, but run what stands in a text, or read it by a type whose checks and comparisons may call anything. */
+/**
+ * Functions that are declared harmless but run the contents of a text, or convert it to a type whose checks and comparisons may call
+ * anything.
+ */
 const runningTexts = /_to_xml|^pg_input_|^(?:domain|record|array|(?:multi)?range)_(?:in|recv)$|^satisfies_hash_partition$/;
 
-/** Extensions whose functions only compute. Those that may give another answer each time aren't meant. */
+/** Extensions whose functions only compute. Their volatile functions are excluded. */
 const computing = new Set(
     `address_standardizer bloom btree_gin btree_gist citext cube earthdistance fuzzystrmatch h3 h3_postgis hll hstore intagg intarray ip4r isn
     ltree orafce pg_bigm pg_trgm pgroonga plpgsql postgis postgis_sfcgal prefix rdkit roaringbitmap rum seg semver sslinfo tdigest timescaledb
     timescaledb_toolkit topn tsm_system_rows tsm_system_time unaccent unit vector vectorscale`.split(/\s+/),
 );
-/** There these are harmless, too. */
+/** In these extensions, volatile functions are harmless too. */
 const computingAnew = new Set(["uuid-ossp", "pgcrypto", "pg_stat_statements"]);
 
-/** What a routine may do although its transaction can't change a table. */
+/** Keywords for what a routine may do even though its transaction can't change a table. */
 const doing =
     /^(?:execute|copy|load|checkpoint|notify|lock|call|do|insert|update|delete|merge|truncate|create|drop|alter|grant|revoke|refresh|reindex|cluster|analy[sz]e)$/;
 
-/** Operators that are called by these words. */
+/** The operators that these keywords call. */
 const calledByWords: Record<string, string> = {
     like: "~~ !~~",
     ilike: "~~* !~~*",
@@ -46,18 +49,18 @@ const calledByWords: Record<string, string> = {
     ...Object.fromEntries(["in", "case", "nullif", "using", "natural", "distinct"].map((word) => [word, "= <>"])),
 };
 
-/** Routines that are gone through at most. */
+/** The most routines that are examined. */
 const mostRoutines = 300;
 
 const isKnown = ({ name, isVolatile, extension = "" }: Routine): boolean =>
     (computingAnew.has(extension) || (!isVolatile && computing.has(extension))) && !name.includes("reset");
 
-/** The functions that make a range have the range's own name. */
+/** Whether a function constructs a range. Such functions have the same name as the range type. */
 const makesRange = ({ language, source = "" }: Routine): boolean => language === "internal" && /^(?:multi)?range_constructor/.test(source);
 
 const isReadable = ({ language }: Routine): boolean => language === "sql" || language === "plpgsql";
 
-/** In statements, and in what leads to another server: as a list or as an address. */
+/** Matches passwords in statements and in connection strings, whether these are lists of settings or URLs. */
 const password = String.raw`\mpassw(or)?d(\s+|\s*=\s*)'|\mpassw(or)?d=[^\s$'*]|://[^\s:/@]*:[^\s/@]+@`;
 const holdsPassword = inText(password);
 const inSettings = `select from pg_catalog.pg_settings
@@ -67,7 +70,7 @@ const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_a
     where a.attrelid < ${firstOwn} and a.attname in ('rolpassword', 'umoptions', 'subconninfo') and s.stakind1 <> 0`;
 const inOwnSettings =
     "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* 'secret|passw|token|key'";
-/** How other servers are reached. */
+/** Secrets in the options of foreign servers and tables. */
 const inOptions = `select from (
         select unnest(srvoptions) from pg_catalog.pg_foreign_server union all select unnest(ftoptions) from pg_catalog.pg_foreign_table
         union all select unnest(fdwoptions) from pg_catalog.pg_foreign_data_wrapper
@@ -77,11 +80,11 @@ const inStatements = ({ schema }: Pick<Relation, "schema">): string =>
 
 interface Secret {
     columns: RegExp;
-    /** Finds something where the columns hold a secret now. Without it they always do. */
+    /** A query that finds something if the columns contain a secret now. If missing, they always do. */
     asLongAs?: (relation: Relation) => string;
 }
 
-/** Where the server keeps how to sign in. */
+/** Where the server stores credentials. */
 const secrets: Record<string, Secret> = {
     pg_authid: { columns: /^rolpassword$/ },
     pg_shadow: { columns: /^passwd$/ },
@@ -113,7 +116,7 @@ const secrets: Record<string, Secret> = {
     pg_stats: { columns: /^(?:most_common|histogram)/, asLongAs: () => inStatistics },
 };
 
-/** The functions behind some of them. */
+/** The functions that some of these views call. */
 const secretRoutines: Record<string, (routine: Routine) => string> = {
     pg_show_all_settings: () => inSettings,
     current_setting: () => inSettings,
@@ -122,10 +125,10 @@ const secretRoutines: Record<string, (routine: Routine) => string> = {
     pg_stat_statements: inStatements,
 };
 
-/** Without the columns where only names are known: then any may be meant. */
+/** If only names are known, `columns` is missing, and any column may be meant. */
 type FoundThings = Omit<Things, "columns"> & Partial<Pick<Things, "columns">>;
 
-/** Extensions bring these along. */
+/** Relations and functions that belong to extensions. */
 const ofExtensions = /^(?:pg_stat_statements|node_interface|pga_jobstep|pg_dist_authinfo)$/;
 const isServersOwn = ({ id, name }: Relation | Routine): boolean => id < firstOwn || ofExtensions.test(name);
 const holdsSecrets = (relation: Relation): boolean => Object.hasOwn(secrets, relation.name) && isServersOwn(relation);
@@ -134,7 +137,7 @@ async function secretsAmong(
     { session, signal }: JudgeSurroundings,
     { relations, routines, columns: read }: FoundThings,
 ): Promise<string[]> {
-    /** What the server doesn't show this login, or not now, its queries don't show it either. */
+    /** If the server doesn't show this login something now, its queries won't see it either. */
     const isThere = async (question: string | undefined): Promise<boolean> => {
         try {
             return question === undefined || (await askCatalog(session, `select where exists (${question})`, signal)).length > 0;
@@ -155,13 +158,13 @@ async function secretsAmong(
     }
     for (const routine of routines.filter((one) => isServersOwn(one) && Object.hasOwn(secretRoutines, one.name))) {
         if (await isThere(secretRoutines[routine.name]!(routine))) {
-            found.push(`It may read passwords by ${routine.name}.`);
+            found.push(`It may read passwords with ${routine.name}.`);
         }
     }
     return found;
 }
 
-/** Why a routine isn't harmless; the text that tells, where it has one. */
+/** Returns why a routine isn't harmless, or its text if that has to be examined. */
 function lookAt(routine: Routine): { reason?: string; text?: string } {
     const { id, name, isVolatile, language, source } = routine;
     if (id < firstOwn) {
@@ -175,7 +178,7 @@ function lookAt(routine: Routine): { reason?: string; text?: string } {
         : { reason: `It calls ${asName(name)}, which is written in ${language}.` };
 }
 
-/** A function is called with brackets, or like a column of what stands in front of it. */
+/** A function can be called with brackets, or like a column of the value before it. */
 function addNames(to: Names, { names, operators }: NamesInCode): void {
     for (const { path, call } of names) {
         path.forEach((part, at) => (call || at > 0 ? to.routines : to.others).add(part));
@@ -189,7 +192,7 @@ function addNames(to: Names, { names, operators }: NamesInCode): void {
 
 const noNames = (): Names => ({ routines: new Set(), others: new Set(), operators: new Set() });
 
-/** With this setting of old times a backslash keeps a text open. */
+/** With this old setting, a backslash before a quote doesn't end the text. */
 const hasOldTexts = async (text: string, { session, signal }: JudgeSurroundings): Promise<boolean> =>
     text.includes("\\")
     && (await askCatalog(session, "select where current_setting('standard_conforming_strings') = 'off'", signal)).length > 0;
@@ -197,14 +200,14 @@ const hasOldTexts = async (text: string, { session, signal }: JudgeSurroundings)
 async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThings): Promise<string[]> {
     const { session, signal, namesIn } = surroundings;
     const reasons: string[] = [];
-    /** Routines. */
+    /** The ids of routines that have been examined. */
     const seen = new Set<number>();
     for (let things = first; ;) {
         const named = noNames();
         reasons.push(...(await secretsAmong(surroundings, things)));
         for (const { name, kind, schema } of things.relations) {
             if (kind === "f") {
-                reasons.push(`It reads ${asName(`${schema}.${name}`)}, which lies outside of the database.`);
+                reasons.push(`It reads ${asName(`${schema}.${name}`)}, which is outside the database.`);
             }
         }
         let hasMore = false;
@@ -216,7 +219,7 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThing
                 reasons.push(reason);
             } else if (text !== undefined && (!names || does)) {
                 reasons.push(
-                    `It calls ${asName(routine.name)}, which ${does ? `has ${does.path[0]!.toUpperCase()} in it` : "can't be read for sure"}.`,
+                    `It calls ${asName(routine.name)}, which ${does ? `has ${does.path[0]!.toUpperCase()} in it` : "can't be analysed"}.`,
                 );
             } else if (names) {
                 addNames(named, names);
@@ -228,13 +231,13 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThing
             return [...new Set(reasons)];
         }
         if (seen.size > mostRoutines) {
-            return ["It leads to more functions than can be looked through."];
+            return ["It leads to more functions than can be checked."];
         }
         things = { ...(await usedByNames(session, named, signal)), columns: undefined };
     }
 }
 
-/** Settings are told by their names alone. */
+/** The names of settings are enough to judge a SHOW. */
 async function judgeShow({ names }: NamesInCode, { session, signal }: JudgeSurroundings): Promise<string[]> {
     const setting = names
         .flatMap(({ path }) => path)
@@ -243,10 +246,10 @@ async function judgeShow({ names }: NamesInCode, { session, signal }: JudgeSurro
     const isSecret =
         /secret|passw|passphrase|token|key/.test(setting)
         || (/all|conninfo/.test(setting) && (await askCatalog(session, inSettings, signal)).length > 0);
-    return isSecret ? ["It shows settings, and one of them has a password."] : [];
+    return isSecret ? ["It shows settings, and one of them contains a password."] : [];
 }
 
-/** Databases give their programs secrets as settings of their own, which have a dot in their names. */
+/** Databases may have custom settings with secrets for programs. The names of such settings contain a dot. */
 const secretSetting = /\..*(?:secret|passw|token|key)/i;
 
 const isSetting = (name: string): boolean => /^"?current_setting"?$/i.test(name);
@@ -272,17 +275,17 @@ export const judgePgsql: Judge = async (query, surroundings) => {
         return judgeShow(query, surroundings);
     }
     if (await hasOldTexts(query.statement, surroundings)) {
-        return ["The server reads backslashes in its own way (standard_conforming_strings is off)."];
+        return ["The server reads backslashes differently (standard_conforming_strings is off)."];
     }
     if (await readsSecretSetting(query, surroundings)) {
-        return ["It may read passwords by current_setting."];
+        return ["It may read passwords with current_setting."];
     }
     const understood = query.understood && (await usedByQuery(session, query.understood, Object.keys(secrets), signal));
     if (understood) {
         return reasonsAgainst(surroundings, understood);
     }
-    // What the server doesn't understand is judged by all things that have one of its names. If they are harmless, the server may say what is
-    // wrong with it.
+    // A query that the server can't parse is judged by everything that has one of its names. If all of that is harmless, the query may run,
+    // and the server reports what is wrong with it.
     const named = noNames();
     addNames(named, query);
     return reasonsAgainst(surroundings, { ...(await usedByNames(session, named, signal)), columns: undefined });

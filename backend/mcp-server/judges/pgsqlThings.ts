@@ -1,18 +1,18 @@
-// What runs behind a query of PostgreSQL, told by the server itself.
+// Finds out from PostgreSQL itself what runs as part of a query.
 import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
 import type { Cell } from "../../sessions/engineSession.ts";
 
-/** Things with smaller numbers are PostgreSQL's own. */
+/** Objects with smaller ids belong to PostgreSQL itself. */
 export const firstOwn = 16_384;
 
-/** A text that is read in the same way whatever the server's settings say of backslashes. */
+/** Quotes a text so that backslashes are read the same way whatever the server's settings. */
 export const inText = (text: string): string => `E'${text.replaceAll(/['\\]/g, "$&$&")}'`;
 
 const isOfExtension = (routine: string): string =>
     `from pg_catalog.pg_depend d join pg_catalog.pg_extension e on e.oid = d.refobjid
         where d.classid = 'pg_catalog.pg_proc'::regclass and d.objid = ${routine} and d.deptype = 'e'`;
 
-/** In a tree each thing stands by its number. A value that only has a certain type is another thing than one that becomes of it. */
+/** Finds the ids of objects in a parse tree. A value that already has a type is treated differently from one that is converted to it. */
 const numbers = [
     String.raw`:(?:vartype|casetype|coalescetype) (\d+)`,
     String.raw`:(?:funcid|opfuncid|aggfnoid|winfnoid) (\d+)`,
@@ -20,23 +20,24 @@ const numbers = [
     String.raw`\m(\d{5,10})\M`,
 ].join("|");
 
-/** The columns that a query reads of a relation, as a set of numbers. */
+/** Finds the columns that a query reads from a relation, as a bitmap. */
 const readColumns = String.raw`:relid (\d+)[^{}]*:selectedCols \(b ([ \d]+)\)`;
 
-/** A part of a tree without columns, whose name there is VAR. */
+/** Matches a part of a parse tree without columns, which appear there as VAR. */
 const constantPart = (depth: number): string => (depth === 0 ? "{[^V{}][^{}]*}" : `{[^V{}][^{}]*(?:${constantPart(depth - 1)}[^{}]*)*}`);
 
-/** What always gives the same runs when a query is planned, even if it only stands in an index or in statistics. */
+/** Matches calls with constant arguments. They run when a query is planned, even if they are only part of an index or of statistics. */
 const constantCalls = `((?!{CONST )${constantPart(20)})`;
 
-/** Only calls of functions that aren't the server's own matter there. Looking for them is quick. */
+/** Only functions that don't belong to the server matter here. This search is quick. */
 const ownCall = String.raw`:(?:funcid|opfuncid) \d{5}`;
 
 /**
- * Goes from a view, or from names in a text, to all that may run behind them. The server keeps what it has understood of views, policies,
- * checks and some functions as trees. Things are classes "c", procedures "p", operators "o", types "t", "v" for the types of values that are
- * there: their checks have run, but whatever compares such values or makes JSON of them calls functions of the type, and "f" for foreign tables
- * among the heirs of others. Tables may have thousands of partitions, which are planned along, so what is alike in them is looked at once.
+ * Goes from a view, or from the names in a text, to everything that may run as part of it. The server stores views, policies, checks and
+ * some functions as parse trees. The classes are "c" for relations, "p" for procedures, "o" for operators, "t" for types, "v" for the types
+ * of existing values, and "f" for foreign tables that inherit from others. The checks of an existing value have already run, but comparing
+ * it or converting it to JSON calls functions of its type. A table may have thousands of partitions, all of which are planned, so what they
+ * have in common is examined only once.
  */
 const walk = `
 with recursive heir(of, tree, class, id) as (
@@ -151,11 +152,11 @@ export interface Routine {
     id: number;
     schema: string;
     name: string;
-    /** It may give another answer each time. */
+    /** Whether the function may return a different result each time. */
     isVolatile: boolean;
     language: string;
     extension?: string;
-    /** Missing where its parts are things of their own, through which the server has gone. */
+    /** Missing if the server stores the function as a parse tree, which the search has already followed. */
     source?: string;
 }
 
@@ -170,7 +171,7 @@ export interface Relation {
 export interface Things {
     routines: Routine[];
     relations: Relation[];
-    /** What views read of relations that are watched, by their numbers. A whole row has the name "". */
+    /** The columns that views read from watched relations, by the relations' ids. An empty name stands for a complete row. */
     columns: Map<number, string[]>;
 }
 
@@ -185,7 +186,7 @@ const listOf = (texts: Iterable<string>): string =>
 
 const view = "asked_by_assistant";
 
-/** Fails unless temporary views can be made and no trigger hears of them. */
+/** Fails unless temporary views can be created without an event trigger noticing. */
 const isPossible = `
     select (case when pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
         and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A')) then '1' else 'no' end)::int;`;
@@ -214,15 +215,15 @@ function thingsOf(rows: (string | null)[][]): Things {
 }
 
 /**
- * For the judge's own questions. A function or operator of the database could fit them better than PostgreSQL's own one, so its schemas
- * aren't looked at. Nothing is set for longer than a transaction: behind a pooler others get the same connection.
+ * For the judge's own queries. Functions or operators in the database's schemas could match them better than PostgreSQL's own, so these
+ * schemas are excluded. Settings last only for one transaction, because a connection pooler may give the same connection to others.
  */
 const ownPath = "set local search_path = pg_catalog;";
 const ownPlans = `set local enable_hashjoin = off; set local enable_mergejoin = off; set local lock_timeout = '1s';
 select set_config(wanted.name, wanted.value, true) from (values ('jit', 'off'), ('plan_cache_mode', 'force_generic_plan')) wanted(name, value)
     where current_setting(wanted.name, true) is not null;`;
 
-/** The rows of the last question in a transaction, which ends whatever happens. */
+/** Returns the rows of the last query in a transaction, and ends the transaction in any case. */
 async function inTransaction(session: BackendSession, text: string, signal: AbortSignal): Promise<Cell[][]> {
     try {
         return (await session.query(text, { signal })).results.at(-1)?.rows ?? [];
@@ -236,14 +237,17 @@ async function inTransaction(session: BackendSession, text: string, signal: Abor
 export const askCatalog = (session: BackendSession, question: string, signal: AbortSignal): Promise<Cell[][]> =>
     inTransaction(session, `begin; ${ownPath} ${question}; commit`, signal);
 
-/** Whether the search is prepared in a session: planning it takes longer than the search itself. */
+/** Whether the search is prepared in a session. Planning it takes longer than running it. */
 const prepared = new WeakMap<BackendSession, boolean>();
 const argumentTypes = ["text", "name[]", "name[]", "text[]", "name[]"];
 
-/** With a first temporary view the server makes the session's schema for them, which each query would have to do otherwise. */
+/**
+ * Creates the first temporary view, for which the server creates the session's temporary schema. Otherwise each query would have to do
+ * that.
+ */
 const firstView = `begin read write; ${ownPath} ${isPossible} create temp view ${view} as select 1; drop view ${view}; commit`;
 
-/** `before` is done first, in the same transaction. */
+/** `before` runs first, in the same transaction. */
 async function search(session: BackendSession, given: string[], signal: AbortSignal, before = "begin;"): Promise<Things> {
     if (!prepared.has(session)) {
         await inTransaction(session, firstView, signal).catch(() => {});
@@ -263,7 +267,7 @@ async function search(session: BackendSession, given: string[], signal: AbortSig
         const rows = await inTransaction(session, `${before} ${ownPath} ${ownPlans} ${execute}; rollback`, signal);
         return thingsOf(rows as (string | null)[][]);
     } catch (error) {
-        // A pooler has given another connection, which doesn't know the prepared search.
+        // A connection pooler has switched to another connection, where the search isn't prepared.
         if (error instanceof StatementError && error.code === "26000" && prepared.get(session)) {
             prepared.set(session, false);
             return search(session, given, signal, before);
@@ -272,13 +276,14 @@ async function search(session: BackendSession, given: string[], signal: AbortSig
     }
 }
 
-/** By all that has one of these names. */
+/** Returns everything used by objects that have one of these names. */
 export const usedByNames = (session: BackendSession, { routines, others, operators }: Names, signal: AbortSignal): Promise<Things> =>
     search(session, ["null", listOf(routines), listOf(others), listOf(operators), "'{}'"], signal);
 
 /**
- * By a query. The server understands it as a view, with all names, casts and operators settled, but runs nothing of it. Nothing where that
- * isn't possible: on a standby, without some right, or when the query is wrong. `watched` are relations whose columns matter.
+ * Returns everything that a query uses. The server parses it as a view, which resolves all names, casts and operators without running any
+ * of them. Returns undefined if that isn't possible: on a standby, without the necessary rights, or for an invalid query. `watched` are the
+ * relations whose columns matter.
  */
 export async function usedByQuery(
     session: BackendSession,

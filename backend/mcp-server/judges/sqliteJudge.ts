@@ -1,7 +1,7 @@
 import { StatementError } from "../../sessions/backendSession.ts";
 import type { Judge } from "./judge.ts";
 
-/** The driver refuses to prepare what isn't a mere query in a session for those. An explained statement is prepared, but not run. */
+/** In such a session, the driver refuses to prepare anything but a plain query. EXPLAIN prepares a statement without running it. */
 export const judgeSqlite: Judge = async ({ statement }, { session, signal }) => {
     try {
         await session.query(/^explain\b/i.test(statement) ? statement : `explain ${statement}`, { signal });
@@ -9,7 +9,7 @@ export const judgeSqlite: Judge = async ({ statement }, { session, signal }) => 
         if (!(error instanceof StatementError)) {
             throw error;
         }
-        // Any other mistake is told again when it runs.
+        // Any other mistake will be reported when the query runs.
         return /not authorized|prohibited/i.test(error.message) ? ["It does more than read."] : [];
     }
     return [];

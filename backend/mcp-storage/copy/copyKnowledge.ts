@@ -1,4 +1,4 @@
-/** For a model that is to copy files between containers, shares and accounts. */
+/** Instructions for a model that copies files between containers, shares and accounts. */
 export const COPY_USER_GUIDE_SECTION = `Copying in storage
 - copy_storage_files copies between containers, file shares and accounts. The files don't pass through you, and never through an answer.
 - Both accounts must be open to you; the user allows each copy in Pelquin's window, and sees it in the list of transfers.

@@ -43,7 +43,7 @@ registerDiskTransferTools(tools, {
     },
 });
 
-test("disks are seen once the user allows it, and copied when they allow that, too", async () => {
+test("disks are visible once the user allows it, and copied once they allow that as well", async () => {
     answers(false);
     await expect(call("list_disks")).rejects.toThrow("refused");
     answers(true);

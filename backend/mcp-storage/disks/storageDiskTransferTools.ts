@@ -34,19 +34,19 @@ const signInInput = { signIn: z.string().min(1).describe("The id of who has sign
 const sizeText = (bytes: number): string => `${Math.round(bytes / 1024 ** 3).toLocaleString("en")} GB`;
 const nameOf = ({ resourceGroup, name }: z.infer<typeof refInput>): string => `${resourceGroup}/${name}`;
 
-/** For Azure's managed disks. They have no switch, so the user allows each conversation to look at them. */
+/** Adds the tools for Azure's managed disks. Disks have no access setting, so the user is asked once per conversation. */
 export function registerDiskTransferTools(tools: ToolTable, { azure, gate, areas, transfers }: DiskSurroundings): void {
     const disks = createAreaClient<DiskRequests>(areas, DISK_CHANNELS);
     const allowances = createAllowances(gate);
     const place = { id: "azure-disks", name: "Azure's managed disks" };
     const question = {
         title: "Let the assistant see your managed disks?",
-        where: "It gets their names, sizes and places, and who has signed in to Azure here.",
+        where: "It will see their names, sizes and regions, and who has signed in to Azure here.",
         shown: "Read the list of managed disks",
     };
     const read = <Answer>(call: ToolCall, work: () => Promise<Answer>): Promise<Answer> => allowances.read(place, call, question, work);
 
-    /** The user sees each transfer first, and then in the list of transfers. */
+    /** The user sees each transfer before it starts, and then in the list of transfers. */
     const transfer = (
         call: ToolCall,
         order: TransferOrder,
@@ -68,7 +68,7 @@ export function registerDiskTransferTools(tools: ToolTable, { azure, gate, areas
         name: "list_disks",
         title: "List managed disks",
         description: `Lists the managed disks and snapshots of an Azure subscription, ${disksAtOnce} at a time. Without one it lists who has signed in, and their subscriptions.
-Gives their names, sizes, regions and the machines that use them. ${dataNotice}`,
+Returns their names, sizes, regions and the machines that use them. ${dataNotice}`,
         input: { signIn: z.string().optional(), subscription: z.string().optional().describe("Its id"), ...skipInput },
         reads: true,
         run: ({ signIn, subscription, skip }, call) =>
@@ -99,8 +99,8 @@ Gives their names, sizes, regions and the machines that use them. ${dataNotice}`
     tools.add({
         name: "copy_disk",
         title: "Copy a managed disk",
-        description: `Copies a managed disk or snapshot within Azure, to another region, too, once the user has allowed it.
-Gives how the transfer stands; look_at_transfer tells how it goes on.`,
+        description: `Copies a managed disk or snapshot within Azure, also to another region, once the user has allowed it.
+Returns the state of the transfer. Use look_at_transfer for its progress.`,
         input: { ...signInInput, from: refInput, to: newDiskInput },
         reads: false,
         async run({ signIn, from, to }, call) {
@@ -126,9 +126,9 @@ Gives how the transfer stands; look_at_transfer tells how it goes on.`,
     tools.add({
         name: "download_disk",
         title: "Download a managed disk",
-        description: `Downloads a managed disk or snapshot as a VHD to this computer, once the user has allowed it. A file that is there stays.
-Gives how the transfer stands; look_at_transfer tells how it goes on.`,
-        input: { ...signInInput, from: refInput, file: z.string().min(1).describe("The new file's whole path") },
+        description: `Downloads a managed disk or snapshot as a VHD to this computer, once the user has allowed it. An existing file is never replaced.
+Returns the state of the transfer. Use look_at_transfer for its progress.`,
+        input: { ...signInInput, from: refInput, file: z.string().min(1).describe("The full path of the new file") },
         reads: false,
         async run({ signIn, from, file }, call) {
             const problem = await read(call, () => disks.downloadProblem(call, signIn, from));
@@ -153,16 +153,16 @@ Gives how the transfer stands; look_at_transfer tells how it goes on.`,
     tools.add({
         name: "upload_disk",
         title: "Upload a managed disk",
-        description: `Makes a managed disk of a VHD on this computer, once the user has allowed it.
-Gives how the transfer stands; look_at_transfer tells how it goes on.`,
+        description: `Creates a managed disk from a VHD on this computer, once the user has allowed it.
+Returns the state of the transfer. Use look_at_transfer for its progress.`,
         input: {
             ...signInInput,
-            file: z.string().min(1).describe("The VHD's whole path"),
+            file: z.string().min(1).describe("The full path of the VHD"),
             to: newDiskInput,
             system: z
                 .object({ type: z.enum(["Windows", "Linux"]), generation: z.enum(["V1", "V2"]) })
                 .optional()
-                .describe("Of a system that starts from the disk; nothing for mere data"),
+                .describe("For a disk with an operating system; leave it out for a data disk"),
         },
         reads: false,
         async run({ signIn, file, to, system }, call) {

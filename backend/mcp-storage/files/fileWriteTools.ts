@@ -7,7 +7,7 @@ import type { ToolAnswer, ToolCall } from "../../mcp-server/toolTable.ts";
 import { changeStorage, foldersOf, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 interface Upload extends StorageHolder {
-    /** Whole paths on this computer. */
+    /** Complete paths on this computer. */
     files: string[];
     folder: string;
     replace: boolean;
@@ -19,7 +19,7 @@ interface Delete extends StorageHolder {
 
 const whereOf = ({ kind, name }: StorageHolder): string => `${kind === "share" ? "file share" : "container"} ${name}`;
 
-/** Deletes files and folders, once the user has seen how much that is. */
+/** Deletes files and folders after the user has seen how much that is. */
 export async function runFileDelete(
     surroundings: StorageToolSurroundings,
     { paths, ...holder }: Delete,
@@ -35,7 +35,7 @@ export async function runFileDelete(
             const item: StorageItem | undefined = isFolder(path) ? { kind: "folder", path } : await folders.look(call, holder, path);
             if (!item) {
                 throw new Error(
-                    `There is no file ${path} in ${holder.name}. Folders end with a slash; list_storage_files tells what is there.`,
+                    `There is no file ${path} in ${holder.name}. Folders end with a slash; list_storage_files shows what is there.`,
                 );
             }
             items.push(item);
@@ -55,7 +55,7 @@ export async function runFileDelete(
     );
 }
 
-/** Uploads files of this computer. The user sees their whole paths first: they leave the computer then. */
+/** Uploads files from this computer. The user sees their complete paths first, since the files leave the computer. */
 export async function runFileUpload(
     surroundings: StorageToolSurroundings,
     { files, folder, replace, ...holder }: Upload,
@@ -63,10 +63,10 @@ export async function runFileUpload(
 ): Promise<ToolAnswer> {
     const unclear = files.find((file) => !isAbsolute(file));
     if (unclear !== undefined) {
-        throw new Error(`"${unclear}" isn't a whole path. Begin it at the root of the disk.`);
+        throw new Error(`"${unclear}" isn't a full path. Start it at the root of the disk.`);
     }
     if (!isFolder(folder)) {
-        throw new Error(`"${folder}" is no folder: end it with a slash, or leave it empty for the top.`);
+        throw new Error(`"${folder}" isn't a folder: end it with a slash, or leave it empty for the top.`);
     }
     const count = counted(files.length, "item");
     const target = `${holder.name}/${folder}`;
@@ -77,7 +77,7 @@ export async function runFileUpload(
         shown: [
             `Upload from this computer into ${whereOf(holder)}, folder /${folder}`,
             ...files,
-            replace ? "Files of the same names are replaced." : "Files of the same names stay as they are.",
+            replace ? "Files with the same names will be replaced." : "Files with the same names stay as they are.",
         ]
             .map(asLine)
             .join("\n"),

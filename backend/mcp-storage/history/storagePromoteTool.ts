@@ -13,7 +13,7 @@ interface Promotion {
     snapshot?: string;
 }
 
-/** Gives a blob one of its older contents. It fails where the blob has changed since the user was asked. */
+/** Restores an older version of a blob. Fails if the blob has changed since the user was asked. */
 export async function runPromoteTool(
     surroundings: StorageToolSurroundings,
     { account, container, path, version, snapshot }: Promotion,
@@ -34,9 +34,9 @@ export async function runPromoteTool(
     }
     const content = version === undefined ? `snapshot ${snapshot}` : `version ${version}`;
     const change = {
-        title: `Let the assistant bring back an older content of ${asName(path)}?`,
-        button: "Bring it back",
-        shown: `${asLine(`${container}/${path}`)}\ngets the content of ${content}.\nWhat it holds now is kept as a version or a snapshot.`,
+        title: `Let the assistant restore an older version of ${asName(path)}?`,
+        button: "Restore it",
+        shown: `${asLine(`${container}/${path}`)}\ngets the content of ${content}.\nIts current content is kept as a version or a snapshot.`,
     };
     return changeStorage(surroundings, account, call, change, async () => {
         const history = createAreaClient<HistoryRequests>(surroundings.areas, AP_HISTORY_CHANNELS);

@@ -10,28 +10,31 @@ import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
 import { accountInput, changeStorage, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 const subjectInput = {
-    isDefault: z.boolean().default(false).describe("For what new things in a folder begin with"),
+    isDefault: z.boolean().default(false).describe("The defaults for new files and folders"),
     subject: z.enum(["user", "group", "mask", "other"]),
-    id: z.string().default("").describe("The object id at Microsoft Entra; nothing for the owner, the owning group, the mask and others"),
+    id: z
+        .string()
+        .default("")
+        .describe("The object id in Microsoft Entra; leave it out for the owner, the owning group, the mask and others"),
 };
 const itemInput = {
     ...accountInput,
     container: z.string().min(1),
-    path: z.string().default("").describe("Folders end with a slash; nothing for the top"),
+    path: z.string().default("").describe("Folders end with a slash; leave it out for the top"),
 };
 
 const entryText = ({ isDefault, subject, id, rights }: AclEntry): string =>
     `${isDefault ? "default " : ""}${subject}${id && ` ${id}`}: ${rights}`;
 
-/** For the access lists of Data Lakes. */
+/** Adds the tools for access control lists in Data Lakes. */
 export function registerHnsAclTools(tools: ToolTable, surroundings: StorageToolSurroundings): void {
     const lake = createAreaClient<LakeRequests>(surroundings.areas, S8_CHANNELS);
 
     tools.add({
         name: "read_access_list",
         title: "Read an access list",
-        description: `Tells who may do what with a folder or file of a Data Lake.
-Gives the owner, the owning group and all entries. storage_guide explains them. ${dataNotice}`,
+        description: `Shows who may do what with a folder or file of a Data Lake.
+Returns the owner, the owning group and all entries. storage_guide explains them. ${dataNotice}`,
         input: itemInput,
         reads: true,
         run: ({ account, container, path }, call) =>
@@ -46,7 +49,7 @@ Gives the owner, the owning group and all entries. storage_guide explains them. 
         name: "change_access_list",
         title: "Change access lists",
         description: `Sets and removes entries in the access list of a folder or file of a Data Lake, or of all below a folder, once the user has allowed it.
-Gives how many lists are changed. Other entries stay.`,
+Returns how many lists were changed. Other entries stay.`,
         input: {
             ...itemInput,
             set: z
@@ -54,7 +57,7 @@ Gives how many lists are changed. Other entries stay.`,
                 .max(32)
                 .default([]),
             remove: z.array(z.object(subjectInput)).max(32).default([]),
-            below: z.boolean().default(false).describe("Also for all that lies in the folder"),
+            below: z.boolean().default(false).describe("Also for everything in the folder"),
         },
         reads: false,
         destroys: true,
@@ -63,7 +66,7 @@ Gives how many lists are changed. Other entries stay.`,
                 throw new Error("Nothing would change: give entries to set or to remove.");
             }
             if (below && !isFolder(path)) {
-                throw new Error(`${path} is no folder, so nothing lies below it. Folders end with a slash.`);
+                throw new Error(`${path} isn't a folder, so there is nothing below it. Folders end with a slash.`);
             }
             const holder = { account, kind: "container", name: container } as const;
             const read = await readStorage(surroundings, account, call, `Read access to ${container}/${path}`, () =>
@@ -76,7 +79,7 @@ Gives how many lists are changed. Other entries stay.`,
                 button: "Change access",
                 destroys: below,
                 shown: [
-                    `${container}/${path}${below ? " and all that lies in it" : ""}`,
+                    `${container}/${path}${below ? " and everything in it" : ""}`,
                     ...set.map((entry) => `set ${entryText(entry)}`),
                     ...remove.map((entry) => `remove ${entryText({ ...entry, rights: "" }).replace(/: $/, "")}`),
                 ]

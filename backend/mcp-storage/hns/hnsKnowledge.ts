@@ -1,4 +1,4 @@
-/** For a model that works with the access lists of a Data Lake. */
+/** Instructions for a model that works with the access control lists of a Data Lake. */
 export const ADLS_USER_GUIDE_SECTION = `Data Lakes (accounts with a hierarchical namespace)
 - Folders are real there: they exist without files, are renamed at once, and have access lists, as files do.
 - An entry says for a user, a group, the mask or all others what is allowed: "rwx", with a hyphen for what isn't. "r-x" lets somebody list a folder and go through it.

@@ -7,7 +7,7 @@ import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
 import { accountInput, changeStorage, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 const queueInput = { ...accountInput, queue: z.string().min(1) };
-/** Of each message, in characters. */
+/** The most of each message that is returned, in characters. */
 const longestText = 4000;
 
 export function registerS5StorageTools(tools: ToolTable, surroundings: StorageToolSurroundings): void {
@@ -16,8 +16,8 @@ export function registerS5StorageTools(tools: ToolTable, surroundings: StorageTo
     tools.add({
         name: "look_at_queue",
         title: "Look at a queue",
-        description: `Shows the first messages of a queue, 32 at most, and takes none out.
-Gives their texts as they travel, which may be base64, and about how many there are. ${dataNotice}`,
+        description: `Shows the first messages of a queue, 32 at most, and removes none.
+Returns their texts as they were sent, which may be base64, and about how many there are. ${dataNotice}`,
         input: queueInput,
         reads: true,
         run: ({ account, queue }, call) =>
@@ -38,7 +38,7 @@ Gives their texts as they travel, which may be base64, and about how many there 
         name: "add_queue_message",
         title: "Add a message",
         description: `Adds a message to a queue, once the user has allowed it. Programs that read the queue will act on it.
-Gives the queue's name.`,
+Returns the queue's name.`,
         input: {
             ...queueInput,
             text: z.string().min(1).max(65_536).describe("Travels exactly so: write base64 where the readers want that"),
@@ -61,9 +61,9 @@ Gives the queue's name.`,
 
     tools.add({
         name: "take_queue_message",
-        title: "Take the first message out",
-        description: `Takes the first message out of a queue for good, once the user has allowed it.
-Gives whether it was still the first one. Another one stays.`,
+        title: "Remove the first message",
+        description: `Takes the first message from a queue permanently, once the user has allowed it.
+Returns whether it was still the first one. If not, nothing is removed.`,
         input: { ...queueInput, id: z.string().min(1).describe("The message's id, from look_at_queue") },
         reads: false,
         destroys: true,
@@ -76,20 +76,20 @@ Gives whether it was still the first one. Another one stays.`,
                 async () => (await queues.look(call, account, queue)).messages[0],
             );
             if (first?.id !== id) {
-                throw new Error(`This isn't the first message of ${queue} any more. look_at_queue tells which one is.`);
+                throw new Error(`This isn't the first message of ${queue} any more. look_at_queue shows which one is.`);
             }
             const change = {
-                title: `Let the assistant take a message out of ${asName(queue)}?`,
-                button: "Take it out",
+                title: `Let the assistant remove a message from ${asName(queue)}?`,
+                button: "Remove it",
                 destroys: true,
-                shown: `Out of the queue ${asName(queue)}:\n${first.text}`,
-                text: `Take a message out of ${queue}`,
+                shown: `From the queue ${asName(queue)}:\n${first.text}`,
+                text: `Remove a message from ${queue}`,
             };
             return changeStorage(surroundings, account, call, change, async () => {
                 if (!(await queues.takeFirst(call, account, queue, id))) {
-                    throw new Error(`Somebody else was faster: this message isn't the first of ${queue} any more. Nothing was taken.`);
+                    throw new Error(`Someone else was faster: this message isn't the first of ${queue} any more. Nothing was removed.`);
                 }
-                return { text: "The message is out of the queue.", data: { id } };
+                return { text: "The message has been removed from the queue.", data: { id } };
             });
         },
     });
@@ -98,7 +98,7 @@ Gives whether it was still the first one. Another one stays.`,
         name: "clear_queue",
         title: "Clear a queue",
         description: `Deletes all messages of a queue, once the user has allowed it.
-Gives about how many there were.`,
+Returns about how many there were.`,
         input: queueInput,
         reads: false,
         destroys: true,

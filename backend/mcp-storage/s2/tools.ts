@@ -20,29 +20,29 @@ import {
 const contentsAtOnce = 100;
 
 const containerInput = { ...accountInput, container: z.string().min(1) };
-const blobInput = { ...containerInput, path: z.string().min(1).describe("The blob's whole path") };
+const blobInput = { ...containerInput, path: z.string().min(1).describe("The full path of the blob") };
 
-/** For containers as such, and for what blobs held before. */
+/** Adds the tools for containers themselves and for earlier versions of blobs. */
 export function registerS2StorageTools(tools: ToolTable, surroundings: StorageToolSurroundings): void {
     const folders = foldersOf(surroundings);
     const history = createAreaClient<HistoryRequests>(surroundings.areas, AP_HISTORY_CHANNELS);
 
     tools.add({
         name: "create_storage_container",
-        title: "Make a container",
-        description: `Makes a container for blobs, once the user has allowed it.
-Gives its name. Nobody can read it without signing in.`,
+        title: "Create a container",
+        description: `Creates a container for blobs, once the user has allowed it.
+Returns its name. Nobody can read it without signing in.`,
         input: containerInput,
         reads: false,
         run: ({ account, container }, call) => {
             const change = {
-                title: `Let the assistant make a container?`,
-                button: "Make it",
-                shown: `Make the container ${asName(container)}`,
+                title: `Let the assistant create a container?`,
+                button: "Create it",
+                shown: `Create the container ${asName(container)}`,
             };
             return changeStorage(surroundings, account, call, change, async () => {
                 await folders.createContainer(call, account, container);
-                return { text: `${container} is there now.`, data: { container } };
+                return { text: `${container} has been created.`, data: { container } };
             });
         },
     });
@@ -51,7 +51,7 @@ Gives its name. Nobody can read it without signing in.`,
         name: "delete_storage_container",
         title: "Delete a container",
         description: `Deletes a container with all its blobs, once the user has allowed it.
-Gives how many blobs it had.`,
+Returns how many blobs it had.`,
         input: containerInput,
         reads: false,
         destroys: true,
@@ -74,8 +74,8 @@ Gives how many blobs it had.`,
     tools.add({
         name: "list_blob_versions",
         title: "List a blob's versions",
-        description: `Lists what the service has kept of a blob: its versions and snapshots, deleted ones too.
-Gives each one's name for restore_blob_version, with its time and size. ${dataNotice}`,
+        description: `Lists the versions and snapshots that the service has kept of a blob, including deleted ones.
+Returns each one's name for restore_blob_version, with its time and size. ${dataNotice}`,
         input: { ...blobInput, ...skipInput },
         reads: true,
         run: ({ account, container, path, skip }, call) =>
@@ -107,12 +107,12 @@ Gives each one's name for restore_blob_version, with its time and size. ${dataNo
 
     tools.add({
         name: "restore_blob_version",
-        title: "Bring back an older content",
-        description: `Gives a blob the content of one of its versions or snapshots, once the user has allowed it.
-Gives the blob's path. What it held until then is kept.`,
+        title: "Restore an older version",
+        description: `Restores one of a blob's versions or snapshots, once the user has allowed it.
+Returns the blob's path. Its previous content is kept.`,
         input: {
             ...blobInput,
-            version: z.string().optional().describe("As list_blob_versions gives it; either this or a snapshot"),
+            version: z.string().optional().describe("As returned by list_blob_versions; either this or a snapshot"),
             snapshot: z.string().optional(),
         },
         reads: false,
