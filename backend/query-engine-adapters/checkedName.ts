@@ -3,8 +3,8 @@ import type { SavedConnection } from "../connections/savedConnection.ts";
 import { certificateName } from "../network/tlsOptions.ts";
 
 /**
- * The name in the server's certificate for drivers that compare it themselves. They would mistake an address of digits for
- * a name or pass over it, unless a full stop ends it, as it may end any name.
+ * The name to look for in the server's certificate, for drivers that compare it themselves. They would take an IP address for a host name
+ * or skip the check, unless it ends with a full stop, which any host name may do.
  */
 export function checkedName(connection: SavedConnection): string {
     const name = certificateName(connection);

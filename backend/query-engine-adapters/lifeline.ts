@@ -2,16 +2,19 @@ import type { Duplex } from "node:stream";
 import { connectErrorIn } from "../network/connectError.ts";
 import { formatSshTunnelError, isSshTunnelError } from "../sshTunnelErrors.ts";
 
-/** In a sentence. The way to the server knows better than the driver, which only sees that its socket is gone. */
+/**
+ * Returns why a session was lost, as a sentence. The connection's own error is better than the driver's, which only knows that its socket
+ * was closed.
+ */
 export function whyLost(stream: Duplex, error?: Error): string {
     const known = connectErrorIn(stream.errored) ?? connectErrorIn(error);
     if (known) {
         return isSshTunnelError(known) ? formatSshTunnelError(known) : known.message;
     }
-    return error ? `The connection to the server broke: ${error.message}.` : "The server ended the connection.";
+    return error ? `The connection to the server was lost: ${error.message}.` : "The server ended the connection.";
 }
 
-/** Knows whether a session's server can still be reached, and frees whoever waits for it when it can't. */
+/** Tracks whether a session's server can still be reached, and rejects all waiting calls when it can't. */
 export class Lifeline {
     readonly #onLost: (why: string) => void;
     readonly #waiting = new Set<(error: Error) => void>();
@@ -22,7 +25,7 @@ export class Lifeline {
         this.#onLost = onLost;
     }
 
-    /** What drivers tell after `close`, or a second time, is no news. */
+    /** Ignores anything that drivers report after `close`, or a second time. */
     lose(why: string): void {
         if (this.#lost) {
             return;
@@ -40,12 +43,12 @@ export class Lifeline {
         return this.#lost !== undefined;
     }
 
-    /** From here on the end of the session is meant. */
+    /** Call this when the session is closed on purpose. */
     close(): void {
         this.#closed = true;
     }
 
-    /** Settles like `work`, or rejects as soon as the session is lost: drivers forget to tell who waits. */
+    /** Settles like `work`, or rejects as soon as the session is lost: drivers don't always end their pending calls. */
     whileAlive<T>(work: Promise<T>): Promise<T> {
         return new Promise<T>((resolve, reject) => {
             if (this.#lost) {

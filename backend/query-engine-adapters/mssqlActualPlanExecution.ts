@@ -2,14 +2,14 @@ import type { Sink, Statement } from "../sessions/engineSession.ts";
 import { runMssqlBatches, type MssqlBatchSession } from "./mssqlBatchExecution.ts";
 
 export interface MssqlPlanSession extends MssqlBatchSession {
-    /** Whether the server was told to give real plans; undefined if its answer is missing. */
+    /** Whether the server returns actual plans now; undefined if the last change of that setting is unconfirmed. */
     givesPlans: boolean | undefined;
     isCancelled: boolean;
 }
 
 /**
- * Runs a batch. With its plan, the plan that the server followed comes behind what each of its statements gives. The setting is only changed
- * when the next batch needs the other one: a SET between two batches would make @@ROWCOUNT 0 in the second.
+ * Runs a batch. With its plan, each statement's results are followed by the plan that the server used. The setting only changes when the
+ * next batch needs the other value: a SET between two batches would make @@ROWCOUNT 0 in the second.
  */
 export async function executeMssqlWithActualPlan(session: MssqlPlanSession, batch: Statement, sink: Sink): Promise<boolean> {
     const { withPlan = false, text } = batch;
@@ -20,12 +20,12 @@ export async function executeMssqlWithActualPlan(session: MssqlPlanSession, batc
         if (session.isCancelled || (withPlan && !isSet)) {
             return false;
         }
-        // A late cancel may have hit it, so it goes again before the next batch.
+        // A late cancel may have stopped the SET, so it is sent again before the next batch.
         session.givesPlans = isSet ? withPlan : undefined;
     }
     const succeeded = await runMssqlBatches(session, [batch], sink);
     if (withPlan && /\bstatistics\s+xml\b/i.test(text)) {
-        // From here on it is as the script wants it.
+        // The script may have changed the setting. It stays as the script left it.
         session.givesPlans = false;
     }
     return succeeded;

@@ -6,7 +6,7 @@ import { onStatementEnd, type MssqlColumn, type MssqlConnection } from "./mssqlD
 import { mssqlMessage, type MssqlNotice } from "./mssqlMessages.ts";
 import { buildMssqlResultSetsFromRecordsets } from "./mssqlResultSets.ts";
 
-/** What a batch needs of its session. */
+/** The parts of a session that a batch needs. */
 export interface MssqlBatchSession {
     connection: MssqlConnection;
     lifeline: Lifeline;
@@ -35,7 +35,7 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
     const sent = new Promise<boolean>((resolve) => {
         const request = new Request(text, (error) => {
             if ((error as NodeJS.ErrnoException | undefined)?.code === "ECANCEL") {
-                sink.message({ severity: "info", text: "The server stopped the batch as asked." });
+                sink.message({ severity: "info", text: "The server stopped the batch." });
             }
             resolve(!error && !hasFailed);
         });
@@ -71,7 +71,10 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
     }
 }
 
-/** Runs batches one after another, up to the first with an error. What they give is told in the order of the wire. */
+/**
+ * Runs batches one after another and stops after the first with an error. The sink gets everything in the order in which the server sent
+ * it.
+ */
 export async function runMssqlBatches(session: MssqlBatchSession, batches: Statement[], sink: Sink): Promise<boolean> {
     for (const batch of batches) {
         if (!(await runBatch(session, batch, sink))) {

@@ -2,12 +2,12 @@ import { TYPES } from "tedious";
 import type { Lifeline } from "./lifeline.ts";
 import type { MssqlConnection } from "./mssqlDriver.ts";
 
-/** One more than a text without "max" can have. */
+/** One more than the maximum length of a text without "max". */
 const withoutLimit = 4001;
 
 /**
- * Puts rows into a table of texts. Only those go through the driver's bulk load as they are: numbers and times it would make its
- * own. The first column gets the number of each row, from 0.
+ * Inserts rows into a table that has only text columns, since the driver's bulk load would convert numbers and times. The first column gets
+ * the number of each row, from 0.
  */
 export function loadMssqlTexts(
     connection: MssqlConnection,

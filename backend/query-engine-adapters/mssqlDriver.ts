@@ -1,4 +1,4 @@
-// SQL Server's client, set so that it changes no value and no setting, and the one place that relies on its inner workings.
+// The SQL Server driver, configured so that it changes no values or settings. Everything that relies on its internals is here.
 import { isIP } from "node:net";
 import type { Socket } from "node:net";
 import { Connection, type Request } from "tedious";
@@ -17,28 +17,28 @@ import { checkedName } from "./checkedName.ts";
 import type { MssqlNotice } from "./mssqlMessages.ts";
 import { exactReaders, fixedSizes } from "./mssqlValues.ts";
 
-/** How long the way to the server and the sign-in may take together, in milliseconds. */
+/** How long connecting and signing in may take together (ms). */
 const signInLimit = 45_000;
-/** Bytes that travel together; the server allows no more than 16,383 under TLS. */
+/** The packet size in bytes. With TLS, the server allows at most 16,383. */
 const packetSize = 8000;
 
 export type MssqlColumn = ColumnMetadata;
 
-/** What the driver has beyond its types. */
+/** Properties that the driver's types leave out. */
 export type MssqlConnection = Connection & { inTransaction: boolean };
 
-// Numbers, dates and times come as rounded numbers and dates of JavaScript unless their text is made here.
+// By default, the driver returns rounded numbers and JavaScript dates. These readers return exact text instead.
 const valueParser = (valueParserModule as { default?: typeof valueParserModule }).default ?? valueParserModule;
 const readValue = valueParser.readValue;
 
-/** Where a value's bytes are, and what they are. Nothing for those that the driver reads exactly. */
+/** Finds the bytes of a value and their type. Returns undefined for types that the driver reads exactly. */
 function locate(
     buffer: Buffer,
     offset: number,
     { type, scale = 0 }: Metadata,
 ): [type: string, from: number, to: number, scale: number] | undefined {
     if (type.name === "Variant") {
-        // The length of all, the type, the length of what describes the type, and that: its last byte is the scale.
+        // The total length, the type, the length of the type's description, and the description, whose last byte is the scale.
         if (buffer.length < offset + 6) {
             return undefined;
         }
@@ -59,7 +59,7 @@ function locate(
 Object.assign(valueParser, {
     readValue: ((buffer, offset, metadata, options) => {
         const [type, from, to, scale] = locate(buffer, offset, metadata) ?? [];
-        // The driver's own reader gives the NULLs, and waits for bytes that haven't come.
+        // The driver's own reader handles NULLs, and waits for bytes that haven't arrived yet.
         return type === undefined || from! >= to! || to! > buffer.length
             ? readValue(buffer, offset, metadata, options)
             : { value: exactReaders[type]!(buffer.subarray(from, to), scale!), offset: to! };
@@ -78,15 +78,15 @@ for (const name of ["onDone", "onDoneInProc"] as const) {
     };
 }
 
-// What the server may still say of its transaction while it stops a statement, the driver would take for a broken protocol.
+// While it stops a statement, the server may still report changes of its transaction. The driver would treat that as a protocol error.
 Object.setPrototypeOf(AttentionTokenHandler.prototype, InitialSqlTokenHandler.prototype);
 
-/** Tells the end of each statement of a batch; the driver's own events leave out its kind. */
+/** Reports the end of each statement of a batch, with its kind, which the driver's own events leave out. */
 export const onStatementEnd = (request: Request, listener: (end: MssqlStatementEnd & { sqlError: boolean }) => void): void => {
     (request as NodeJS.EventEmitter).on(statementEnded, listener);
 };
 
-/** The driver signs in without TLS when the server, or whoever sits between, says that it has none. */
+/** Refuses to sign in without TLS. The driver would do so if the server, or an attacker in between, claims that TLS isn't supported. */
 function insistOnTls(connection: Connection): void {
     const inner = connection as unknown as { sendLogin7Packet: () => void; messageIo: { tlsNegotiationComplete: boolean } };
     const signIn = inner.sendLogin7Packet;
@@ -94,15 +94,15 @@ function insistOnTls(connection: Connection): void {
         if (!inner.messageIo.tlsNegotiationComplete) {
             throw new ConnectError(
                 "tls",
-                "The server offers no encryption.",
-                "Ask its administrator for it, or switch TLS off if the network to the server is safe.",
+                "The server doesn't support encryption.",
+                "Ask its administrator to set it up, or turn off TLS if the network to the server is safe.",
             );
         }
         signIn.call(connection);
     };
 }
 
-/** Windows accounts are written with their domain. */
+/** Accounts with a domain are Windows accounts. */
 function authentication({ connection: { user = "" }, secrets: { password = "" } }: Target): object {
     const [domain, name] = user.split("\\");
     return name === undefined
@@ -126,7 +126,7 @@ export async function connectMssql(target: Target): Promise<MssqlConnected> {
         authentication: authentication(target) as never,
         options: {
             port,
-            // Azure may send on to another host.
+            // Azure may redirect the client to another host.
             connector: (async (to: { host: string; port: number } = { host, port }) => {
                 stream = (await openStream(to.host, to.port, target)) as Socket;
                 return stream;
@@ -143,7 +143,7 @@ export async function connectMssql(target: Target): Promise<MssqlConnected> {
             requestTimeout: 0,
             cancelTimeout: 0,
             maxRetriesOnTransientErrors: 0,
-            // The login's own settings hold.
+            // Null keeps the login's own settings.
             ...({
                 language: null,
                 dateFormat: null,

@@ -4,21 +4,24 @@ import { placeOfLine, placeOfWord, startOfLine } from "./places.ts";
 /** A message as the server sends it. */
 export interface MssqlNotice {
     number: number;
-    /** Its severity: up to 10 it only informs. */
+    /** The severity: up to 10, the message is only information. */
     class: number;
     message: string;
     /** Empty outside of procedures, functions and triggers. */
     procName: string;
-    /** From 1, in the batch or in the procedure. */
+    /** Counted from 1, in the batch or in the procedure. */
     lineNumber: number;
 }
 
-/** The database or the language has changed: the session tells its database, and nobody asked about the rest. */
+/** The messages about a changed database or language. The session shows its database anyway. */
 const unasked = new Set([5701, 5703]);
-/** From here on the numbers are those of the users. */
+/** Numbers from here on are defined by users. */
 const firstOwnNumber = 50_000;
 
-/** The word that the message names, if it stands in that line or in the statement that begins there; else the line. */
+/**
+ * Returns the position of the word that the message names, if it is in that line or in the statement that begins there; otherwise that of
+ * the line.
+ */
 function placeIn(text: string, line: number, message: string): Place | undefined {
     const from = startOfLine(text, line);
     const to = startOfLine(text, line + 1);
@@ -26,7 +29,7 @@ function placeIn(text: string, line: number, message: string): Place | undefined
     return placeOfWord(text, named, from, to) ?? placeOfWord(text, named, from) ?? placeOfLine(text, line);
 }
 
-/** Nothing for what only repeats what the session tells anyway. */
+/** Returns undefined for messages that only repeat what the session shows anyway. */
 export function mssqlMessage(notice: MssqlNotice, text: string): Message | undefined {
     const { number, message, procName, lineNumber } = notice;
     if (unasked.has(number)) {

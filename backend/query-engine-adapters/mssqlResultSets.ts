@@ -1,17 +1,17 @@
 import type { Cell, ResultColumn, ResultSink, Sink, ValueKind } from "../sessions/engineSession.ts";
 import type { MssqlColumn } from "./mssqlDriver.ts";
 
-/** The length of types that have none. */
+/** The length reported for types without a limit. */
 const unlimited = 0xffff;
 const rowVersion = 80;
 
 const integers: Partial<Record<number, string>> = { 1: "tinyint", 2: "smallint", 4: "int", 8: "bigint" };
 const spatialTypes = new Set(["geometry", "geography"]);
 
-/** Characters of two bytes for the national types. */
+/** The national types have two bytes per character. */
 const sized = (name: string, length = 0, bytes = 1): string => `${name}(${length === unlimited ? "max" : length / bytes})`;
 
-/** By the driver's names of the types: what the server calls it, and what it means. */
+/** Returns the server's name of a column's type and the kind of its values. */
 function typeOf(column: MssqlColumn): [type: string, kind: ValueKind] {
     const { precision, scale, dataLength = 0 } = column;
     const name = column.type.name;
@@ -76,7 +76,7 @@ function typeOf(column: MssqlColumn): [type: string, kind: ValueKind] {
     }
 }
 
-/** The driver gives the values that it reads exactly in its own form. */
+/** Converts values that the driver reads exactly and returns in a form of its own. */
 function cellOf(value: unknown): Cell {
     if (value === null || typeof value === "string" || value instanceof Uint8Array) {
         return value;
@@ -86,11 +86,11 @@ function cellOf(value: unknown): Cell {
 
 const planBegins = "<ShowPlanXML";
 
-/** Takes the driver's record sets as they stream and gives them on as results. */
+/** Turns the driver's stream of record sets into results. */
 export interface MssqlResultSets {
     begin(columns: MssqlColumn[]): void;
     add(row: { value: unknown }[]): Promise<void> | undefined;
-    /** Answers whether there was one. */
+    /** Returns whether there was a result to end. */
     end(state: "complete" | "cut off"): boolean;
 }
 
@@ -103,7 +103,7 @@ export function buildMssqlResultSetsFromRecordsets(sink: Sink): MssqlResultSets 
                 const [type, kind] = typeOf(column);
                 return { name: column.colName, type, kind };
             });
-            // One column may be a plan. Its name isn't documented, so that only the value can tell.
+            // A single column may contain a plan. Its name isn't documented, so only the value shows it.
             result = columns.length > 1 ? sink.result(columns) : undefined;
         },
         add(row) {

@@ -40,8 +40,8 @@ async function open(
 
 const done = say.done({ last: true });
 
-test("each value comes as the server has it, with its type", async () => {
-    // The driver reads each packet by itself, so that every value is cut somewhere.
+test("each value is read exactly as the server has it, with its type", async () => {
+    // The driver parses one packet at a time, so packets of 3 bytes split every value.
     const session = await open((_batch, { send }) => void send(allSqlServerValues, 3));
     const { told } = await recordRun(session, "all");
     expect(told).toMatchObject([{ rows: [sqlServerValues.map((case_) => case_[4])], state: "complete" }]);
@@ -54,7 +54,7 @@ test("each value comes as the server has it, with its type", async () => {
 const oneColumn = say.columns(["a", types.nvarchar]);
 const oneRow = (value: string) => Buffer.concat([oneColumn, say.row(nvarchar(value))]);
 
-test("results, counts and messages come in the order of the wire, and a mistake shows its place", async () => {
+test("results, counts and messages arrive in the server's order, and errors have a position", async () => {
     const session = await open(() =>
         Buffer.concat([
             say.message(0, 0, "printed first"),
@@ -91,7 +91,7 @@ test("results, counts and messages come in the order of the wire, and a mistake 
     ]);
 });
 
-test("the session follows its transaction and its database", async () => {
+test("the session keeps track of its transaction and database", async () => {
     const answers: Record<string, Buffer> = {
         begin: Buffer.concat([say.transactionBegins(77), done]),
         insert: say.done({ rows: 3, kind: "insert", last: true }),
@@ -129,7 +129,7 @@ test("the session follows its transaction and its database", async () => {
     expect(session.database()).toBe("shop");
 });
 
-test("a full store lets the server rest, and a cancelled batch leaves the session as it was", async () => {
+test("the server pauses while rows can't be stored, and a cancelled batch leaves the session unchanged", async () => {
     const many = Buffer.concat([
         oneColumn,
         ...Array<Buffer>(100_000).fill(say.row(nvarchar("a value"))),
@@ -154,7 +154,7 @@ test("a full store lets the server rest, and a cancelled batch leaves the sessio
     }
 });
 
-test("actual plans come behind the results, and nothing comes between two batches that have them", async () => {
+test("actual plans follow the results, and nothing is sent between two batches with plans", async () => {
     const plan = `<ShowPlanXML xmlns="http://schemas.microsoft.com/sqlserver/2004/07/showplan" Version="1.5"/>`;
     const batches: string[] = [];
     const session = await open((batch) => {
@@ -179,7 +179,7 @@ test("actual plans come behind the results, and nothing comes between two batche
     expect(batches).toEqual(["SET STATISTICS XML ON", "select 1", "select @@rowcount", "SET STATISTICS XML OFF", "select 3", "select 4"]);
 });
 
-test("the server proves itself as the connection says, and no password leaves without that", async ({ skip }) => {
+test("the certificate is checked as the connection requires, and no password is sent before that", async ({ skip }) => {
     skip(!hasOpenssl, "openssl is not installed");
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     ends.push(() => rmSync(folder, { recursive: true }));
@@ -193,12 +193,12 @@ test("the server proves itself as the connection says, and no password leaves wi
     await expect(open(() => done, { tls: "verify", authorities, serverName: "other.example.test" }, { proof })).rejects.toThrow(
         "other.example.test",
     );
-    await expect(open(() => done, { tls: "encrypt" })).rejects.toThrow("The server offers no encryption.");
+    await expect(open(() => done, { tls: "encrypt" })).rejects.toThrow("The server doesn't support encryption.");
     const refusal = Buffer.concat([say.message(18_456, 14, "Login failed for user 'sa'."), say.done({ failed: true, last: true })]);
     await expect(open(() => done, {}, { refusal })).rejects.toMatchObject({ message: "Login failed for user 'sa'.", code: "18456" });
 });
 
-test("a session that the server ends is lost once, and whoever waits hears of it", async () => {
+test("a session that the server ends is reported as lost once, and waiting calls fail", async () => {
     const reasons: string[] = [];
     const session = await open(
         (_batch, { hangUp }) => {

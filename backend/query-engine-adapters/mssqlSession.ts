@@ -7,7 +7,7 @@ import { runMssqlBatches } from "./mssqlBatchExecution.ts";
 import { loadMssqlTexts } from "./mssqlBulkLoad.ts";
 import { connectMssql } from "./mssqlDriver.ts";
 
-/** By the first part of the version. */
+/** By major version. */
 const releases: Partial<Record<string, string>> = { 11: "2012", 12: "2014", 13: "2016", 14: "2017", 15: "2019", 16: "2022", 17: "2025" };
 
 const azure: Partial<Record<string, string>> = { 5: "Azure SQL Database", 8: "Azure SQL Managed Instance" };
@@ -16,7 +16,7 @@ const whoAnswers =
     "select @@spid, cast(serverproperty('ProductVersion') as nvarchar(128)), cast(serverproperty('EngineEdition') as nvarchar(128))";
 
 export interface MssqlSession extends EngineSession {
-    /** Puts rows into a table of texts whose first column is for their numbers, from 0. */
+    /** Inserts rows into a table of texts whose first column is for the row numbers, from 0. */
     loadTexts(table: string, columns: readonly string[], rows: readonly (string | null)[][]): Promise<void>;
 }
 
@@ -56,7 +56,7 @@ export const openMssqlSession: (...given: Parameters<OpenSession>) => Promise<Ms
         ping: () =>
             lifeline.whileAlive(
                 new Promise((resolve, reject) => {
-                    // An empty batch leaves @@ROWCOUNT and @@ERROR alone.
+                    // An empty batch doesn't change @@ROWCOUNT and @@ERROR.
                     connection.execSqlBatch(new Request("", (error) => (error ? reject(error) : resolve())));
                 }),
             ),
@@ -68,7 +68,7 @@ export const openMssqlSession: (...given: Parameters<OpenSession>) => Promise<Ms
         database,
         async close() {
             lifeline.close();
-            // The server ends what it is doing when the connection closes.
+            // The server stops any running statement when the connection closes.
             connection.close();
         },
     };

@@ -1,12 +1,12 @@
-// SQL Server's values as exact text, from their bytes on the wire.
+// Converts SQL Server's values from their bytes on the wire to exact text.
 import { singleText } from "./singleText.ts";
 
-/** From 0001-01-01, the first day of the newer types, to 1970-01-01 and to 1900-01-01, the first of the older ones. */
+/** Days from 0001-01-01, the first day of the newer types, to 1970-01-01 and to 1900-01-01, the first day of the older ones. */
 const daysBefore1970 = 719_162;
 const daysBefore1900 = 693_595;
 const secondsOfDay = 86_400n;
 
-/** Without a sign, the lowest byte first, of any length. */
+/** Reads an unsigned integer of any length, the lowest byte first. */
 function readInteger(bytes: Buffer): bigint {
     let value = 0n;
     for (let at = bytes.length - 1; at >= 0; at--) {
@@ -25,7 +25,7 @@ const day = (daysFromFirst: number): string => new Date((daysFromFirst - daysBef
 
 const two = (value: number): string => String(value).padStart(2, "0");
 
-/** The time in units of a second's fraction; the scale counts its digits. */
+/** Formats a time of day, which is counted in fractions of a second with `scale` digits. */
 function clock(units: bigint, scale: number): string {
     const unitsOfSecond = 10n ** BigInt(scale);
     const seconds = Number(units / unitsOfSecond);
@@ -33,7 +33,7 @@ function clock(units: bigint, scale: number): string {
     return `${two(Math.floor(seconds / 3600))}:${two(Math.floor(seconds / 60) % 60)}:${two(seconds % 60)}${fraction}`;
 }
 
-/** Its time is kept in UTC, with the minutes of its zone beside it. */
+/** The time is stored in UTC, followed by the offset of its time zone in minutes. */
 function timeWithOffset(bytes: Buffer, scale: number): string {
     const zone = bytes.readInt16LE(bytes.length - 2);
     const unitsOfSecond = 10n ** BigInt(scale);
@@ -48,7 +48,7 @@ function timeWithOffset(bytes: Buffer, scale: number): string {
 const money = (bytes: Buffer): string =>
     decimal(bytes.length === 4 ? BigInt(bytes.readInt32LE()) : (BigInt(bytes.readInt32LE()) << 32n) | BigInt(bytes.readUInt32LE(4)), 4);
 
-/** Counts three-hundredths of a second, or minutes where it is short. */
+/** Reads a DATETIME, which counts three-hundredths of a second, or a SMALLDATETIME, which counts minutes. */
 function oldTime(bytes: Buffer): string {
     if (bytes.length === 4) {
         return `${day(daysBefore1900 + bytes.readUInt16LE())} ${clock(BigInt(bytes.readUInt16LE(2) * 60), 0)}`;
@@ -64,7 +64,7 @@ const numeric: Reader = (bytes, scale) => {
     return decimal(bytes[0] === 1 ? size : -size, scale);
 };
 
-/** By the driver's names of the types. Absent are those that it reads exactly itself. */
+/** By the driver's names of the types. Types that the driver itself reads exactly are left out. */
 export const exactReaders: Partial<Record<string, Reader>> = {
     NumericN: numeric,
     DecimalN: numeric,
@@ -82,5 +82,5 @@ export const exactReaders: Partial<Record<string, Reader>> = {
     FloatN: (bytes) => (bytes.length === 4 ? singleText(bytes.readFloatLE()) : String(bytes.readDoubleLE())),
 };
 
-/** How many bytes the types have that don't tell it with each value. */
+/** The sizes in bytes of types whose values don't start with their length. */
 export const fixedSizes: Partial<Record<string, number>> = { SmallMoney: 4, Money: 8, SmallDateTime: 4, DateTime: 8, Real: 4 };

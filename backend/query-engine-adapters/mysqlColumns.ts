@@ -1,4 +1,4 @@
-// What the columns of a MySQL or MariaDB result are, and their values, which the server sends as text.
+// Describes the columns of MySQL and MariaDB results and reads their values, which the server sends as text.
 import type { FieldPacket } from "mysql2";
 import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
 
@@ -9,9 +9,9 @@ export interface MysqlColumn extends ResultColumn {
 const unsignedFlag = 32;
 const enumFlag = 256;
 const setFlag = 2048;
-/** The character set of bytes; numbers and times have it, too. */
+/** The character set of binary columns. Numbers and times have it too. */
 const binary = 63;
-/** Lengths are told in bytes of utf8mb4, the character set in which the session gets all texts. */
+/** Lengths are in bytes of utf8mb4, the character set in which the session receives all texts. */
 const bytesOfCharacter = 4;
 
 const asText = (bytes: Buffer): Cell => bytes.toString("utf8");
@@ -27,7 +27,7 @@ const times: Record<number, [type: string, kind: ValueKind]> = {
     12: ["datetime", "timestamp"],
 };
 
-/** TEXT and BLOB differ from their larger and smaller kin by their length alone. */
+/** Returns the prefix of a TEXT or BLOB type, which the server only shows by its length. */
 function size(length: number): string {
     if (length < 256) {
         return "tiny";
@@ -59,12 +59,12 @@ function textOrBytes(field: FieldPacket, type: number): Shape {
     return [{ 253: `varchar(${length})`, 254: `char(${length})` }[type] ?? `${size(length)}text`, "text", asText];
 }
 
-/** By the type's number in the protocol. */
+/** The types are the numbers of the protocol. */
 function shapeOf(field: FieldPacket): Shape {
     const { columnType: type = 253, columnLength: length = 0, decimals } = field;
     const unsigned = Number(field.flags) & unsignedFlag ? " unsigned" : "";
     if (type in integers) {
-        // The server marks its booleans by their width only.
+        // The server marks booleans only by their width.
         return [`${integers[type]}${type === 1 && length === 1 ? "(1)" : ""}${unsigned}`, "integer", asCharacters];
     }
     if (type in times) {

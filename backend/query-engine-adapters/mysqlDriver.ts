@@ -1,4 +1,4 @@
-// The client of MySQL and MariaDB, set so that it changes no value, and the one place that relies on its inner workings.
+// The driver for MySQL and MariaDB, configured so that it changes no values. Everything that relies on its internals is here.
 import type { Duplex } from "node:stream";
 import { createConnection, type Connection, type Query } from "mysql2";
 import type { Target } from "../connections/savedConnection.ts";
@@ -6,7 +6,7 @@ import { openServer } from "../network/openServer.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
 import { checkedName } from "./checkedName.ts";
 
-/** How long the server may take to greet and to let the user in, in milliseconds. */
+/** How long the server may take to answer and to accept the login (ms). */
 const signInLimit = 20_000;
 
 interface Packet {
@@ -16,10 +16,7 @@ interface Packet {
 
 type Execute = (packet: Packet | undefined, connection: unknown) => boolean;
 
-/**
- * Calls `ended` when all rows of a result have come, with the number of warnings that the server counted. The driver
- * itself tells neither.
- */
+/** Calls `ended` when all rows of a result have arrived, with the server's number of warnings. The driver itself reports neither. */
 export function watchEndOfResults(query: Query, ended: (warnings: number) => void): void {
     const inner = query as unknown as { execute: Execute };
     const execute = inner.execute;
@@ -27,7 +24,7 @@ export function watchEndOfResults(query: Query, ended: (warnings: number) => voi
     inner.execute = function (packet, connection) {
         const end = packet?.isEOF() ?? false;
         const done = execute.call(this, packet, connection);
-        // One such packet follows the columns' names, another the rows.
+        // One such packet follows the column names, another one the rows.
         if (end && namesEnded) {
             ended(packet!.eofWarningCount());
         }
@@ -38,12 +35,12 @@ export function watchEndOfResults(query: Query, ended: (warnings: number) => voi
 
 export async function connectMysql(target: Target): Promise<{ client: Connection; stream: Duplex }> {
     const { connection, secrets } = target;
-    // A local socket needs no proof.
+    // A local socket needs no certificate.
     const trust = connection.host?.startsWith("/") ? undefined : tlsOptions(connection);
     const stream = await openServer(target);
     const client = createConnection({
         stream,
-        // With a stream given, this is only compared with the certificate.
+        // Since there is a stream already, the name is only compared with the certificate.
         host: checkedName(connection),
         user: connection.user ?? "",
         password: secrets.password ?? "",
@@ -53,7 +50,7 @@ export async function connectMysql(target: Target): Promise<{ client: Connection
             : { allowPublicKeyRetrieval: true }),
         connectTimeout: signInLimit,
         charset: "utf8mb4",
-        // The server can't ask for this machine's files. It counts the rows that an UPDATE finds, as other engines do.
+        // The server can't request files of this machine. For an UPDATE, it counts the rows found, as other engines do.
         flags: ["-LOCAL_FILES", "FOUND_ROWS"],
         multipleStatements: target.takesSeveral === true,
         connectAttributes: { program_name: "Pelquin" },

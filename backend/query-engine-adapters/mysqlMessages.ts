@@ -2,10 +2,10 @@ import type { Message, Place } from "../sessions/engineSession.ts";
 import { placeAt, placeOfWord, startOfLine } from "./places.ts";
 
 const syntaxError = 1064;
-/** The errors that name a column, table, database or routine of the statement first. */
+/** Errors whose first quoted name is a column, table, database or routine of the statement. */
 const namingErrors = new Set([1049, 1051, 1052, 1054, 1072, 1109, 1146, 1305]);
 
-/** The server tells a mistake by the text from there on, at most 80 characters of it, and the line. */
+/** Finds a syntax error, for which the server only gives the line and the text from there on (at most 80 characters). */
 function placeOfMistake(message: string, text: string): Place | undefined {
     const [, rest, line] = /'([^]*)'\D*(\d+)\D*$/.exec(message) ?? [];
     if (rest === undefined) {
@@ -19,7 +19,7 @@ function placeOfMistake(message: string, text: string): Place | undefined {
     return from < 0 ? undefined : placeAt(text, from);
 }
 
-/** What the server says of a statement's error. */
+/** Converts the error of a statement. */
 export function mysqlError(code: number, message: string, text: string): Message {
     let place: Place | undefined;
     if (code === syntaxError) {
@@ -32,14 +32,14 @@ export function mysqlError(code: number, message: string, text: string): Message
 
 const severities: Record<string, Message["severity"]> = { Note: "info", Warning: "warning", Error: "error" };
 
-/** A row of `SHOW WARNINGS`. */
+/** Converts a row of `SHOW WARNINGS`. */
 export const mysqlWarning = ([level = "", code = "", text = ""]: string[]): Message => ({
     severity: severities[level] ?? "warning",
     text,
     code,
 });
 
-/** What else the server tells of a change ("Rows matched: 5  Changed: 3  Warnings: 0"), if it says more than the count of rows. */
+/** Whether the server's summary of a change ("Rows matched: 5  Changed: 3  Warnings: 0") says more than the number of changed rows. */
 export function worthTelling(info: string): boolean {
     const figures = Object.fromEntries([...info.matchAll(/(\w+): (\d+)/g)].map(([, name = "", count]) => [name, Number(count)]));
     return figures.matched !== figures.Changed || figures.Duplicates! > 0 || figures.Skipped! > 0 || figures.Deleted! > 0;

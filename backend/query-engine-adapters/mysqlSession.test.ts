@@ -33,7 +33,7 @@ describe.runIf(server)("a MySQL session", () => {
     });
     afterAll(() => session.close());
 
-    test("each value comes as the server has it, with its type", async () => {
+    test("each value is read exactly as the server has it, with its type", async () => {
         const cases: [expression: string, type: string, kind: string, value: unknown][] = [
             ["cast(18446744073709551615 as unsigned)", "bigint unsigned", "number", "18446744073709551615"],
             [
@@ -75,7 +75,7 @@ describe.runIf(server)("a MySQL session", () => {
         expect(kinds.told).toMatchObject([{ rows: [row] }]);
     });
 
-    test("results, counts and messages come in order, and a mistake shows its place", async () => {
+    test("results, counts and messages arrive in order, and errors have a position", async () => {
         expect(await run("begin not atomic select 1; select 2; signal sqlstate '45000' set message_text = 'stop'; end")).toMatchObject({
             worked: false,
             told: [
@@ -103,7 +103,7 @@ describe.runIf(server)("a MySQL session", () => {
         }
     });
 
-    test("the session tells its state, and its texts stay whole whatever the script sets", async () => {
+    test("the session reports its state, and texts stay intact whatever the script sets", async () => {
         expect(session.server).toMatch(/^MariaDB \d+\.\d+\.\d+$/);
         expect([session.transaction(), session.database()]).toEqual(["none", "sessions"]);
         expect((await run("select @@net_write_timeout")).told).toMatchObject([{ rows: [["86400"]] }]);
@@ -123,7 +123,7 @@ describe.runIf(server)("a MySQL session", () => {
         expect(await run("select count(*) from notes")).toMatchObject({ told: [{ rows: [["3"]] }] });
     });
 
-    test("a full store lets the server rest, and a cancelled statement leaves the session as it was", async () => {
+    test("the server pauses while rows can't be stored, and a cancelled statement leaves the session unchanged", async () => {
         await run("create temporary table mine as select 1 a");
         let resting = false;
         let rowsWhileResting = 0;
@@ -143,7 +143,7 @@ describe.runIf(server)("a MySQL session", () => {
         expect(await run("select * from mine")).toMatchObject({ worked: true, told: [{ rows: [["1"]] }] });
     });
 
-    test("a read-only connection writes nothing", async () => {
+    test("a read-only connection can't write", async () => {
         const reader = await open({ readOnly: true, database: "sessions" });
         await run("create procedure counts() select count(*) from notes");
         expect(await recordRun(reader, "call counts()")).toMatchObject({ worked: true });
@@ -166,7 +166,7 @@ describe.runIf(server)("a MySQL session", () => {
         await reader.close();
     });
 
-    test("the server proves itself as the connection says", async () => {
+    test("the certificate is checked as the connection requires", async () => {
         const authorities = server!.certificate;
         for (const more of [{ tls: "encrypt" }, { authorities }, { authorities, serverName: certifiedName }] as const) {
             const secure = await open({ tls: "verify", ...more });
@@ -179,7 +179,7 @@ describe.runIf(server)("a MySQL session", () => {
         await expect(openMysqlSession({ connection, secrets: { password: "wrong" } }, () => {})).rejects.toThrow("Access denied");
     });
 
-    test("a session that the server ends is lost once, and whoever waits hears of it", async () => {
+    test("a session that the server ends is reported as lost once, and waiting calls fail", async () => {
         const reasons: string[] = [];
         const ended = await open({}, (why) => reasons.push(why));
         const waiting = expect(recordRun(ended, "select sleep(60)")).rejects.toThrow("The server ended the connection.");

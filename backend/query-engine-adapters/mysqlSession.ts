@@ -6,28 +6,34 @@ import { mysqlColumn, type MysqlColumn } from "./mysqlColumns.ts";
 import { connectMysql, watchEndOfResults } from "./mysqlDriver.ts";
 import { mysqlError, mysqlWarning, worthTelling } from "./mysqlMessages.ts";
 
-/** Bits of the state that the server sends with each answer. */
+/** Bits of the status that the server sends with each answer. */
 const inTransaction = 0x0001;
 const inReadOnlyTransaction = 0x2000;
 
-/** What would write in the very statement that allows it. What allows it for later ones is undone before them. */
+/**
+ * Matches statements that turn off the read-only mode and could write in the same statement. If an earlier one turned it off, the mode is
+ * turned on again before each statement.
+ */
 const writesAnyway = /\b(?:tx|transaction)_read_only\s*:?=/i;
 
-/** Statements that contain others, which could begin and commit a transaction that writes. */
+/** Compound statements, which could begin and commit a transaction that writes. */
 const compound = new Set(["begin", "if", "case", "for", "loop", "repeat", "while", "execute"]);
 const allowsWriting = /\bread\s+write\b/i;
-/** Finds a procedure that allows itself to write, as far as this user may read them. All are searched, since procedures call each other. */
+/**
+ * Finds a procedure that turns off the read-only mode, among those this user may read. All are searched, since procedures can call each
+ * other.
+ */
 const writingProcedures = `
     select concat(routine_schema, '.', routine_name) from information_schema.routines
     where routine_schema not in ('sys', 'mysql') and routine_definition regexp 'read[[:space:]]+write|_read_only' limit 1`;
 
-/** Tells a server from others behind the same address. */
+/** Identifies the server, since several may share an address. */
 const whichServer = "select concat(@@hostname, ':', @@port)";
 
-/** What the driver has beyond its types. */
+/** Properties that the driver's types leave out. */
 type Client = Connection & { serverStatus: number };
 
-/** The rows of a question of our own. */
+/** Runs a query of Pelquin's own and returns its rows. */
 const ask = (client: Connection, text: string): Promise<string[][]> =>
     new Promise((resolve, reject) => {
         client.query(text, (error, rows) => {
@@ -49,12 +55,12 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     const client = connected.client as Client;
     client.on("error", (error) => lifeline.lose(whyLost(connected.stream, error)));
     client.on("end", () => lifeline.lose(whyLost(connected.stream)));
-    // The server's own collation for this character set, which the sign-in can't ask for.
+    // Selects the server's default collation for this character set, which isn't possible during sign-in.
     await lifeline.whileAlive(ask(client, "set names utf8mb4"));
-    // In seconds: a client that lets the server rest for a minute would lose the connection and the rows that are left.
+    // In seconds. By default, a client that pauses the server for a minute would lose the connection and the remaining rows.
     await lifeline.whileAlive(ask(client, "set session net_write_timeout = 86400"));
     const [[version = "", initialDatabase] = []] = await lifeline.whileAlive(ask(client, "select version(), database()"));
-    // Not everything that speaks this protocol knows these names.
+    // Some servers that speak this protocol don't have these variables.
     const identify = async (connection: Connection): Promise<string | undefined> =>
         (await ask(connection, whichServer).catch(() => []))[0]?.[0];
     const identity = await lifeline.whileAlive(identify(client));
@@ -66,7 +72,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     let gaveRows = false;
     let cancelling: Promise<void> | undefined;
 
-    /** A script may change how its texts travel, but here they are characters already: anything less would lose some. */
+    /** Restores the character set if a script has changed it: with any other, some characters of the texts would be lost. */
     async function keepCharacters({ stateChanges }: ResultSetHeader): Promise<void> {
         const changes = Object.entries(stateChanges?.systemVariables ?? {});
         if (changes.some(([name, value]) => name.startsWith("character_set_") && value !== "utf8mb4")) {
@@ -82,7 +88,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
             }
         }
         if (counted > rows.length) {
-            const text = `The statement gave ${counted} warnings. The server keeps the first ${rows.length} (max_error_count).`;
+            const text = `The statement caused ${counted} warnings. The server keeps the first ${rows.length} (max_error_count).`;
             sink.message({ severity: "info", text });
         }
     }
@@ -143,12 +149,12 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
             result?.end("cut off");
         }
         if (isCountAsked && !failure && warnings > 0) {
-            // After SHOW WARNINGS it would be -1.
+            // SHOW WARNINGS would make ROW_COUNT() return -1.
             const what = warnings === 1 ? "a warning" : `${warnings} warnings`;
-            const why = "The text can't be read here, because the next statement asks for ROW_COUNT().";
-            sink.message({ severity: "warning", text: `The statement gave ${what}. ${why}` });
+            const why = "Reading the text would change ROW_COUNT(), which the next statement uses.";
+            sink.message({ severity: "warning", text: `The statement caused ${what}. ${why}` });
         } else if (failure || warnings > 0) {
-            // Its answer also tells whether the error ended the transaction.
+            // The answer to SHOW WARNINGS also shows whether the error ended the transaction.
             await lifeline.whileAlive(tellWarnings(sink, warnings, failure));
         }
         if (lastAnswer) {
@@ -157,10 +163,13 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         return !failure;
     }
 
-    /** The setting holds for each transaction that begins after it, unless a statement asks for another kind. */
+    /**
+     * Runs a statement in read-only mode. That mode applies to each transaction that begins afterwards, unless a statement asks for another
+     * one.
+     */
     async function sendReadOnly(statement: Statement, sink: Sink): Promise<boolean> {
         const refuse = (why: string): false => {
-            sink.message({ severity: "error", text: `This connection is read only, and ${why}` });
+            sink.message({ severity: "error", text: `This connection is read-only, and ${why}` });
             return false;
         };
         const { text } = statement;
@@ -171,20 +180,23 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         if (word === "call") {
             const [[procedure] = []] = await lifeline.whileAlive(ask(client, writingProcedures));
             if (procedure !== undefined) {
-                return refuse(`the procedure ${procedure} allows itself to write. So no procedure is called here.`);
+                return refuse(`the procedure ${procedure} could turn that off, so no procedures can be called.`);
             }
         }
         await lifeline.whileAlive(ask(client, "set session transaction read only"));
         const worked = await send(statement, sink);
         if ((client.serverStatus & (inTransaction | inReadOnlyTransaction)) === inTransaction) {
             await lifeline.whileAlive(ask(client, "rollback"));
-            sink.message({ severity: "error", text: "This connection is read only. The transaction that allowed writing has been ended." });
+            sink.message({
+                severity: "error",
+                text: "This connection is read-only. The transaction that allowed writing has been rolled back.",
+            });
             return false;
         }
         return worked;
     }
 
-    /** Takes a connection of its own, as this one is busy. */
+    /** Stops the query over a separate connection, since this one is busy. */
     async function killQuery(): Promise<void> {
         const { client: other } = await connectMysql(target);
         other.on("error", () => {});
@@ -205,7 +217,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
             return;
         }
         cancelled = true;
-        // Rows that keep coming would hold up the other connection for seconds.
+        // Incoming rows would delay the other connection by seconds.
         client.pause();
         cancelling = killQuery()
             .catch((error: Error) => {
@@ -226,7 +238,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
             gaveRows = false;
             try {
                 const worked = await (readOnly ? sendReadOnly : send)(statement, sink);
-                // A late request to stop must not hit the next statement.
+                // A late request to stop must not reach the next statement.
                 await cancelling;
                 return worked && !(cancelled && gaveRows);
             } finally {

@@ -1,4 +1,4 @@
-// Oracle's client behind our port, set so that it changes no value, and the one place that relies on its inner workings.
+// The Oracle driver, configured so that it changes no values. Everything that relies on its internals is here.
 import { AsyncLocalStorage } from "node:async_hooks";
 import { once } from "node:events";
 import type { Duplex } from "node:stream";
@@ -27,21 +27,22 @@ import {
 } from "./oracleValues.ts";
 import { singleText } from "./singleText.ts";
 
-/** How long the way to the server and the sign-in may take together, in seconds. */
+/** How long connecting and signing in may take together (s). */
 const signInLimit = 45;
-/** Rows that come with the answer to the query itself, before the first ones are asked for. */
+/** How many rows the server sends with its answer to the query, before any are requested. */
 const firstRows = 200;
 const outputLinesAtOnce = 500;
 const longestOutputLine = 32_767;
-/** Of a query inside of a row. */
+/** For a cursor in a cell. */
 const mostInnerRows = 1000;
 
-// Times come as dates of JavaScript, without their zone and all that is finer than a millisecond, unless their text is made here.
+// By default, the driver returns JavaScript dates, without the time zone and anything finer than a millisecond. This returns exact text
+// instead.
 BaseBuffer.prototype.parseOracleDate = function (bytes, _useLocalTime, useDbTz = false) {
     return oracleTimeText(bytes, useDbTz ? (this.caps?.dbTzOffset ?? this.caps?.dbTzRegion ?? 0) : undefined);
 };
 
-// The numbers in JSON are rounded right after they have been read as text.
+// The driver reads numbers in JSON as text, but then rounds them. This keeps the text.
 const numbersRead = new WeakMap<OsonDecoder, string>();
 const { parseOracleNumber } = BaseBuffer.prototype;
 OsonDecoder.prototype.parseOracleNumber = function (bytes) {
@@ -58,11 +59,11 @@ OsonDecoder.prototype[ofNodes] = function () {
     return typeof value === "number" && text !== undefined ? new ExactNumber(text) : value;
 };
 
-/** The sign-in that is under way; the driver would open its socket itself. */
+/** The sign-in in progress. It makes the driver use our connection to the server instead of opening its own socket. */
 interface SignIn {
     target: Target;
     stream?: Duplex;
-    /** The driver wraps errors in its own words. */
+    /** The original error, since the driver wraps errors in its own words. */
     refusal?: unknown;
 }
 const signIns = new AsyncLocalStorage<SignIn>();
@@ -72,7 +73,7 @@ NetworkTransport.prototype.ntConnect = async function ({ hostname, port }) {
     try {
         const { target } = signIn;
         const stream = await (this.originHost ? openStream(hostname, Number(port), target) : openServer(target));
-        // Whoever led the way here still listens, too.
+        // The driver would also remove the listeners of the code that opened the connection.
         stream.removeAllListeners = () => stream;
         signIn.stream = stream;
         this.stream = stream;
@@ -91,7 +92,7 @@ NetworkTransport.prototype.tlsConnect = async function (_context, stream) {
         socket: stream,
         checkServerIdentity: (host, certificate) => {
             const problem = trust.checkServerIdentity!(host, certificate);
-            // A server may pass on to another one, by its name.
+            // A server may redirect the client to another one, by name.
             return problem && this.originHost ? checkServerIdentity(this.hostName, certificate) : problem;
         },
     });
@@ -137,7 +138,7 @@ function columnOf({ name, dbTypeName = "", precision = 0, scale = 0, byteSize, i
     return { name, type, kind: isJson ? "json" : kind };
 }
 
-/** Asks for long texts and bytes as such: as objects of their own they would cost a round trip each. */
+/** Fetches long texts and bytes as plain values, since LOB objects would cost a round trip each. */
 function fetchAs({ dbType }: Described): { type: oracledb.DbType } | undefined {
     switch (dbType) {
         case oracledb.DB_TYPE_NUMBER:
@@ -152,7 +153,7 @@ function fetchAs({ dbType }: Described): { type: oracledb.DbType } | undefined {
     }
 }
 
-/** What the driver's objects have beyond their types. */
+/** Properties that the driver's types leave out. */
 interface OracleObject {
     fqn: string;
     isCollection: boolean;
@@ -161,7 +162,7 @@ interface OracleObject {
     getValues(): unknown[];
 }
 
-/** As the call that makes the object: `MDSYS.SDO_POINT_TYPE(1, 2, NULL)`. */
+/** Formats an object as its constructor call: `MDSYS.SDO_POINT_TYPE(1, 2, NULL)`. */
 function objectText(value: OracleObject): string {
     const parts = value.isCollection
         ? value.getValues().map((part) => [part, value.elementType] as const)
@@ -211,7 +212,7 @@ function cellOf(value: unknown, { dbType }: Described): Cell {
     }
 }
 
-/** Rows of a query inside of a row, and whether it has more. */
+/** Reads the rows of a cursor in a cell, and whether there are more. */
 async function readInnerRows(rows: oracledb.ResultSet<unknown[]>): Promise<{ text: string; hasMore: boolean }> {
     const inner = rowsOf(rows);
     const all = await inner.next(mostInnerRows + 1);
@@ -244,7 +245,7 @@ function rowsOf(rows: oracledb.ResultSet<unknown[]>): OracleRows {
     };
 }
 
-/** What a connect descriptor gives a meaning to. */
+/** Whether a text contains characters with a meaning in connect descriptors. */
 const hasSyntax = (text: string): boolean => /[()=\\"']/.test(text);
 
 function descriptor({ connection }: Target): string {
@@ -252,24 +253,24 @@ function descriptor({ connection }: Target): string {
     if (database === "" || hasSyntax(database)) {
         throw new ConnectError(
             "database",
-            database ? `No service can be named "${database}".` : "No service is named.",
-            "Give the name of the database's service.",
+            database ? `"${database}" isn't a valid service name.` : "The service name is missing.",
+            "Enter the service name of the database.",
         );
     }
     const limits = `(CONNECT_TIMEOUT=${signInLimit})(TRANSPORT_CONNECT_TIMEOUT=${signInLimit})`;
-    // The way to the server is ours: the driver must not look for its name.
+    // The stream to the server is opened by our own code, so the driver must not resolve a host name.
     const address = `(ADDRESS=(PROTOCOL=${tls === "off" ? "TCP" : "TCPS"})(HOST=127.0.0.1)(PORT=1521))`;
     return `(DESCRIPTION=${limits}${address}(CONNECT_DATA=(SERVICE_NAME=${database})))`;
 }
 
-/** The driver obeys these above what a connection says. */
+/** These variables would override the connection's settings. */
 function forgetEnvironment(): void {
     for (const name of ["ORA_SDTZ", "ORA_EDITION", "ORA_DEBUG_JDWP", "TNS_ADMIN"]) {
         delete process.env[name];
     }
 }
 
-/** The owner of the data dictionary may only sign in with a right beside the name: "sys as sysdba". */
+/** Accounts such as SYS have to sign in with a privilege after the name: "sys as sysdba". */
 function userOf({ connection: { user = "" } }: Target): { user: string; privilege?: number } {
     const [, name = user, right] = /^(.*?)\s+as\s+(sysdba|sysoper)$/i.exec(user) ?? [];
     return { user: name, ...(right && { privilege: right.toLowerCase() === "sysdba" ? oracledb.SYSDBA : oracledb.SYSOPER }) };
@@ -282,7 +283,7 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         ...userOf(target),
         password: target.secrets.password ?? "",
         connectString: descriptor(target),
-        // What a statement's columns are may change between two runs of the same text.
+        // The columns of a statement may change between two runs of the same text.
         stmtCacheSize: 0,
         program: "Pelquin",
     };
@@ -296,7 +297,7 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
                 .replace("host 127.0.0.1 port 1521", hostOf(target.connection).host);
             throw problem;
         });
-    // A login may lack the right to it.
+    // The login may not have the right to use DBMS_OUTPUT.
     const hasOutput = await connection.execute("begin dbms_output.enable(null); end;").then(
         () => true,
         () => false,
@@ -323,7 +324,7 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
                 const values = rows.flatMap((row) => row[at] ?? []);
                 return {
                     type: values[0] instanceof Uint8Array ? oracledb.DB_TYPE_RAW : oracledb.DB_TYPE_VARCHAR,
-                    // A longer value would fail all of them.
+                    // A longer value would make all rows fail.
                     maxSize: values.reduce((most, value) => Math.max(most, Buffer.byteLength(value)), 1),
                 };
             });

@@ -3,7 +3,7 @@ import type { OracleFailure } from "./oraclePort.ts";
 import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 
 const programDoesNotCompile = "ORA-06550";
-/** The session has ended, whatever its statement was. */
+/** Errors that mean that the session has ended, whatever the statement was. */
 const endOfSession = new Set(["ORA-00028", "ORA-01012", "ORA-02396", "ORA-03113", "ORA-03114", "ORA-03135", "NJS-500"]);
 
 export const endsOracleSession = ({ code = "" }: OracleFailure): boolean => endOfSession.has(code);
@@ -13,12 +13,12 @@ function placeIn(text: string, { code = "", message, offset = 0 }: OracleFailure
     if (code === programDoesNotCompile && line && column) {
         return placeAt(text, startOfLine(text, Number(line)) + Number(column) - 1);
     }
-    // Those that a statement of the script itself stands at name no program.
+    // In a PL/SQL block of the script itself, these lines name no program.
     const [, at] = /ORA-06512: at line (\d+)/.exec(message) ?? [];
     if (at) {
         return placeOfLine(text, Number(at));
     }
-    // Only for errors of syntax the place 0 is meant.
+    // Position 0 is only meaningful for syntax errors.
     return offset > 0 || code.startsWith("ORA-009") ? placeAt(text, Buffer.from(text).subarray(0, offset).toString().length) : undefined;
 }
 
@@ -26,7 +26,7 @@ export function oracleError(failure: OracleFailure, text: string): Message {
     const { code, message } = failure;
     const lines = message.split("\n").filter((line) => !line.startsWith("Help: "));
     if (code === programDoesNotCompile) {
-        // It only says where.
+        // The first line only contains the position.
         lines.shift();
     }
     const [first = message, ...more] = lines;
@@ -40,13 +40,13 @@ export function oracleError(failure: OracleFailure, text: string): Message {
     };
 }
 
-/** A program that the statement stores. */
+/** A program that the statement creates. */
 export interface StoredProgram {
-    /** Absent for the current schema. */
+    /** Undefined for the current schema. */
     owner?: string;
     name: string;
     type: string;
-    /** Where the server's copy of the text begins: it counts lines from there. */
+    /** Where the server's copy of the text begins. Its line numbers count from there. */
     start: number;
 }
 
@@ -67,7 +67,7 @@ export function storedProgram(text: string): StoredProgram | undefined {
     return { ...(owner && { owner: plain(owner) }), name: plain(own), type: type.toUpperCase().replace(/\s+/, " "), start: before.length };
 }
 
-/** The errors of a stored program, as the server keeps them. */
+/** Selects the errors of a stored program. */
 export const programErrors =
     "select line, position, attribute, text from all_errors where owner = nvl(:1, sys_context('USERENV', 'CURRENT_SCHEMA')) and name = :2 and type = :3 order by sequence";
 

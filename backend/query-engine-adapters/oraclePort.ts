@@ -1,47 +1,47 @@
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 
-/** Rows that wait at the server until they are asked for. */
+/** Rows that stay on the server until they are requested. */
 export interface OracleRows {
     columns: ResultColumn[];
-    /** None are the end. */
+    /** Returns an empty list at the end. */
     next(count: number): Promise<Cell[][]>;
-    /** How many rows were taken of each query inside of a row, if one of them had more. */
+    /** Returns how many rows were read of each cursor in a cell, if one of them had more. */
     innerLimit?(): number | undefined;
     close(): Promise<void>;
 }
 
 export interface OracleAnswer {
-    /** A query's rows, or what a program returned by DBMS_SQL.RETURN_RESULT. */
+    /** The rows of a query, or the results that a program returned with DBMS_SQL.RETURN_RESULT. */
     results: OracleRows[];
     changed: number;
-    /** The server has stored a program that doesn't compile. */
+    /** Whether the server has stored a program that doesn't compile. */
     isFaulty: boolean;
 }
 
-/** An error as the driver gives it. */
+/** An error as the driver reports it. */
 export interface OracleFailure extends Error {
-    /** "ORA-00942"; the driver's own begin with "NJS". */
+    /** "ORA-00942"; the driver's own codes begin with "NJS". */
     code?: string;
-    /** Where in the statement, in bytes of UTF-8 from 0; also 0 where there is no place. */
+    /** The position in the statement, in bytes of UTF-8 from 0; also 0 if there is none. */
     offset?: number;
 }
 
 export type OracleValue = string | Uint8Array | null;
 
-/** All that a session asks of Oracle's client. */
+/** The parts of the Oracle driver that a session uses. */
 export interface OraclePort {
     version: string;
-    /** The server's number of the session. */
+    /** The server's number for the session. */
     number: string;
     execute(text: string, parameters?: (string | number | null)[]): Promise<OracleAnswer>;
-    /** Executes a statement for each row of values, and answers what is said of those that fail. All others are done. */
+    /** Executes a statement for each row of values, and returns the errors of those that fail. All other rows are processed. */
     executeMany(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;
-    /** What programs have written by DBMS_OUTPUT since the last time. */
+    /** Returns what programs have written with DBMS_OUTPUT since the last call. */
     readOutput(): Promise<string[]>;
     inTransaction(): boolean;
     schema(): string | undefined;
     ping(): Promise<void>;
-    /** What runs now then fails with ORA-01013. */
+    /** Makes the running call fail with ORA-01013. */
     interrupt(): Promise<void>;
     close(): Promise<void>;
 }

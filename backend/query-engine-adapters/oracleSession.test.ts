@@ -19,7 +19,7 @@ import { daysText, jsonText, oracleNumberText, yearsText } from "./oracleValues.
 const ends: (() => unknown)[] = [];
 afterAll(() => ends.forEach((end) => end()));
 
-/** What the driver reads when a server sends these bytes. */
+/** Creates the driver's buffer for bytes received from a server. */
 function received(...bytes: number[]): GrowableBuffer {
     const buffer = new GrowableBuffer();
     buffer.writeBytesWithLength(Buffer.from(bytes));
@@ -28,7 +28,7 @@ function received(...bytes: number[]): GrowableBuffer {
     return buffer;
 }
 
-test("the driver reads each value as the server has it", () => {
+test("the driver reads each value exactly as the server has it", () => {
     const day = [120, 124, 2, 29];
     const nanoseconds = [0x07, 0x5b, 0xcd, 0x15];
     const times: [bytes: number[], text: string][] = [
@@ -39,7 +39,7 @@ test("the driver reads each value as the server has it", () => {
         [[...day, 24, 60, 60, 0x1d, 0xcd, 0x65, 0x00], "2024-02-29 23:59:59.5"],
         [[...day, 24, 1, 31, ...nanoseconds, 25, 90], "2024-03-01 04:30:30.123456789 +05:30"],
         [[...day, 1, 1, 1, 0, 0, 0, 0, 12, 60], "2024-02-28 16:00:00 -08:00"],
-        // The zone is a region.
+        // This time zone is a region.
         [[...day, 24, 1, 31, 0, 0, 0, 0, 0x81, 0x9c], "2024-02-29 23:00:30 +00:00"],
     ];
     for (const [bytes, text] of times) {
@@ -59,7 +59,7 @@ test("the driver reads each value as the server has it", () => {
     for (const [bytes, text] of numbers) {
         expect(oracleNumberText(received(...bytes).readOracleNumber())).toBe(text);
     }
-    // A JSON value that is a number: its head, and a node whose number has a length of its own.
+    // A JSON number: a header, then a node with the length of the number and its bytes.
     const json = Buffer.from([0xff, 0x4a, 0x5a, 1, 0, 0x10, 0, 13, 0x34, largest.length, ...largest]);
     expect(jsonText(new OsonDecoder(json).decode())).toBe("18446744073709551615");
     expect(jsonText({ a: [1.5, null, "it's \"\n"], b: {} })).toBe('{"a":[1.5,null,"it\'s \\"\\n"],"b":{}}');
@@ -76,7 +76,7 @@ const rowsOf = (...rows: Cell[][]): OracleRows => ({
 const failure = (code: string, message: string, offset = 0): OracleFailure =>
     Object.assign(new Error(`${code}: ${message}`), { code, offset });
 
-/** A session whose server answers as the test says. */
+/** Creates a session with the given answers of the server. */
 function sessionOf(answers: (text: string, parameters?: unknown[]) => Partial<OracleAnswer>, port: Partial<OraclePort> = {}) {
     return createOracleSession(
         {
@@ -96,7 +96,7 @@ function sessionOf(answers: (text: string, parameters?: unknown[]) => Partial<Or
     );
 }
 
-test("results, output and errors come in order, and a mistake shows its place", async () => {
+test("results, output and errors arrive in order, and errors have a position", async () => {
     const program = "create or replace procedure hr.pay is\nbegin\n  nope;\nend;";
     const session = sessionOf(
         (text, parameters) => {
@@ -143,7 +143,7 @@ test("results, output and errors come in order, and a mistake shows its place", 
     expect(await marked(program, 0)).toEqual([undefined, "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
 });
 
-test("a full store lets the rows wait, and a cancel ends them", async () => {
+test("reading pauses while rows can't be stored, and a cancel ends it", async () => {
     let asked = 0;
     const endless: OracleRows = {
         ...rowsOf(),
@@ -204,7 +204,7 @@ async function listen(server: Server): Promise<Server> {
     return server;
 }
 
-/** A listener that knows no such service. */
+/** Answers like a listener that doesn't know the service. */
 function refuse(socket: Socket): void {
     socket
         .on("error", () => {})
@@ -219,7 +219,7 @@ function refuse(socket: Socket): void {
         });
 }
 
-test("the real driver takes our way to the server, and the server proves itself as the connection says", async ({ skip }) => {
+test("the real driver uses our connection to the server and checks the certificate as required", async ({ skip }) => {
     skip(!hasOpenssl, "openssl is not installed");
     await expect(connectTo(await listen(createServer(refuse)))).rejects.toThrow(
         /Service "shop" is not registered with the listener at 127\.0\.0\.1\.$/,
@@ -231,7 +231,7 @@ test("the real driver takes our way to the server, and the server proves itself 
         closed.close(resolve);
     });
     await expect(connectTo(await listen(createServer()), { port })).rejects.toThrow(`Nothing is listening at 127.0.0.1:${port}.`);
-    await expect(connectTo(await listen(createServer()), { database: "x)(HOST=evil" })).rejects.toThrow("No service can be named");
+    await expect(connectTo(await listen(createServer()), { database: "x)(HOST=evil" })).rejects.toThrow("isn't a valid service name");
 
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     ends.push(() => rmSync(folder, { recursive: true }));

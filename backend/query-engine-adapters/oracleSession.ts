@@ -4,19 +4,19 @@ import { Lifeline, whyLost } from "./lifeline.ts";
 import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
 import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oraclePort.ts";
 
-/** The first rows are there with the answer; then each question costs a round trip. */
+/** The first rows arrive with the answer; after that, each request costs a round trip. */
 const firstRows = 200;
 const rowsAtOnce = 2000;
 
 export interface OracleSession extends EngineSession {
-    /** Runs a statement for each row of values, and answers what is said of those that fail. All others are in. */
+    /** Runs a statement for each row of values, and returns the errors of those that fail. All other rows are inserted. */
     insertRows(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;
 }
 
 export function createOracleSession(port: OraclePort, lifeline: Lifeline): OracleSession {
     let isRunning = false;
     let isCancelled = false;
-    /** Whether a cancel has kept rows or results back. */
+    /** Whether rows or results are missing because of a cancel. */
     let isCutOff = false;
 
     async function giveRows(rows: OracleRows, sink: Sink): Promise<void> {
@@ -45,7 +45,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         }
         const limit = rows.innerLimit?.();
         if (limit !== undefined) {
-            const text = `A query inside of a row has more than ${limit} rows. Only its first ${limit} were read.`;
+            const text = `A cursor in a row has more than ${limit} rows. Only the first ${limit} were read.`;
             sink.message({ severity: "warning", text });
         }
     }
@@ -61,7 +61,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
             sink.message(programError(error.map(String), text, program!));
         }
         if (errors.length === 0) {
-            sink.message({ severity: "warning", text: "The program is stored, but doesn't compile. SHOW ERRORS tells why." });
+            sink.message({ severity: "warning", text: "The program was stored, but doesn't compile. Run SHOW ERRORS to see why." });
         }
     }
 
@@ -78,7 +78,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         }
     }
 
-    /** A late request to stop hits this question in place of the statement. */
+    /** A late request to stop hits this query instead of the next statement. */
     async function readOutput(triesLeft = 1): Promise<string[]> {
         try {
             return await lifeline.whileAlive(port.readOutput());
@@ -103,7 +103,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
                 throw error;
             }
         }
-        // What a program wrote before its error explains that.
+        // The program's output before the error may explain it.
         const output = await readOutput();
         if (output.length > 0) {
             sink.message({ severity: "info", text: output.join("\n") });

@@ -1,4 +1,4 @@
-// Oracle's values as exact text, from their bytes on the wire or from what the driver makes of them.
+// Converts Oracle's values to exact text, from their bytes on the wire or from the driver's objects.
 
 const two = (value: number): string => String(value).padStart(2, "0");
 
@@ -8,9 +8,9 @@ function offsetText(minutes: number): string {
 }
 
 /**
- * DATE has 7 bytes, TIMESTAMP 11 unless its fraction is 0. With a zone it has 13 and is kept in UTC; a zone that is a region
- * comes as a bare number, so that such a time is given in UTC. `databaseZone` is that of a TIMESTAMP WITH LOCAL TIME ZONE: in
- * minutes, or a region's name.
+ * DATE has 7 bytes; TIMESTAMP has 11 unless its fraction is 0. With a time zone it has 13 and is stored in UTC; if the zone is a region,
+ * only its number is sent, so the time is shown in UTC. `databaseZone` is the time zone of a TIMESTAMP WITH LOCAL TIME ZONE: minutes, or
+ * the name of a region.
  */
 export function oracleTimeText(bytes: Buffer, databaseZone?: number | string): string {
     const [century = 0, year = 0, month = 1, day = 1, hour = 1, minute = 1, second = 1] = bytes;
@@ -31,10 +31,10 @@ export function oracleTimeText(bytes: Buffer, databaseZone?: number | string): s
     return `${date} ${clock}${fraction}${suffix}`;
 }
 
-/** The driver writes one half as ".5". */
+/** The driver writes 0.5 as ".5". */
 export const oracleNumberText = (text: string): string => text.replace(/^(-?)\./, "$10.");
 
-/** A number inside of JSON, which would be rounded as one of JavaScript. */
+/** A number in JSON, which would be rounded as a JavaScript number. */
 export class ExactNumber {
     readonly text: string;
     constructor(text: string) {
@@ -42,7 +42,7 @@ export class ExactNumber {
     }
 }
 
-/** The text of a decoded JSON value. Times stand in it as texts, bytes as hexadecimal digits. */
+/** Formats a decoded JSON value. Times become strings, and bytes strings of hexadecimal digits. */
 export function jsonText(value: unknown): string {
     if (value instanceof ExactNumber) {
         return value.text;
@@ -70,7 +70,7 @@ export interface DaysAndTime {
     hours: number;
     minutes: number;
     seconds: number;
-    /** Nanoseconds. */
+    /** In nanoseconds. */
     fseconds: number;
 }
 

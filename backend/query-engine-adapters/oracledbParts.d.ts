@@ -1,8 +1,8 @@
-// The inner parts of the driver that `oracleDriver.ts` relies on; its own types leave them out.
+// The internals of the driver that `oracleDriver.ts` relies on. The driver's own types leave them out.
 
 declare module "oracledb/lib/impl/datahandlers/buffer.js" {
     export class BaseBuffer {
-        /** What the server has told of itself. */
+        /** What the server reported about itself. */
         caps?: { dbTzOffset: number | null; dbTzRegion: string | null };
         parseOracleDate(bytes: Buffer, useLocalTime?: boolean, useDbTz?: boolean): unknown;
         parseOracleNumber(bytes: Buffer): string;
@@ -38,7 +38,7 @@ declare module "oracledb/lib/thin/sqlnet/ntTcp.js" {
         stream: Duplex;
         connStream: Duplex;
         connected: boolean;
-        /** Where the server that has passed the client on to another one is. */
+        /** The address of the server that redirected the client to another one. */
         originHost?: string;
         hostName: string;
         ntConnect(address: Address): Promise<void>;

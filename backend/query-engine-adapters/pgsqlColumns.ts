@@ -10,7 +10,7 @@ export interface PgsqlField {
 export interface PgsqlType {
     /** As `format_type` writes it, without a length. */
     name: string;
-    /** The type's own name; extensions put theirs into any schema. */
+    /** The type's own name without a schema, since extensions may be installed in any schema. */
     ownName: string;
 }
 
@@ -36,7 +36,7 @@ const kinds: Record<string, ValueKind> = {
     geography: "spatial",
 };
 
-/** What a type's modifier says, as the server would write it; -1 says nothing. */
+/** Formats a type's modifier as the server does. */
 function lengthOf(ownName: string, modifier: number): string {
     switch (ownName) {
         case "varchar":
@@ -44,7 +44,7 @@ function lengthOf(ownName: string, modifier: number): string {
             return `(${modifier - 4})`;
         case "numeric": {
             const scale = (modifier - 4) & 0x7ff;
-            // Eleven bits with a sign.
+            // Eleven bits, signed.
             return `(${(modifier - 4) >> 16},${scale > 1000 ? scale - 2048 : scale})`;
         }
         case "bit":
@@ -65,20 +65,20 @@ export function pgsqlColumn({ name, dataTypeID, dataTypeModifier }: PgsqlField, 
         return { name, type: `type ${dataTypeID}`, kind: "text" };
     }
     const length = dataTypeModifier < 0 ? "" : lengthOf(type.ownName, dataTypeModifier);
-    // "timestamp(3) with time zone", but "character varying(20)".
+    // The length goes before "with time zone", as in "timestamp(3) with time zone", otherwise at the end.
     const written = type.name.replace(/(?= with(?:out)? time zone$)|$/, length);
     return { name, type: written, kind: kinds[type.ownName] ?? "text" };
 }
 
 const fromHex = (digits: string): Cell => Buffer.from(digits, "hex");
 
-/** How a column's text becomes what it means; nothing for those that are kept as they come. */
+/** Returns a function that converts a column's text, or undefined if the text stays as it is. */
 export function pgsqlReader({ kind }: ResultColumn): ((text: string) => Cell) | undefined {
     switch (kind) {
         case "boolean":
             return (text) => (text === "t" ? "true" : "false");
         case "binary":
-            // A script may have asked for the old form, which has no such beginning.
+            // A script may have selected the old format, which has no such prefix.
             return (text) => (text.startsWith("\\x") ? fromHex(text.slice(2)) : text);
         case "spatial":
             return fromHex;

@@ -8,14 +8,14 @@ export interface PgsqlNotice {
     detail?: string | undefined;
     hint?: string | undefined;
     where?: string | undefined;
-    /** Counted in code points from 1. */
+    /** In code points, from 1. */
     position?: string | undefined;
     internalQuery?: string | undefined;
 }
 
 const word = /^(?:[\p{L}\p{N}_$]+|"[^"]*"?|'[^']*'?|[^\s])/u;
 
-/** Where an error stands: from the place that the server tells to the end of the word there. */
+/** Returns the position of an error: from the server's position to the end of the word there. */
 function placeIn(text: string, position: string): Message["place"] {
     const from = [...text].slice(0, Number(position) - 1).join("").length;
     return { from, to: from + (word.exec(text.slice(from))?.[0].length ?? 0) };
@@ -23,13 +23,13 @@ function placeIn(text: string, position: string): Message["place"] {
 
 const cancelled = "57014";
 
-/** Whether the server ends the session with this error. */
+/** Whether the server ends the session after this error. */
 export const isFatal = ({ severity = "" }: PgsqlNotice): boolean => severity === "FATAL" || severity === "PANIC";
 
 export function pgsqlMessage(notice: PgsqlNotice, statement: string): Message {
     const { message = "", severity = "ERROR", code, detail, hint, where, position, internalQuery } = notice;
     const isError = /^(ERROR|FATAL|PANIC)$/.test(severity);
-    // Of a parameter it tells nothing but the number.
+    // For an error in a parameter, the server only reports its number.
     const place = isError && !where?.startsWith("unnamed portal parameter") && where;
     const more = [detail, hint, internalQuery && `In: ${internalQuery}`, place].filter(Boolean).join("\n");
     return {

@@ -30,7 +30,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
 
     const told = async (statement: string | Statement, by = session) => (await recordRun(by, statement)).told;
 
-    test("what a statement tells comes in its order, and the session goes on after an error", async () => {
+    test("a statement's results and messages arrive in order, and the session continues after an error", async () => {
         expect(session.server).toMatch(/^PostgreSQL \d/);
         expect(await told("create temp table t(a int, b text)")).toEqual([]);
         expect(await told({ text: "copy t from stdin", rows: "1\ta\n2\t\\N\n" })).toEqual([{ changed: 2 }]);
@@ -47,7 +47,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("")).toEqual([]);
     });
 
-    test("types have the server's names, also new ones after their first use", async () => {
+    test("types have the server's names, including new types after their first use", async () => {
         await told("create type feeling as enum ('ok')");
         await told("select 'ok'::feeling");
         const [result] = await told(
@@ -68,7 +68,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("select 'ü😀'")).toMatchObject([{ rows: [["ü😀"]] }]);
     });
 
-    test("the state of the transaction is known, and a cancel leaves it", async () => {
+    test("the session reports its transaction's state, and a cancel doesn't change it", async () => {
         await told("begin");
         expect(session.transaction()).toBe("open");
         const sleeping = recordRun(session, "select pg_sleep(60)");
@@ -80,7 +80,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("select count(*) from t")).toMatchObject([{ rows: [["2"]] }]);
     });
 
-    test("rows wait while the store is busy", async () => {
+    test("reading pauses while rows can't be stored", async () => {
         let mostWhileBusy = 0;
         let isBusy = false;
         const busy = (row: number): Promise<void> | undefined => {
@@ -101,7 +101,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(mostWhileBusy).toBeLessThan(2000);
     });
 
-    test("nothing that a read-only session runs changes anything", async () => {
+    test("a read-only session can't change anything", async () => {
         await told("create table kept(n int)");
         await told("create sequence numbers");
         await told(
@@ -142,7 +142,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("select (select count(*) from kept), (select is_called from numbers)")).toMatchObject([
             { rows: [["0", "false"]] },
         ]);
-        // Its own transactions, settings and warnings are as in any session.
+        // The script's own transactions, settings and warnings work as in any session.
         expect(await told("begin isolation level repeatable read", reader)).toEqual([]);
         expect(reader.transaction()).toBe("open");
         expect(await told("commit", reader)).toEqual([]);
@@ -151,7 +151,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         await reader.close();
     });
 
-    test("environment variables don't lead elsewhere", async () => {
+    test("environment variables don't change the connection", async () => {
         Object.assign(process.env, { PGDATABASE: "nowhere", PGOPTIONS: "-c work_mem=1MB" });
         const other = await open();
         expect(other.database()).toBe("postgres");
@@ -168,7 +168,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         await checked.close();
     });
 
-    test("a session that the server ends is lost with its reason, idle or busy", async () => {
+    test("a session that the server ends is reported as lost with the reason, idle or busy", async () => {
         for (const isBusy of [false, true]) {
             const doomed = await open();
             const running = isBusy ? expect(recordRun(doomed, "select pg_sleep(60)")).rejects.toThrow("terminating") : undefined;

@@ -166,7 +166,7 @@ class PgsqlSession implements EngineSession {
             await this.ask("set client_encoding to utf8");
             sink.message({
                 severity: "warning",
-                text: "client_encoding has been set back to UTF8: Pelquin can't read any other encoding.",
+                text: "client_encoding has been reset to UTF8: Pelquin can't read any other encoding.",
             });
         }
     }

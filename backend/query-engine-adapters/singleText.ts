@@ -1,4 +1,4 @@
-/** A number of 32 bits in the fewest digits that give it again. */
+/** Formats a 32-bit number with the fewest digits that still identify it. */
 export function singleText(value: number): string {
     for (let digits = 6; digits < 9; digits++) {
         const short = Number(value.toPrecision(digits));

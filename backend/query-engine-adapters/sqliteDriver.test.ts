@@ -4,7 +4,7 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
 import { iterateRows } from "./sqliteDriver.ts";
 
-test("rows go on coming after their statement would have been collected as garbage", async () => {
+test("rows can still be read after the garbage collector has run", async () => {
     setFlagsFromString("--expose-gc");
     const collect = runInNewContext("gc") as () => void;
     const database = new DatabaseSync(":memory:", { returnArrays: true });
@@ -15,7 +15,7 @@ test("rows go on coming after their statement would have been collected as garba
     for (let round = 0; round < 3; round++) {
         collect();
         await new Promise(setImmediate);
-        // Others take the place of what was freed.
+        // Other statements reuse the freed memory.
         Array.from({ length: 500 }, (_, at) => database.prepare(`select ${at}`).get());
     }
     expect([...found, ...rows]).toEqual([[1], [2], [3]]);

@@ -1,12 +1,12 @@
-// What relies on the inner workings of SQLite's driver.
+// Everything that relies on the internals of the SQLite driver.
 import type { StatementSyncInstance } from "@photostructure/sqlite";
 
-/** By the rows that are read from them. */
+/** The statement of each iterator. */
 const statements = new WeakMap<object, StatementSyncInstance>();
 
 /**
- * Runs a statement and gives its rows one by one. The driver's own iterator doesn't hold its statement: once that is collected as
- * garbage, the next row is read from freed memory.
+ * Runs a statement and returns its rows one by one. The driver's own iterator doesn't keep a reference to its statement: once that is
+ * garbage-collected, the next row would be read from freed memory.
  */
 export function iterateRows<Row>(
     statement: StatementSyncInstance,

@@ -8,19 +8,19 @@ import type { Cell, EngineSession, Message, OpenSession, ResultColumn, Sink, Val
 import { changesData } from "./firstWord.ts";
 import { iterateRows } from "./sqliteDriver.ts";
 
-/** How long a statement waits for another program's lock (ms). Nothing can be cancelled meanwhile. */
+/** How long a statement waits for another program's lock (ms). It can't be cancelled during that time. */
 const lockPatience = 1000;
 /** How long to search for the position of an unknown name (ms). */
 const searchLimit = 50;
-/** How long rows are read (ms) before a cancel can come in between. */
+/** How long rows are read without a break (ms). A cancel can only take effect in a break. */
 const turn = 10;
 
 type Value = string | number | bigint | Uint8Array | null;
 
 export interface SqliteSession extends EngineSession {
-    /** Runs a statement for each row of values, and answers what is said of the rows that break a constraint. */
+    /** Runs a statement for each row of values, and returns the reasons for the rows that were refused. */
     runForRows(text: string, rows: Iterable<Value[]>): { row: number; why: string }[];
-    /** Lets the tables be written in which virtual ones keep their rows. */
+    /** Allows writes to the tables in which virtual tables store their rows. */
     allowShadowTables(): void;
 }
 
@@ -28,14 +28,14 @@ interface SqliteError extends Error {
     errcode?: number;
 }
 
-/** Nothing but comments and ends of statements. */
+/** Whether a text consists only of comments and semicolons. */
 const isBlank = (text: string): boolean => /^(?:\s|;|--.*(?:\n|$)|\/\*[^*]*(?:\*(?!\/)[^*]*)*(?:\*\/|$))*$/.test(text);
 
-/** What an authorizer is asked, and how it refuses. */
+/** SQLite's codes for authorizers: the action of attaching a file. */
 const attachesFile = 24;
-/** A mere query reads columns, selects, calls functions and repeats itself. */
+/** The actions of a plain query: reading columns, selecting, calling functions and recursion. */
 const queryActions = new Set([20, 21, 31, 33]);
-/** A pragma with a value is a setting, which may lock the file for everybody, unless it only tells about what it is given. */
+/** A pragma with a value is a setting, which may lock the file for everyone, unless the value is only the subject of a question. */
 const usesPragma = 19;
 const isQuestion = (pragma: string | null, value: string | null): boolean =>
     value === null
@@ -43,13 +43,13 @@ const isQuestion = (pragma: string | null, value: string | null): boolean =>
         : /_(?:x?info|list|check)$/i.test(pragma ?? "");
 const [allowed, refused] = [0, 1];
 
-/** Of the extended codes only the last byte counts. */
+/** Extended codes contain the basic code in their last byte. */
 const codes = { busy: 5, tooBig: 18, constraint: 19, mismatch: 20, notADatabase: 26 };
 const isCode = (error: unknown, code: number): boolean => ((error as SqliteError).errcode ?? 0) % 256 === code;
 
 /**
- * The driver holds a closed database until its statements are collected, so none is kept. Only then are its files put in order: what others
- * copy would lack the latest changes until somebody else has opened it.
+ * Collects the session's statements. The driver only closes the database file when they are gone, and only then is the write-ahead log
+ * merged into it. Until that happens, a copy of the file would miss the latest changes.
  */
 async function collectStatements(): Promise<void> {
     setFlagsFromString("--expose-gc");
@@ -57,7 +57,7 @@ async function collectStatements(): Promise<void> {
     await new Promise(setImmediate);
 }
 
-/** A number with a fraction is told from a whole one by its text, too. */
+/** Writes REAL values with a decimal point, so that they can be distinguished from integers. */
 function textOfNumber(value: number): string {
     const text = String(value);
     return /^-?\d+$/.test(text) ? `${text}.0` : text;
@@ -70,10 +70,10 @@ const cellOf = (value: Value): Cell =>
           ? textOfNumber(value)
           : String(value);
 
-/** What columns of shapes are declared as in the two forms that SQLite has for them. */
+/** The declared types of columns with shapes, in both formats that SQLite has for them. */
 const shapeType = /^(?:geometry|point|linestring|polygon|multipoint|multilinestring|multipolygon|geometrycollection|geomcollection)$/i;
 
-/** A column's declared type is a hint only, and an expression has none: then the first value tells. */
+/** A column's declared type is only a hint, and an expression has none, so the first value decides. */
 function kindOf(type: string, first: Value | undefined): ValueKind {
     if (typeof first === "string") {
         const [kind] = /json|datetime|timestamp|date|time/i.exec(type) ?? [];
@@ -152,19 +152,20 @@ async function readRows(statement: StatementSyncInstance, parameters: Value[], s
 
 export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<SqliteSession> = async ({ connection, onlyQueries }) => {
     const { file = "", readOnly = false } = connection;
-    // The driver would make a new database of a mistyped name.
+    // If the name is mistyped, the driver would create a new database.
     if (!existsSync(file)) {
         throw Object.assign(new Error(`There is no file ${file}.`), { code: "ENOENT" });
     }
     watchParent();
-    // As in SQLite's own console. Scripts that drop a table and make it anew count on it: otherwise rows elsewhere would go with it.
+    // Off, as in SQLite's own console. Scripts that drop a table and recreate it rely on that: otherwise rows in other tables would be
+    // deleted too.
     const database = new DatabaseSync(file, { readOnly, timeout: lockPatience, enableForeignKeyConstraints: false });
     if (onlyQueries) {
         database.setAuthorizer((action, name, value) =>
             queryActions.has(action) || (action === usesPragma && isQuestion(name, value)) ? allowed : refused,
         );
     } else if (readOnly) {
-        // VACUUM INTO writes a copy into a new file all the same.
+        // VACUUM INTO would still write a copy into a new file.
         database.setAuthorizer((action, path) =>
             action === attachesFile && path !== null && !(existsSync(path) && statSync(path).size > 0) ? refused : allowed,
         );
@@ -184,7 +185,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
     }
     let cancelled = new AbortController();
 
-    /** Rows changed until now with those of triggers, and by the last statement without them. */
+    /** Returns the number of rows changed so far, including those by triggers, and by the last statement alone. */
     const countChanges = (): number[] => (prepare("select total_changes(), changes()").get() as bigint[]).map(Number);
 
     async function runOne(
@@ -201,7 +202,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             statement.run(...parameters);
         }
         const [after, own] = countChanges();
-        // The triggers of a view do all of its work.
+        // For a view, its triggers make all the changes.
         const changed = after === before ? 0 : own! || after! - before!;
         if (changed > 0 || (statement.columns().length === 0 && changesData(text))) {
             sink.changed(changed);
@@ -228,11 +229,11 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             const { signal } = cancelled;
             let rest = text;
             try {
-                // The driver runs the first statement of a text and passes over the others.
+                // The driver runs the first statement of a text and ignores the others.
                 while (!isBlank(rest) && !signal.aborted) {
                     const statement = prepare(rest);
                     const own = statement.expandedSQL ?? rest;
-                    // With parameters it isn't the text itself.
+                    // With parameters, this differs from the statement's own text.
                     const length = rest.startsWith(own) ? own.length : rest.length;
                     await runOne(statement, rest, parameters, sink, signal);
                     rest = rest.slice(length);
@@ -256,10 +257,10 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             for (const values of rows) {
                 try {
                     if (Number(statement.run(...values).changes) === 0) {
-                        refused.push({ row, why: "A trigger kept this row out, or put it elsewhere" });
+                        refused.push({ row, why: "A trigger rejected this row or stored it elsewhere" });
                     }
                 } catch (error) {
-                    // A trigger may end the whole transaction, and each further row would stay.
+                    // A trigger may end the whole transaction. The rows after that would then be committed one by one.
                     const isEnded = isTransaction && !database.isTransaction;
                     if (isEnded || ![codes.constraint, codes.mismatch, codes.tooBig].some((code) => isCode(error, code))) {
                         throw error;
