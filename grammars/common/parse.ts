@@ -1,7 +1,7 @@
 import { BaseErrorListener, CharStream, type Lexer, type ParserRuleContext, type Token } from "antlr4ng";
 import { utf16Offsets } from "./offsets.ts";
 import type { ScriptParser } from "./scriptParser.ts";
-import { ScriptRecovery } from "./scriptRecovery.ts";
+import { ScriptRecovery, TooManyErrors } from "./scriptRecovery.ts";
 import { ScriptTokens } from "./scriptTokens.ts";
 import { complaintAbout } from "./syntaxMessages.ts";
 
@@ -28,9 +28,7 @@ export interface ParsedScript<Tree extends ParserRuleContext = ParserRuleContext
 const tooDeep = "The statement is nested too deeply to be parsed; take out a part of it, for example into a variable or a view.";
 
 /** More errors than anybody reads. A pasted log has thousands, and each costs time. */
-export const mostErrors = 1000;
-
-class TooManyErrors extends Error {}
+const mostErrors = 1000;
 
 class ErrorCollector extends BaseErrorListener {
     private readonly errors: ScriptError[];
@@ -63,6 +61,18 @@ class ErrorCollector extends BaseErrorListener {
             column: start - this.offsetOf(first - column),
         });
     }
+}
+
+/** So many brackets that nothing closes let each prediction behind them take long. */
+const mostOpenBrackets = 100;
+
+function hasTooManyBrackets({ predictor, tokens }: ScriptParser): boolean {
+    const { openingBracket, closingBracket } = predictor.foresight.grammar.landmarks;
+    let open = 0;
+    for (const type of tokens.types) {
+        open += type === openingBracket ? 1 : type === closingBracket && open > 0 ? -1 : 0;
+    }
+    return open > mostOpenBrackets;
 }
 
 /** The characters of a text. The runtime would put them into a list first, one by one. */
@@ -102,6 +112,11 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
         parser.removeErrorListeners();
         parser.addErrorListener(collector);
         parser.errorHandler = new ScriptRecovery(parser);
+        if (hasTooManyBrackets(parser)) {
+            const end = tokens.get(tokens.size - 1);
+            collector.add(parser, end, end.line, end.column, "Unexpected end of the script.");
+            return withoutTree();
+        }
         return { tree: entry(parser), tokens, parser, errors, offsetOf };
     } catch (error) {
         if (parser && error instanceof RangeError) {

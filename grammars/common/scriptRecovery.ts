@@ -18,6 +18,12 @@ import { syntaxMessage } from "./syntaxMessages.ts";
 /** So close behind an error, the next one most likely comes from it; behind each further one of a statement, twice as far. */
 const tokensBetweenErrors = 5;
 
+/** Some tenths of a second. Only thousands of mistakes, each inside the one before, come to so many. */
+const mostPassed = 5_000_000;
+
+/** Nobody would read what else is wrong with a text. */
+export class TooManyErrors extends Error {}
+
 /** Where the caller of a rule goes on behind it. */
 const followOf = (atn: ATN, call: number): ATNState => (atn.states[call]!.transitions[0] as RuleTransition).followState;
 
@@ -30,6 +36,10 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     private tokensNeeded = tokensBetweenErrors;
     /** Whether no mistake is left that anything here would have to remember. */
     private isCalm = true;
+    /** Where to go on behind a mistake, by the calls of the open rules. */
+    private readonly recoverySets = new Map<string, IntervalSet>();
+    /** How many open rules all searches for a way on have passed. */
+    private passed = 0;
     /** Whether a list goes on at a state, as far as anybody asked. */
     private readonly lists: boolean[];
 
@@ -109,10 +119,21 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         const calls = new Set<number>();
         for (let rule = parser.context; rule && rule.invokingState >= 0; rule = rule.parent) {
             calls.add(rule.invokingState);
+            this.passed += 1;
         }
-        const tokens = new IntervalSet();
-        calls.forEach((call) => tokens.addSet(parser.atn.nextTokens(followOf(parser.atn, call))));
-        tokens.removeOne(Token.EPSILON);
+        if (this.passed > mostPassed) {
+            throw new TooManyErrors();
+        }
+        const key = [...calls].join();
+        let tokens = this.recoverySets.get(key);
+        if (!tokens) {
+            tokens = new IntervalSet();
+            for (const call of calls) {
+                tokens.addSet(parser.atn.nextTokens(followOf(parser.atn, call)));
+            }
+            tokens.removeOne(Token.EPSILON);
+            this.recoverySets.set(key, tokens);
+        }
         return tokens;
     }
 

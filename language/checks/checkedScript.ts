@@ -3,10 +3,7 @@ import type { EngineId } from "../engines.ts";
 import { placedErrors, type ParsedPart } from "../placedErrors.ts";
 import { ScriptReader, unclosedIn, type Statement } from "../reader/index.ts";
 import { parserText, type ParserText } from "./parserText.ts";
-import type { StatementFacts } from "./statementErrors.ts";
-
-/** More than the window marks. Behind so many errors a script isn't read on. */
-const mostErrors = 1000;
+import { mostErrors, type StatementFacts } from "./statementErrors.ts";
 
 /** What the checks of a script have found. */
 export interface Findings {

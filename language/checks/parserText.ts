@@ -22,9 +22,10 @@ const endOfBuffer = /\n[^\S\n]*\.[^\S\n]*\n/g;
 
 /** The text of Oracle up to where SQL*Plus stops listening. */
 function listenedTo(text: string): string {
+    let signs: Set<number> | undefined;
     for (const { index, 0: line } of text.matchAll(endOfBuffer)) {
-        const dot = index + line.indexOf(".");
-        if (wordsIn(text, "oracle").some(({ start, kind }) => start === dot && kind === "sign")) {
+        signs ??= new Set(wordsIn(text, "oracle").flatMap(({ start, kind }) => (kind === "sign" ? start : [])));
+        if (signs.has(index + line.indexOf("."))) {
             return text.slice(0, index).padEnd(text.length);
         }
     }

@@ -8,6 +8,7 @@ import { repetitionsOf } from "./repeatedTexts.ts";
 import {
     longestRead,
     longestWhole,
+    mostErrors,
     moved,
     parseStatement,
     sum,
@@ -74,7 +75,8 @@ export class PartJudge {
             return sum(found, { errors: [unclosed], unchecked: 0 });
         }
         // Words may part a long text wrongly. Nobody waits for a parser at each key, but when the text is new.
-        const isInDoubt = found.errors.length > 0 && batch.isNew && text.length > longestWhole && text.length < longestRead;
+        const isInDoubt =
+            found.errors.length > 0 && batch.isNew && batch.parts.length > 1 && text.length > longestWhole && text.length < longestRead;
         if (isInDoubt && parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
             this.pardon(batch);
             return this.judgeParts(batch);
@@ -83,8 +85,9 @@ export class PartJudge {
     }
 
     private judgeParts(batch: Batch): StatementFacts {
-        const { facts, broken } = this.judgeStatements(batch);
-        return sum(facts, this.judgeFrame(batch, broken));
+        const { facts, broken, readTo } = this.judgeStatements(batch);
+        const { errors, unchecked } = this.judgeFrame(batch, broken);
+        return sum(facts, { errors: errors.filter(({ start }) => start < readTo), unchecked });
     }
 
     /** Remembers that all parts of a text are sound. */
@@ -103,12 +106,19 @@ export class PartJudge {
         return before + batch.text.slice(part.start, part.end) + behind;
     }
 
-    /** What is wrong with the statements, and the stretches that hold a mistake. */
-    private judgeStatements(batch: Batch): { facts: StatementFacts; broken: Span[] } {
+    /** What is wrong with the statements, the stretches that hold a mistake, and how far the text was read. */
+    private judgeStatements(batch: Batch): { facts: StatementFacts; broken: Span[]; readTo: number } {
         const { text, parts } = batch;
         const found: StatementFacts[] = [];
         const doubtful: Part[] = [];
+        let inDoubt = 0;
+        let readTo = Infinity;
         for (const [index, statement] of parts.entries()) {
+            if (inDoubt === mostErrors) {
+                found.push({ errors: [], unchecked: 1 });
+                readTo = statement.start;
+                break;
+            }
             const { isSound, mistakes } = this.partOf(batch, statement);
             // Something valid may be unknown to the grammar.
             const alone = isSound ? { errors: mistakes, unchecked: 0 } : this.judgeStretch(batch, statement);
@@ -116,6 +126,7 @@ export class PartJudge {
                 found.push(alone);
                 continue;
             }
+            inDoubt += 1;
             // Where no semicolons part them, words may have parted what belongs together.
             const isBeside = (one: Part, other: Part): boolean =>
                 this.language.engine === "mssql"
@@ -148,7 +159,7 @@ export class PartJudge {
                 broken.push(stretch);
             }
         }
-        return { facts: sum(...found), broken };
+        return { facts: sum(...found), broken, readTo };
     }
 
     /** What is wrong around the statements: with blocks, conditions and the head of a routine. */
@@ -229,7 +240,8 @@ export class PartJudge {
             return this.whole.judge({ text, closing: "", variables }, marks);
         };
         const { errors, unchecked } = variables.length > 0 ? judge() : this.judged.of(`${text}${isOpen ? "…" : ""}`, judge);
-        const [next] = errors.length > 0 ? wordsIn(batch.text, this.language.engine, end, end + farthestWord) : [];
+        const isBehind = errors.some((error) => error.start >= ownEnd);
+        const [next] = isBehind ? wordsIn(batch.text, this.language.engine, end, end + farthestWord) : [];
         const inBatch = (error: Mistake): Mistake => {
             if (!next || error.start < ownEnd) {
                 return moved(error, start - before.length);
