@@ -227,7 +227,9 @@ export async function comparePair(
 
     /** The sides whose servers have an order of their own. */
     const sortsHere = new Set<SideName>();
+    const learned = performance.now() - since;
     return inTurn(async () => {
+        const began = performance.now() - learned;
         while (true) {
             const opening = [
                 openSide(sides.target, target, own, exactOf("target", "source"), columns, sortsHere.has("target")),
@@ -235,7 +237,7 @@ export async function comparePair(
             ];
             try {
                 const counts = await keepDifferences(opening, columns, file, met);
-                return { ...counts, columns: compared, file, ms: performance.now() - since };
+                return { ...counts, columns: compared, file, ms: performance.now() - began };
             } catch (error) {
                 if (!(error instanceof UnsortedRows) || sortsHere.has(error.side)) {
                     throw error;

@@ -3,6 +3,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import { openExactSession } from "../exactSession.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
+import type { EngineSession } from "../sessions/engineSession.ts";
 import { comparePair, type ComparedSide } from "./comparePair.ts";
 import type { ComparedPair, CompareOptions, CompareProgress, PairOutcome } from "./compareTypes.ts";
 import type { SideName } from "./mergeRows.ts";
@@ -24,30 +25,49 @@ const mostPrepared = 4;
 /** The user is told no more often (ms). */
 const tellEvery = 100;
 
+/** A side whose session may end while it waits for its turn: servers and firewalls end idle ones. */
+interface OpenedSide extends ComparedSide {
+    isLost: () => boolean;
+}
+
 export default job(async ({ targets, pairs, options }: CompareOrder, send: (report: CompareReport) => Promise<void>, signal) => {
     watchParent();
-    const open = async (side: SideName): Promise<ComparedSide> => {
+    const sessions: EngineSession[] = [];
+    signal.addEventListener("abort", () => sessions.forEach((session) => session.cancel()));
+    const open = async (side: SideName): Promise<OpenedSide> => {
         const { connection, ...target } = targets[side];
+        let isLost = false;
         // Nothing that a query calls can change either of them.
-        const session = await openExactSession({ ...target, connection: { ...connection, readOnly: true } }, () => {});
-        signal.addEventListener("abort", () => session.cancel());
-        return { engine: connection.engine, session };
+        const session = await openExactSession({ ...target, connection: { ...connection, readOnly: true } }, () => {
+            isLost = true;
+        });
+        sessions.push(session);
+        return { engine: connection.engine, session, isLost: () => isLost };
+    };
+    const openBoth = async (): Promise<Record<SideName, OpenedSide>> => {
+        const opening = [open("target"), open("source")] as const;
+        try {
+            const [target, source] = await Promise.all(opening);
+            return { target, source };
+        } catch (error) {
+            // The other pairs' sessions may need the room.
+            opening.forEach((side) => void side.then(({ session }) => session.close()).catch(() => {}));
+            throw error;
+        }
     };
     let toldAt = 0;
     const turns = createTurns();
     const left = pairs.entries();
-    const compareSome = async (_: unknown, lane: number): Promise<void> => {
-        const sessions = await Promise.all([open("target"), open("source")]).catch((error: unknown) => {
-            // A server may have no room for more sessions than the first ones.
-            if (lane > 0) {
-                return undefined;
+    /** Ends early if its sessions can't be opened, and leaves its pairs to the others. */
+    const compareSome = async (): Promise<void> => {
+        const sides = await openBoth();
+        const reopenLost = async (): Promise<void> => {
+            for (const side of ["target", "source"] as const) {
+                if (sides[side].isLost()) {
+                    sides[side] = await open(side);
+                }
             }
-            throw error;
-        });
-        if (!sessions) {
-            return;
-        }
-        const [target, source] = sessions;
+        };
         for (const [at, { pair, file }] of left) {
             const met = async (rows: Record<SideName, number>): Promise<void> => {
                 signal.throwIfAborted();
@@ -56,13 +76,28 @@ export default job(async ({ targets, pairs, options }: CompareOrder, send: (repo
                     await send({ pair: at, ...rows });
                 }
             };
-            const outcome = await comparePair({ target, source }, pair, options, file, met, (read) => turns.take("", read)).catch(
-                (error: Error): PairOutcome => ({ failure: error.message }),
-            );
+            const inTurn = <Rows>(read: () => Promise<Rows>): Promise<Rows> =>
+                turns.take("", async () => {
+                    await reopenLost();
+                    return read();
+                });
+            const outcome = await comparePair(sides, pair, options, file, met, inTurn).catch((error: Error): PairOutcome => ({
+                failure: error.message,
+            }));
             signal.throwIfAborted();
             await send({ pair: at, outcome });
+            await reopenLost();
         }
-        await Promise.all([target.session.close(), source.session.close()]);
+        await Promise.all([sides.target.session.close(), sides.source.session.close()]);
     };
-    await Promise.all(Array.from({ length: Math.min(pairs.length, mostPrepared) }, compareSome));
+    const ended = await Promise.allSettled(Array.from({ length: Math.min(pairs.length, mostPrepared) }, compareSome));
+    signal.throwIfAborted();
+    const failure = ended.find((lane) => lane.status === "rejected")?.reason as Error | undefined;
+    const unread = [...left];
+    if (failure && unread.length === pairs.length) {
+        throw failure;
+    }
+    for (const [at] of unread) {
+        await send({ pair: at, outcome: { failure: failure!.message } });
+    }
 });

@@ -441,6 +441,24 @@ test("a connection that leads elsewhere by now gets no changes", async () => {
     expect(await comparisons.run.lasting(call, "tab", all(pairs, "extra"))).toBe(1);
 });
 
+test.runIf(postgresql)("pairs that lose their sessions don't fail the ones after them", async () => {
+    const id = [{ target: "id", source: "id", isKey: true }];
+    const ending = { query: "select 1 as id, pg_terminate_backend(pg_backend_pid())" };
+    const pairs: ComparedPair[] = [
+        // More than are prepared at once.
+        ...Array.from({ length: 8 }, () => ({ target: ending, source: { query: "select 1 as id" }, columns: id })),
+        { target: { query: "select 1 as id" }, source: { query: "select 1 as id" }, columns: id },
+    ];
+    const outcomes: string[] = [];
+    const send = async (news: CompareNews): Promise<void> => {
+        if ("failure" in news || "compared" in news) {
+            outcomes[news.pair] = "failure" in news ? "failed" : "compared";
+        }
+    };
+    await comparisons.compare.lasting({ ...call, send }, "tab", { connection: "pgsql" }, { connection: "pgsql other" }, pairs, usual);
+    expect(outcomes).toEqual([...Array.from({ length: 8 }, () => "failed"), "compared"]);
+});
+
 test.runIf(postgresql && mariadb)("values that the other column can't take as they are, are named beforehand", async () => {
     await run("pgsql", "create table narrow (id int primary key, a numeric(6,2), b timestamp(0), c int, d real, e date)");
     await run("mysql", "create table narrow (id int primary key, a decimal(9,4), b datetime(3), c double, d double, e datetime)");
