@@ -11,10 +11,10 @@ import { mapStatus } from "./words.ts";
 
 const MapPane = lazy(() => import("./MapPane.tsx"));
 
-/** With less room than this (pixels) the map stands below the rows. */
+/** If there is less room than this (pixels), the map opens below the rows. */
 const wide = 840;
 
-/** Rows and, once it is wanted, the map of their shapes. */
+/** Shows rows and, on request, a map of their shapes. */
 export function GridWithMap({ model, label }: { model: GridModel; label: string }): ReactNode {
     const room = useRef<HTMLDivElement>(null);
     const isBeside = useRoom(room).width >= wide;
@@ -40,7 +40,7 @@ export function GridWithMap({ model, label }: { model: GridModel; label: string 
     );
 }
 
-/** Nothing where the rows have no shapes. */
+/** Renders nothing if the rows have no shapes. */
 export function MapButton({ model }: { model: GridModel }): ReactNode {
     const map = useMap(model);
     return (
@@ -50,7 +50,7 @@ export function MapButton({ model }: { model: GridModel }): ReactNode {
     );
 }
 
-/** What the map shows, while it is open. */
+/** Describes what the map shows, while it is open. */
 export function MapStatus({ model }: { model: GridModel }): ReactNode {
     const { isOpen, standing } = useMap(model);
     useGrid(model);

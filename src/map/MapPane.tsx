@@ -16,14 +16,14 @@ import { mapSentences } from "./words.ts";
 import "../pieces/graph.css";
 import "./map.css";
 
-/** Offered without a search: degrees, and the squares of the web's maps. */
+/** Offered without a search: latitude and longitude in degrees, and Web Mercator. */
 const usual = [4326, 3857];
-/** More of a shape's text can't be seen. */
+/** Only this much of a shape's text fits. */
 const shownLength = 400;
 
 const systemLabel = (systems: ReferenceSystems, srid: number): string => `${srid} ${systems.get(srid)!.name}`;
 
-/** Lets the user say what the coordinates are where neither shape nor column does. */
+/** Lets the user choose a reference system if neither the shapes nor the column specify one. */
 function ReadAs({ map, readAs }: { map: ShapeMap; readAs: (srid: number | undefined) => void }): ReactNode {
     const [found, setFound] = useState<ReferenceSystems>();
     const [systems, setSystems] = useState<ReferenceSystems>();
@@ -87,7 +87,7 @@ function ChosenShape({ grid, map }: { grid: GridModel; map: ShapeMap }): ReactNo
                 disabled={text === undefined}
                 onClick={() =>
                     navigator.clipboard.writeText(text!).then(
-                        () => tell(`The text of ${name} is in the clipboard.`),
+                        () => tell(`Copied the text of ${name}.`),
                         ({ message }: Error) => tell(`The text could not be copied: ${message}`, { failed: true }),
                     )
                 }
@@ -99,7 +99,7 @@ function ChosenShape({ grid, map }: { grid: GridModel; map: ShapeMap }): ReactNo
     );
 }
 
-/** The map beside its rows: what it lacks above the picture, the chosen shape below. */
+/** The map next to its rows. Notes about missing rows are above the picture, and the selected shape is below it. */
 export default function MapPane({ grid }: { grid: GridModel }): ReactNode {
     const map = useMap(grid);
     const host = useRef<HTMLDivElement>(null);

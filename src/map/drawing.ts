@@ -1,6 +1,6 @@
 import type { Shape } from "./shapes.ts";
 
-/** What part of the map is in sight: its left upper corner in the map's units, and how many pixels a unit takes. */
+/** The visible part of the map: its top left corner in map units, and the pixels per unit. */
 export interface View {
     x: number;
     y: number;
@@ -10,17 +10,17 @@ export interface View {
 export interface Paint {
     fill: string;
     line: string;
-    /** In pixels, as all of the following. */
+    /** In pixels, like all sizes below. */
     lineWidth: number;
-    /** Of a point, and of whatever would be smaller. */
+    /** The smallest size in which a shape is drawn. */
     least: number;
     pointSize: number;
 }
 
-/** Lines are cut this far (pixels) out of sight, where nobody sees their ends. */
+/** Lines are clipped this far outside the visible area (pixels), so that their ends can't be seen. */
 const margin = 12;
 
-/** What of a ring or line lies on one side of an edge of the picture. It goes along the edge where it would leave it. */
+/** Clips a ring or line at one edge of the picture. Where a ring leaves the picture, it follows the edge. */
 function cutAt(points: Float64Array, axis: 0 | 1, edge: number, side: 1 | -1, isRing: boolean): Float64Array {
     const kept = new Float64Array(points.length * 2 + 4);
     let count = 0;
@@ -43,7 +43,7 @@ function cutAt(points: Float64Array, axis: 0 | 1, edge: number, side: 1 | -1, is
     return kept.subarray(0, count);
 }
 
-/** The canvas has no exact place for what lies far beyond its edges. */
+/** The canvas draws coordinates far outside its edges inaccurately, so shapes are clipped first. */
 function cutToSight(points: Float64Array, width: number, height: number, isRing: boolean): Float64Array {
     let kept = cutAt(points, 0, -margin, 1, isRing);
     kept = cutAt(kept, 0, width + margin, -1, isRing);
@@ -58,7 +58,7 @@ function trace(context: OffscreenCanvasRenderingContext2D, points: Float64Array,
         if (at === 0) {
             context.moveTo(x, y);
         } else if (Math.abs(x - lastX) + Math.abs(y - lastY) < 0.5 && at < points.length - 2) {
-            // Points so near to each other add nothing but time.
+            // Points this close together only take time.
             continue;
         } else {
             context.lineTo(x, y);
@@ -70,12 +70,12 @@ function trace(context: OffscreenCanvasRenderingContext2D, points: Float64Array,
     }
 }
 
-/** Draws the shapes that are in sight. */
+/** Draws the visible shapes. */
 export function draw(context: OffscreenCanvasRenderingContext2D, shapes: readonly Shape[], view: View, paint: Paint): void {
     const { width, height } = context.canvas;
     const { x, y, scale } = view;
     const { fill, line, lineWidth, least, pointSize } = paint;
-    /** Where there is a dot already, another one changes nothing. */
+    /** Pixels that already have a dot. Another one would change nothing. */
     const dotted = new Uint8Array(width * height);
     context.lineWidth = lineWidth;
     context.lineJoin = "round";
@@ -91,7 +91,7 @@ export function draw(context: OffscreenCanvasRenderingContext2D, shapes: readonl
                 context.arc(left, top, size / 2, 0, 2 * Math.PI);
                 context.fill();
             } else {
-                // So light that the land can be seen through thousands of them.
+                // Transparent enough for the land to show through thousands of them.
                 context.globalAlpha = 0.6;
                 context.fillRect(column, row, Math.ceil(lineWidth), Math.ceil(lineWidth));
                 context.globalAlpha = 1;
@@ -118,7 +118,7 @@ export function draw(context: OffscreenCanvasRenderingContext2D, shapes: readonl
         } else {
             const isRing = kind === "area";
             const isCut = left < -margin || top < -margin || right > width + margin || bottom > height + margin;
-            // A path for each shape: one for all takes minutes, and has holes where two overlap.
+            // Each shape gets its own path. A single path for all shapes would take minutes, and have holes where two overlap.
             context.beginPath();
             for (const part of parts) {
                 const points = new Float64Array(part.length);
@@ -140,10 +140,10 @@ export function draw(context: OffscreenCanvasRenderingContext2D, shapes: readonl
 
 /** In pixels. */
 const textHeight = 14;
-/** More labels than this are looked at in no picture, and more can't be read. */
+/** At most this many labels are tried per picture, and at most this many are drawn. */
 const [mostTried, mostLabels] = [1500, 400];
 
-/** A place inside of an area: the middle of its widest stretch at half its height. `width` is that of the stretch. */
+/** A point inside an area: the middle of its widest stretch at half its height. `width` is the width of that stretch. */
 function middleOf({ parts, top, bottom, left, right, kind }: Shape): { x: number; y: number; width: number } {
     const y = (top + bottom) / 2;
     if (kind === "area") {
@@ -172,13 +172,13 @@ function middleOf({ parts, top, bottom, left, right, kind }: Shape): { x: number
 interface Lettering {
     font: string;
     colour: string;
-    /** Around the letters, so that they can be read on lines. */
+    /** The colour around the letters, which keeps them legible on top of lines. */
     halo: string;
-    /** Pixels of the picture for one of the window. */
+    /** Picture pixels per window pixel. */
     ratio: number;
 }
 
-/** Writes names on the shapes that have room for them, the largest first; `isFirst` are named in any case. */
+/** Writes names on shapes with enough room, largest first. Shapes in `isFirst` are always named. */
 export function drawLabels(
     context: OffscreenCanvasRenderingContext2D,
     shapes: readonly Shape[],
@@ -204,7 +204,7 @@ export function drawLabels(
         }
     }
     if (candidates.length > mostTried * 10) {
-        // So many that none could be told from its neighbours.
+        // With this many shapes, single ones can't be distinguished.
         return;
     }
     context.font = font;

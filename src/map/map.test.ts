@@ -4,7 +4,7 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-/** As a GeoPackage has it. */
+/** A point in GeoPackage's format. */
 function point(x: number, y: number): Buffer {
     const bytes = Buffer.from("47500001e6100000010100000000000000000000000000000000000000", "hex");
     bytes.writeDoubleLE(x, 13);
@@ -25,7 +25,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "places", engine: "sqlite", name: "Places", file }]));
 });
 
-test("a shape and its row are chosen together, both ways", async () => {
+test("selecting a shape selects its row, and the other way round", async () => {
     const { page } = window;
     await page.getByRole("treeitem", { name: "Places" }).click();
     await page.keyboard.press("ArrowRight");
@@ -39,14 +39,14 @@ test("a shape and its row are chosen together, both ways", async () => {
     const chosen = page.locator(".map-shape");
     await chosen.getByText("POINT (0 0)").waitFor();
 
-    // Everything is in sight: the shapes take 90 of 100 parts of the width.
+    // All shapes are visible and take up 90% of the width.
     const map = page.getByRole("application", { name: "Map with 2 shapes" });
     const { width, height } = (await map.boundingBox())!;
     await map.click({ position: { x: width * 0.95, y: height / 2 } });
     await expect.poll(() => page.locator(".grid-cell.active").getAttribute("id")).toMatch(/-1-0$/);
     await chosen.getByText("POINT (40 0)").waitFor();
 
-    // Moved out of sight, a shape comes back with its row.
+    // A shape that was moved out of view comes back when its row is selected.
     for (let step = 0; step < 12; step++) {
         await page.keyboard.press("ArrowRight");
     }

@@ -12,58 +12,58 @@ export interface ShapeSource {
     engine: EngineId;
     type: string;
     kind: string;
-    /** The reference system that the database declares for it. */
+    /** The SRID that the database declares for the column. */
     srid?: number;
-    /** The one that the user reads it as, where nobody says better. */
+    /** The SRID chosen by the user, for shapes without one. */
     choice?: number;
 }
 
-/** Oracle's shapes and those that PostgreSQL has by itself come as texts. */
+/** Oracle's shapes and PostgreSQL's built-in geometric types arrive as text. */
 export const areTexts = ({ engine, kind }: ShapeSource): boolean => engine === "oracle" || kind !== "spatial";
 
-/** Rows that have something in common; the first of them stands for all. */
+/** Rows with something in common. The first row is shown as an example. */
 export interface SomeRows {
     count: number;
     row: number;
     label?: string;
 }
 
-/** `from` is where most of its rows have it from. */
+/** `from` is the source of the SRID for most of its rows. */
 export interface UsedSystem extends ResolvedSrid {
     name: string;
     rows: number;
 }
 
-/** What became of the rows that have arrived. */
+/** What has happened to the rows that have arrived. */
 export interface MapStanding {
     rows: number;
     /** Rows that are on the map. */
     shown: number;
-    /** Whether the shapes lie on a plane of their own, not on the earth. */
+    /** Whether the shapes are drawn on a plane instead of the earth. */
     isPlane: boolean;
-    /** The systems that are in use, the one of most rows first. */
+    /** The reference systems in use, the most frequent first. */
     systems: UsedSystem[];
-    /** Rows without a system that is known, by what they name. On a plane the first of these are shown. */
+    /** Rows without a known reference system, by SRID. On a plane, the first group is shown. */
     unresolved: (SomeRows & { srid?: number })[];
-    /** Rows whose coordinates their system has no place for. */
+    /** Rows whose coordinates are invalid in their reference system. */
     outside?: SomeRows & { system: string };
     unreadable?: SomeRows & { why: string };
 }
 
-/** Shapes that name the same system. */
+/** Shapes with the same SRID. */
 interface Group {
     srid: number | undefined;
     system: ResolvedSrid | undefined;
     rows: SomeRows;
-    /** In their own coordinates, as long as the user may still say what these are. */
+    /** The shapes in their original coordinates, as long as the user may still choose a reference system. */
     own: Shape[];
-    /** On the map of the earth. */
+    /** The shapes in the coordinates of the world map. */
     placed: Shape[];
-    /** Rows whose coordinates have no place there. */
+    /** Rows whose coordinates are outside the world map. */
     outside: Set<number>;
 }
 
-/** More of a row's name has no room on a map, nor in a sentence. */
+/** Longer names don't fit on a map or into a sentence. */
 const longestLabel = 30;
 
 function shortened(label: string): string {
@@ -71,10 +71,10 @@ function shortened(label: string): string {
     return line.length > longestLabel ? `${line.slice(0, longestLabel)}…` : line;
 }
 
-/** All shapes of a map, by the systems that they name, and where they stand in the picture. */
+/** All shapes of a map, grouped by reference system, and their positions in the picture. */
 export class MapContent {
     public readonly labels: (string | undefined)[] = [];
-    /** Counts changes of the shapes. */
+    /** Increases when the shapes change. */
     public version = 0;
     private readonly source: ShapeSource;
     private readonly systems: ReferenceSystems;
@@ -83,7 +83,7 @@ export class MapContent {
     private drawn: { version: number; shapes: Shape[]; bounds: Bounds } = { version: 0, shapes: [], bounds: noBounds() };
     private rowCount = 0;
     private unreadable: MapStanding["unreadable"];
-    /** The group whose coordinates the plane has. */
+    /** The group of shapes that is drawn on the plane. */
     private plane: { group: Group; project: Project; taken: number; shapes: Shape[] } | undefined;
 
     public constructor(source: ShapeSource, systems: ReferenceSystems) {
@@ -91,7 +91,7 @@ export class MapContent {
         this.systems = systems;
     }
 
-    /** Takes the next rows. */
+    /** Adds the next rows. */
     public add(packed: PackedValues, labels: readonly (string | null)[]): void {
         const values = unpackValues(packed, areTexts(this.source));
         for (const [at, value] of values.entries()) {
@@ -105,12 +105,12 @@ export class MapContent {
         this.version += 1;
     }
 
-    /** In the map's own units, in the order in which they are drawn. */
+    /** The shapes in map units, in drawing order. */
     public get shapes(): readonly Shape[] {
         return this.arrangement.shapes;
     }
 
-    /** Of all shapes. */
+    /** The bounds of all shapes. */
     public get bounds(): Bounds {
         return this.arrangement.bounds;
     }
@@ -119,7 +119,7 @@ export class MapContent {
         return this.groups.size > 0 && [...this.groups.values()].every(({ system }) => !system);
     }
 
-    /** Reads the shapes as the user says, where neither they nor their column say it. */
+    /** Sets the reference system for shapes that don't specify one, and whose column doesn't either. */
     public readAs(choice: number | undefined): void {
         this.source.choice = choice;
         const resolved = resolveSridMap(this.groups.keys(), { column: this.source.srid, choice }, this.isKnown);
@@ -146,7 +146,7 @@ export class MapContent {
         let shown = 0;
         let last = -1;
         for (const { row } of this.shapes) {
-            // The shapes of a row follow each other.
+            // The shapes of a row are consecutive.
             shown += row === last ? 0 : 1;
             last = row;
         }
@@ -172,7 +172,7 @@ export class MapContent {
         return this.systems.get(srid)!.name;
     }
 
-    /** It is made when it is needed: rows come quicker than pictures are drawn. */
+    /** Computed on demand, since rows arrive faster than pictures are drawn. */
     private get arrangement(): { shapes: Shape[]; bounds: Bounds } {
         if (this.drawn.version !== this.version) {
             const shapes = this.arranged();
@@ -233,7 +233,7 @@ export class MapContent {
         }
     }
 
-    /** Shows what has a place on earth; where nothing has, the largest group on a plane. */
+    /** Returns the shapes with a position on earth. If there are none, returns the largest group on a plane. */
     private arranged(): Shape[] {
         const groups = [...this.groups.values()];
         if (!this.isPlane) {
@@ -245,7 +245,7 @@ export class MapContent {
         if (this.plane?.group !== largest) {
             const bounds = noBounds();
             own.forEach((shape) => widen(bounds, shape));
-            // What comes later doesn't move what is there.
+            // The plane is fixed by the first rows, so that later ones don't move the existing shapes.
             this.plane = { group: largest!, project: computePlanarTransform(bounds), taken: 0, shapes: [] };
         }
         const plane = this.plane!;

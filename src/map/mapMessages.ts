@@ -1,10 +1,10 @@
-// What the window and the map's worker tell each other.
+// The messages between the window and the map's worker.
 import type { PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { Bounds } from "../sridLadder.ts";
 import type { View } from "./drawing.ts";
 import type { MapStanding, ShapeSource } from "./mapContent.ts";
 
-/** The colours in force, and the letters. */
+/** The colours and font of the current theme. */
 export interface Look {
     background: string;
     land: string;
@@ -15,38 +15,38 @@ export interface Look {
     font: string;
 }
 
-/** How the picture shall be. Sizes are those of the window's pixels. */
+/** A request for a picture. Sizes are in window pixels. */
 export interface Drawing {
-    /** Missing where everything shall be in sight. */
+    /** Undefined to show all shapes. */
     view?: View;
     width: number;
     height: number;
-    /** Pixels of the screen for one of the window. */
+    /** Screen pixels per window pixel. */
     ratio: number;
     look: Look;
-    /** First and last rows that are chosen. */
+    /** The selected rows, as pairs of first and last. */
     chosen: [first: number, last: number][];
-    /** A row that has to be in sight. */
+    /** A row that must be visible. */
     reveal?: number;
 }
 
 export type ToMap =
-    /** Begins a map without any rows. */
+    /** Starts an empty map. */
     | { is: "source"; source: ShapeSource }
     /** The next rows. */
     | { is: "rows"; values: PackedValues; labels: (string | null)[] }
     | { is: "choice"; choice: number | undefined }
     | { is: "draw"; drawing: Drawing }
-    /** Asks for the row at a place of the map. */
+    /** Asks for the row at a position on the map. */
     | { is: "pick"; x: number; y: number; slack: number }
     | { is: "wkt"; values: PackedValues };
 
 export type FromMap =
     | { is: "standing"; standing: MapStanding }
-    /** `view` is what it shows. */
+    /** `view` is the part of the map that the picture shows. */
     | { is: "drawn"; picture: ImageBitmap; view: View; bounds: Bounds }
     | { is: "picked"; row: number | undefined }
-    /** The text, or why there is none. */
+    /** The shape's text, or the reason why there is none. */
     | { is: "wkt"; text: string }
     | { is: "wkt"; why: string }
     | { is: "failed"; why: string };

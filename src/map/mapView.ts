@@ -1,19 +1,18 @@
-// The map's picture, which a worker draws. While it is dragged or zoomed the last one moves along, and a new one takes its place
-// as soon as it is there.
+// The map's picture, which a worker draws. While the map is dragged or zoomed, the latest picture is moved along until a new one arrives.
 import type { GridModel } from "../grid/gridModel.ts";
 import type { View } from "./drawing.ts";
 import type { Drawing, FromMap, Look, ToMap } from "./mapMessages.ts";
 import type { ShapeMap } from "./shapeMap.ts";
 import { fitted, zoomed } from "./views.ts";
 
-/** More rows would take the window's memory, and nobody tells so many shapes apart. */
+/** More rows would use too much of the window's memory, and so many shapes can't be distinguished anyway. */
 export const MOST_ON_MAP = 200_000;
 const rowsAtOnce = 5000;
-/** Their way takes longer than reading them, so small ones are asked for together. */
+/** The round trip takes longer than reading the rows, so small blocks are requested in parallel. */
 const blocksAtOnce = 4;
-/** While the keys go from row to row, no shape's text is asked for (ms). */
+/** The shape's text is only requested after the active row has stayed the same for this long (ms). */
 const patience = 120;
-/** A click has moved less than this (pixels). */
+/** If the pointer has moved less than this (pixels), it is a click. */
 const still = 4;
 const keyStep = 80;
 export const ZOOM_STEP = 1.5;
@@ -39,30 +38,30 @@ function lookNow(): Look {
     };
 }
 
-/** Draws the map of a grid into an element, and ends with it. */
+/** Draws a grid's map into an element, until it is removed. */
 export class MapView {
     private readonly grid: GridModel;
     private readonly map: ShapeMap;
     private readonly host: HTMLElement;
-    /** That of an earlier view shows its last picture until there is a new one. */
+    /** The canvas of an earlier view shows its last picture until there is a new one. */
     private readonly canvas: HTMLCanvasElement;
     private readonly worker = new Worker(new URL("./mapWorker.ts", import.meta.url), { type: "module", name: "map" });
     private readonly ended = new AbortController();
     private readonly watcher: ResizeObserver;
     private size = { width: 0, height: 0 };
     private readonly declared: Promise<number | undefined> | undefined;
-    /** What the picture shows. */
+    /** The part of the map that the current picture shows. */
     private drawn: View | undefined;
-    /** The view that the next picture was asked for. */
+    /** The part of the map that was last requested. */
     private asked: View | undefined;
     private isDrawing = false;
-    /** Something has changed since the last drawing was asked for. */
+    /** Whether something has changed since the last request. */
     private isStale = false;
     private reveal: number | undefined;
-    /** The rows that the worker has, by the grid's edition. */
+    /** The grid's edition whose rows the worker has. */
     private edition = -1;
     private given = 0;
-    /** Nothing is drawn before the worker has so many rows. */
+    /** Nothing is drawn until the worker has this many rows. */
     private awaited: number;
     private isFeeding = false;
     private hasBegun = false;
@@ -75,11 +74,11 @@ export class MapView {
         this.map = map;
         this.canvas = host.querySelector("canvas") ?? host.appendChild(document.createElement("canvas"));
         this.awaited = map.standing?.rows ?? 1;
-        // A catalog that can't be read says nothing of the shapes themselves.
+        // The map also works without the declared SRID, so an error is ignored.
         this.declared = grid.source.sridOf?.(map.column).catch(() => undefined);
         this.worker.addEventListener("message", ({ data }: MessageEvent<FromMap>) => this.hear(data));
         this.worker.addEventListener("error", ({ message }) =>
-            map.change({ problem: `The map has ended: ${message || "no memory left"}.` }),
+            map.change({ problem: `The map has stopped: ${message || "out of memory"}.` }),
         );
         this.watcher = new ResizeObserver(([entry]) => {
             const { width, height } = entry!.contentRect;
@@ -104,7 +103,7 @@ export class MapView {
         this.follow();
     }
 
-    /** The last picture stays until another view takes its place. */
+    /** Removes the map. Its last picture stays until another view replaces it. */
     public remove(): void {
         this.ended.abort();
         this.watcher.disconnect();
@@ -126,7 +125,7 @@ export class MapView {
         this.zoomAt(this.size.width / 2, this.size.height / 2, factor);
     }
 
-    /** Draws anew, with whatever has changed. */
+    /** Draws the map again with all changes. */
     public draw(): void {
         const { width, height } = this.size;
         this.isStale = true;
@@ -144,7 +143,7 @@ export class MapView {
             height,
             ratio: devicePixelRatio,
             look: lookNow(),
-            // Whole columns choose no rows.
+            // Selecting an entire column doesn't highlight any rows.
             chosen: this.grid.selection.meant.flatMap(({ top, bottom }) => (bottom === Infinity ? [] : [[top, bottom]])),
             ...(this.map.view && { view: this.map.view }),
             ...(reveal !== undefined && { reveal }),
@@ -170,9 +169,9 @@ export class MapView {
                 this.draw();
                 break;
             case "picked":
-                // In another order the row is another one.
+                // If the rows have been reordered in the meantime, the number belongs to another row.
                 if (message.row !== undefined && this.edition === this.grid.edition) {
-                    // It is in sight already.
+                    // Set first, because the row is already visible and needn't be revealed.
                     this.activeRow = message.row;
                     this.grid.choose({ row: message.row, column: this.grid.selection.active.column }, "row", "new");
                     this.learnText();
@@ -192,7 +191,7 @@ export class MapView {
         Object.assign(canvas, { width: picture.width, height: picture.height });
         canvas.style.width = `${picture.width / devicePixelRatio}px`;
         canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);
-        // It may have moved to a row that was to be seen.
+        // The worker may have moved the view to reveal a row.
         if (map.view && map.view === this.asked) {
             map.view = view;
         }
@@ -200,7 +199,7 @@ export class MapView {
         this.move();
     }
 
-    /** Moves and stretches the last picture to where the view is now. */
+    /** Moves and scales the latest picture to match the current view. */
     private move(): void {
         const { drawn, map } = this;
         const view = map.view ?? drawn;
@@ -285,7 +284,7 @@ export class MapView {
         }
     }
 
-    /** Takes over what has changed in the grid: its rows, their order, or what is chosen. */
+    /** Applies changes from the grid: its rows, their order, or the selection. */
     private follow(): void {
         const { row } = this.grid.selection.active;
         if (row !== this.activeRow) {
@@ -297,7 +296,7 @@ export class MapView {
         void this.feed();
     }
 
-    /** Gives the worker the rows that it lacks. */
+    /** Sends the worker the rows that it doesn't have yet. */
     private async feed(): Promise<void> {
         if (this.isFeeding) {
             return;
@@ -320,7 +319,7 @@ export class MapView {
                 }
                 const before = this.given;
                 for (const [at, block] of blocks.entries()) {
-                    // One with long values may end early, and the next one doesn't fit then.
+                    // A block with long values may contain fewer rows than requested. The following blocks then no longer match.
                     if (starts[at] === this.given) {
                         this.tell({ is: "rows", ...block });
                         this.given += block.labels.length;
@@ -368,7 +367,7 @@ export class MapView {
         this.learnText();
     }
 
-    /** Asks for the exact text of the shape in the active row. */
+    /** Requests the exact text of the shape in the active row. */
     private learnText(): void {
         clearTimeout(this.timer);
         this.timer = setTimeout(async () => {

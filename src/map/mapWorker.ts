@@ -12,7 +12,7 @@ import { readWorld, type World } from "./world.ts";
 let source: ShapeSource;
 let content: MapContent;
 let world: World;
-/** The picture without what is chosen and without names, and what it was made for. */
+/** The picture without selection and names, and the request that it belongs to. */
 let base: { canvas: OffscreenCanvas; of: string } | undefined;
 
 const tell = (message: FromMap, transfer: Transferable[] = []): void => self.postMessage(message, { transfer });
@@ -55,7 +55,7 @@ function paint(drawing: Drawing): void {
         context,
         chosen.length > 0 ? shapes.filter(({ row }) => isChosen(row)) : [],
         scaled,
-        // However small, it can be seen.
+        // Makes even the smallest selected shape visible.
         { fill: `${look.accent}59`, line: look.accent, lineWidth: 3 * ratio, least: 9 * ratio, pointSize: 12 * ratio },
     );
     drawLabels(context, shapes, labels, scaled, { font: look.font, colour: look.text, halo: `${look.background}99`, ratio }, isChosen);
@@ -99,7 +99,7 @@ async function take(message: ToMap): Promise<void> {
     }
 }
 
-/** One after the other: the first one waits for files. */
+/** Messages are handled one after the other, since the first one waits for files to load. */
 let taken = Promise.resolve();
 self.addEventListener("message", ({ data }: MessageEvent<ToMap>) => {
     taken = taken.then(() => take(data)).catch((error: Error) => tell({ is: "failed", why: error.message }));

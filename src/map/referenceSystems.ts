@@ -1,12 +1,12 @@
 export interface ReferenceSystem {
     name: string;
-    /** As proj4 takes it. */
+    /** The definition in proj4's format. */
     definition: string;
 }
 
 export type ReferenceSystems = ReadonlyMap<number, ReferenceSystem>;
 
-/** What `tools/makeMapData.mjs` has written: a line for each system. */
+/** Parses the file written by `tools/makeMapData.mjs`, which has one line per reference system. */
 export const readReferenceSystems = (text: string): ReferenceSystems =>
     new Map(
         text
@@ -20,7 +20,7 @@ export const readReferenceSystems = (text: string): ReferenceSystems =>
 
 let systems: Promise<ReferenceSystems> | undefined;
 
-/** All systems that the map knows, by their EPSG numbers. They are read when somebody first asks. */
+/** All reference systems that the map supports, by EPSG code. Loaded on first use. */
 export function referenceSystems(): Promise<ReferenceSystems> {
     systems ??= fetch(new URL("./referenceSystems.txt", import.meta.url))
         .then((answer) => answer.text())

@@ -4,22 +4,22 @@ import type { GridModel } from "../grid/gridModel.ts";
 import type { View } from "./drawing.ts";
 import type { MapStanding } from "./mapContent.ts";
 
-/** The map of a grid's rows, as it was left: it lives as long as they do, while its picture comes and goes with the tab. */
+/** The state of a grid's map. It lives as long as the rows, while the picture comes and goes with the tab. */
 export class ShapeMap {
-    /** The columns that it can show, by the source's numbers. */
+    /** The columns with shapes, by their numbers in the source. */
     public readonly columns: readonly number[];
-    /** The column that tells people which row a shape is. */
+    /** The column that labels the shapes. */
     public readonly labels: number | undefined;
     public isOpen = false;
     public column: number;
-    /** The reference system that the user reads shapes in that name none. */
+    /** The reference system that the user has chosen for shapes without one. */
     public choice: number | undefined;
-    /** Missing while everything is in sight. */
+    /** Undefined while all shapes are shown. */
     public view: View | undefined;
     public standing: MapStanding | undefined;
     /** Why there is no map. */
     public problem: string | undefined;
-    /** The exact text of the chosen shape, or why it has none. */
+    /** The exact text of the selected shape, or the reason why there is none. */
     public wkt: { text: string } | { why: string } | undefined;
     public version = 0;
     private readonly listeners = new Set<() => void>();
@@ -53,14 +53,14 @@ export class ShapeMap {
 
 const maps = new WeakMap<GridModel, ShapeMap>();
 
-/** Without columns where the rows have no shapes. */
+/** Returns the grid's map. It has no columns if the rows have no shapes. */
 export function mapOf(grid: GridModel): ShapeMap {
     const map = maps.get(grid) ?? new ShapeMap(grid);
     maps.set(grid, map);
     return map;
 }
 
-/** Opens the map of the column that the keys are in, if that has shapes. */
+/** Opens or closes the map. When it opens, it shows the active column if that has shapes. */
 export function toggleMap(grid: GridModel): void {
     const map = mapOf(grid);
     const active = grid.columns.order[grid.selection.active.column]!;

@@ -1,11 +1,11 @@
 import type { Geometry, Position } from "../../backend/exportTransforms/index.ts";
 import type { Bounds, Project } from "../sridLadder.ts";
 
-/** What is drawn in one go. A collection has several in its row. */
+/** A shape that is drawn in one step. A collection has several for the same row. */
 export interface Shape extends Bounds {
     row: number;
     kind: "area" | "line" | "point";
-    /** Rings, lines or points, each as x, y, x, y and so on. The holes of an area are rings like the others. */
+    /** Rings, lines or points, each as x, y, x, y and so on. Holes in an area are ordinary rings. */
     parts: Float64Array[];
 }
 
@@ -35,7 +35,7 @@ function partsOf(geometry: Exclude<Geometry, { type: "GeometryCollection" }>): P
 
 export const noBounds = (): Bounds => ({ left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity });
 
-/** Makes the first bounds so large that they hold the others. */
+/** Extends the first bounds to include the second. */
 export function widen(bounds: Bounds, { left, top, right, bottom }: Bounds): void {
     bounds.left = Math.min(bounds.left, left);
     bounds.top = Math.min(bounds.top, top);
@@ -57,7 +57,7 @@ function shapeOf(row: number, kind: Shape["kind"], parts: Float64Array[]): Shape
     return shape;
 }
 
-/** The shapes of a row in their own coordinates; none where there are no points. */
+/** Returns a row's shapes in their original coordinates. There are none if the geometry has no points. */
 export function shapesOf(row: number, geometry: Geometry): Shape[] {
     if (geometry.type === "GeometryCollection") {
         return geometry.geometries.flatMap((member) => shapesOf(row, member));
@@ -75,7 +75,7 @@ export function shapesOf(row: number, geometry: Geometry): Shape[] {
     return parts.length === 0 ? [] : [shapeOf(row, kinds[geometry.type], parts)];
 }
 
-/** The shape in other coordinates; nothing if one of its points has no place there. */
+/** Converts a shape to other coordinates. Returns undefined if any of its points has no position there. */
 export function projected({ row, kind, parts }: Shape, project: Project): Shape | undefined {
     const moved: Float64Array[] = [];
     for (const part of parts) {
@@ -93,7 +93,7 @@ export function projected({ row, kind, parts }: Shape, project: Project): Shape 
     return shapeOf(row, kind, moved);
 }
 
-/** The topmost shape at a place; lines and points are met from `slack` away. */
+/** The topmost shape at a position. Lines and points may be up to `slack` away. */
 export function shapeAt(shapes: readonly Shape[], x: number, y: number, slack: number): Shape | undefined {
     return shapes.findLast(({ kind, parts, left, top, right, bottom }) => {
         if (x < left - slack || x > right + slack || y < top - slack || y > bottom + slack) {
@@ -112,7 +112,7 @@ export function shapeAt(shapes: readonly Shape[], x: number, y: number, slack: n
                     }
                     continue;
                 }
-                // The nearest place on the piece of line. A point is a piece without length.
+                // The nearest position on the line segment. A point is a segment of length zero.
                 const [dx, dy] = kind === "point" ? [0, 0] : [bx - ax, by - ay];
                 const along = Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / (dx * dx + dy * dy || 1)));
                 if (Math.hypot(x - ax - along * dx, y - ay - along * dy) <= slack) {

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 import type { GridModel } from "../grid/gridModel.ts";
 import { mapOf, type ShapeMap } from "./shapeMap.ts";
 
-/** The map of these rows; whoever asks is drawn anew when something about it changes. */
+/** Returns the map of these rows, and renders the component again when the map changes. */
 export function useMap(grid: GridModel): ShapeMap {
     const map = mapOf(grid);
     useSyncExternalStore(map.subscribe, () => map.version);

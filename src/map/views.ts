@@ -1,11 +1,11 @@
 import { MAP_SIZE, type Bounds } from "../sridLadder.ts";
 import type { View } from "./drawing.ts";
 
-/** A single point is shown with so much around it (units of the map, which are degrees on earth). */
+/** The area shown around a single point (in map units, which are degrees on earth). */
 const aroundPoint = 10;
-/** How much of the picture the shapes take when all are in sight. */
+/** The proportion of the picture that the shapes fill when all of them are shown. */
 const filled = 0.9;
-/** Pixels for a unit: the earth has at least so many, and a pixel is never less than a centimetre of it. */
+/** The limits for zooming, in pixels per map unit. The earth is at least 100 pixels wide, and a pixel is at least one centimetre. */
 const [smallest, largest] = [100 / MAP_SIZE, 1.1e7];
 
 const middle = ({ left, top, right, bottom }: Bounds): [number, number] => [(left + right) / 2, (top + bottom) / 2];
@@ -16,7 +16,7 @@ const around = ([x, y]: [number, number], scale: number, width: number, height: 
     y: y - height / 2 / scale,
 });
 
-/** Everything in sight; the whole map where there is nothing yet. */
+/** Returns a view of all shapes, or of the entire map if there are none yet. */
 export function fitted(bounds: Bounds, width: number, height: number): View {
     const half = MAP_SIZE / 2;
     const shown = bounds.right >= bounds.left ? bounds : { left: -half, top: -half, right: half, bottom: half };
@@ -26,7 +26,7 @@ export function fitted(bounds: Bounds, width: number, height: number): View {
     return around(middle(shown), Math.min(largest, scale), width, height);
 }
 
-/** The same view, moved to a shape that isn't in sight, and smaller where that doesn't fit. */
+/** Moves a view so that it shows a shape, and zooms out if the shape doesn't fit. */
 export function revealed(view: View, bounds: Bounds, width: number, height: number): View {
     const { x, y, scale } = view;
     const [left, top, right, bottom] = [
@@ -40,7 +40,7 @@ export function revealed(view: View, bounds: Bounds, width: number, height: numb
     return !isThere || isInSight ? view : around(middle(bounds), Math.min(scale, fitted(bounds, width, height).scale), width, height);
 }
 
-/** Larger or smaller, while a place of the picture (pixels) stays where it is. */
+/** Zooms in or out around a point of the picture (pixels). */
 export function zoomed({ x, y, scale }: View, left: number, top: number, factor: number): View {
     const next = Math.min(largest, Math.max(smallest, scale * factor));
     return { scale: next, x: x + left / scale - left / next, y: y + top / scale - top / next };

@@ -4,7 +4,7 @@ import type { MapStanding, SomeRows } from "./mapContent.ts";
 const named = ({ count, row, label }: SomeRows): string =>
     count > 1 ? counted(count) : (label ?? `Row ${(row + 1).toLocaleString("en")}`);
 
-/** What isn't on the map, or not where it belongs, and why. */
+/** Explains which rows are missing from the map or in the wrong place, and why. */
 export function mapSentences({ isPlane, unresolved, outside, unreadable }: MapStanding): string[] {
     const sentences: string[] = [];
     const left = [...unresolved];
@@ -17,7 +17,7 @@ export function mapSentences({ isPlane, unresolved, outside, unreadable }: MapSt
         );
     }
     for (const { srid, ...rows } of left) {
-        const why = srid === undefined ? "no reference system is named" : `reference system ${srid} is unknown`;
+        const why = srid === undefined ? "it has no reference system" : `reference system ${srid} is unknown`;
         sentences.push(`${named(rows)} ${rows.count > 1 ? "aren't" : "isn't"} shown: ${why}.`);
     }
     if (outside) {
@@ -29,9 +29,9 @@ export function mapSentences({ isPlane, unresolved, outside, unreadable }: MapSt
     return sentences;
 }
 
-const origins = { value: "from the values", column: "from the column", choice: "as you read it" };
+const origins = { value: "from the values", column: "from the column", choice: "chosen by you" };
 
-/** The reference system and where it is from, and how many of the rows are on the map where that isn't all. */
+/** Describes the reference system and where it comes from, and how many rows are on the map if some are missing. */
 export function mapStatus({ isPlane, systems, shown, rows }: MapStanding, isComplete: boolean): string {
     const [system] = systems;
     const reads = system && `${system.name}, EPSG ${system.srid}, ${origins[system.from]}`;

@@ -1,9 +1,9 @@
 import type { Project } from "../sridLadder.ts";
 import { projected, shapesOf, type Shape } from "./shapes.ts";
 
-/** What `tools/makeMapData.mjs` has written: rings and lines as steps from point to point, in hundredths of a degree. */
+/** The format written by `tools/makeMapData.mjs`: rings and lines as steps from point to point, in hundredths of a degree. */
 interface Steps {
-    /** Each piece of land with the seas in it. */
+    /** Each landmass with its inland seas. */
     land: number[][][];
     borders: number[][];
 }
@@ -18,7 +18,7 @@ function pointsOf(steps: number[]): [number, number][] {
     return Array.from({ length: steps.length / 2 }, (_, at) => [(x += steps[at * 2]!) / 100, (y += steps[at * 2 + 1]!) / 100]);
 }
 
-/** The land of the earth and its borders. */
+/** Loads the outlines of the world's land and its borders. */
 export async function readWorld(project: Project): Promise<World> {
     const answer = await fetch(new URL("./world.json", import.meta.url));
     const { land, borders } = (await answer.json()) as Steps;

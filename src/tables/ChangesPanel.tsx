@@ -10,7 +10,7 @@ import { SqlText } from "./SqlText.tsx";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 
-/** Nobody reads more; the others are counted. */
+/** At most this many statements are shown. The rest are only counted. */
 const mostShown = 300;
 
 const shown = (value: string | null): string => (value === null ? "NULL" : `"${value.slice(0, 60)}"`);
@@ -21,7 +21,7 @@ function refusalText({ why, stays = [], isPartlySaved }: NonNullable<Saved["refu
         ...(stays.length > 0 ? [`${counted(stays.length)} before it ${stays.length === 1 ? "is" : "are"} saved`] : []),
     ];
     const outcome = saved.length > 0 ? `${saved.join(", and ")}, since this table has no transactions.` : "Nothing was saved.";
-    const next = isPartlySaved ? " Read the rows again before you save it once more." : "";
+    const next = isPartlySaved ? " Refresh the rows before you save it again." : "";
     return `${why.replace(/\.?$/, ".")} ${outcome}${next}`;
 }
 
@@ -35,7 +35,7 @@ function theirChange({ now }: Conflict): string {
 
 interface StatementProps {
     model: TableModel;
-    /** Of the row. */
+    /** The row's name. */
     name: string;
     kind: ReturnType<typeof changeKind>;
     written: WrittenEdit | undefined;
@@ -43,7 +43,7 @@ interface StatementProps {
     conflict: Conflict | undefined;
 }
 
-/** There may be hundreds, and each key press in the rows would draw them all. */
+/** Memoized, because there may be hundreds of statements and each key press in the grid would render all of them. */
 const Statement = memo(function Statement({ model, name, kind, written, refusal, conflict }: StatementProps): ReactNode {
     return (
         <WaitingChange model={model} name={name} kind={kind}>
@@ -71,13 +71,13 @@ const Statement = memo(function Statement({ model, name, kind, written, refusal,
     );
 });
 
-/** What will happen to the table, as the very statements, and the button that does it. */
+/** Shows the statements that will be executed, with buttons to save or undo them. */
 export function ChangesPanel({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     useGrid(model);
     const { rows } = model.changes;
     const conflicts = conflictsIn(model);
     const refused = refusedIn(model);
-    // What failed comes first. There may be many thousands behind it.
+    // Rows with errors come first, since many thousands of others may follow.
     const inSight = useMemo(() => {
         const shown = new Map<string, RowChange>();
         const show = (name: string): unknown => rows.has(name) && shown.size < mostShown && shown.set(name, rows.get(name)!);

@@ -6,7 +6,7 @@ import { choosableReference } from "./references.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 
-/** Between two keys nothing is asked (ms). */
+/** The search starts after a pause in typing (ms). */
 const patience = 150;
 
 interface Found {
@@ -22,7 +22,7 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
     const [found, setFound] = useState<Found>();
     const id = useId();
     const [put] = useState(() => laterFill(model));
-    /** Enter was quicker than the server: the first row that it finds is meant. */
+    /** If the user pressed Enter before the server responded, the first row found is used. */
     const isAwaited = useRef(false);
     useEffect(() => {
         let stop = (): void => {};
@@ -119,7 +119,7 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
 
 const done = (): void => useReferenceChoice.setState({}, true);
 
-/** Finds a row of another table by typing, and puts its key into the chosen cells. */
+/** Searches for a row of another table and puts its key into the selected cells. */
 export function ReferenceChooser({ tab }: { tab: string }): ReactNode {
     const { tab: asking, model } = useReferenceChoice();
     const reference = choosableReference(model);

@@ -8,20 +8,20 @@ import { activeRow, rowLabel, wholeValues } from "./references.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 
-/** Whoever runs through the rows by keys asks nothing (ms). */
+/** The counts are requested after this delay (ms), so that moving quickly through the rows sends no queries. */
 const patience = 200;
 
 interface Related {
-    /** The row that they belong to. */
+    /** The row that the counts belong to. */
     of: string;
-    /** By the relation's number; nothing where counting took too long. */
+    /** By the relation's index; undefined if counting took too long. */
     counts: ReadonlyMap<number, number | undefined>;
 }
 
 const shownCount = (rows: number): string =>
     rows > MOST_COUNTED ? `more than ${MOST_COUNTED.toLocaleString("en")}` : rows.toLocaleString("en");
 
-/** The rows of other tables that name the active one, and the way to them. */
+/** Lists the rows of other tables that refer to the active one, with links to them. */
 export function RelatedRows({ tab, engine, model }: { tab: string; engine: EngineId; model: TableModel }): ReactNode {
     useGrid(model);
     const [related, setRelated] = useState<Related>();
@@ -55,7 +55,7 @@ export function RelatedRows({ tab, engine, model }: { tab: string; engine: Engin
     const from = rowLabel(model, row);
     const valuesNow = Object.fromEntries(columns.map(({ name }, column) => [name, row[column]!]));
     const drill = async (foreignKey: InboundForeignKey): Promise<void> => {
-        // What is shown of a long value would find nothing.
+        // A truncated value wouldn't match anything.
         const parentRow = await wholeValues(model, [...foreignKey.referencedColumns, ...foreignKey.referencingColumns]);
         if (parentRow) {
             createDrillDown({
@@ -84,7 +84,7 @@ export function RelatedRows({ tab, engine, model }: { tab: string; engine: Engin
                     referencedColumns: relation.targetColumns,
                     isLoose: relation.isLoose,
                 };
-                // Nothing names a row by a NULL.
+                // No row can refer to a NULL.
                 const rows = buildInboundForeignKeyFilters(foreignKey, valuesNow, relation.isLoose) ? counts?.get(at) : 0;
                 const name = isAmbiguous(relation.table) ? `${relation.table}.${relation.columns.join(", ")}` : relation.table;
                 return rows === 0 ? (

@@ -18,7 +18,7 @@ import { declareRelation, removeRelationEntries } from "./looseRelations.ts";
 import type { TableModel } from "./tableModel.ts";
 import { wayTo, type TableState } from "./tableState.ts";
 
-/** From the first table over the rows that led on to the one in front. */
+/** A breadcrumb from the first table to the current one, with the rows in between. */
 function Way({ id, state }: { id: string; state: TableState }): ReactNode {
     const { tree } = state;
     const way = wayTo(state);

@@ -18,7 +18,7 @@ import type { TableModel } from "./tableModel.ts";
 import type { TableState } from "./tableState.ts";
 import "./tables.css";
 
-/** The arrow behind a name, with some room around it (pixels). */
+/** The arrow after a name, including some space around it (pixels). */
 const arrowWidth = 16;
 
 function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
@@ -44,9 +44,9 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 aria-label="Rows"
                 onPointerDownCapture={(event) => {
                     const name = (event.target as Element).closest(".grid-named");
-                    // A click on the name itself chooses the cell, as anywhere in it.
+                    // A click on the name itself selects the cell. Only the arrow follows the reference.
                     if (name && event.button === 0 && event.clientX > name.getBoundingClientRect().right - arrowWidth) {
-                        // First the grid makes the cell the active one.
+                        // The grid makes the cell active first.
                         setTimeout(() => void followReference(tab, model));
                     }
                 }}
@@ -69,7 +69,7 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     );
 }
 
-/** A button that has done its work goes, so the keys go back to the rows. */
+/** The button disappears after the click, so the focus returns to the rows. */
 function toRows(act: () => Promise<void>): void {
     focusContent();
     void act();
@@ -129,7 +129,7 @@ export default function TablePage(props: TabProps<TableState>): ReactNode {
         if (!isOpen) {
             return undefined;
         }
-        // The grid draws its fields once it knows its size.
+        // The grid creates its filter fields once it knows its size.
         const timer = setTimeout(() => {
             const target = content.current!.querySelector<HTMLElement>(focused);
             if (target?.checkVisibility() && mayTakeKeys(target)) {

@@ -39,8 +39,8 @@ const drill = (foreignKey: InboundForeignKey, parentRow: Record<string, string |
     );
 };
 
-test("a row leads to those that name it, step by step, and each step is noted on this machine", () => {
-    // A filter of the first table is kept in the tree, and is no step.
+test("a row leads to the rows that refer to it, step by step, and each step is recorded on this machine", () => {
+    // The tree stores the first table's filter, which isn't a step by itself.
     state.tree = [{ schema: "dbo", name: "orders", filters: { id: "> 5" } }];
     drill(lines, { id: "7" });
     expect(state.tree).toEqual([
@@ -59,11 +59,11 @@ test("a row leads to those that name it, step by step, and each step is noted on
     expect(stepOf(state)).toEqual({ schema: "dbo", name: "returns", filters: {}, from: "7", parent: 1 });
     expect(wayTo(state)).toEqual([0, 1, 2]);
 
-    // The same way again leads to the same place.
+    // Following the same reference again returns to the same step.
     state = stepBack(stepBack(state));
     drill(lines, { id: "7" });
     expect([state.at, state.tree.length]).toEqual([1, 3]);
-    // Another key to the same table leads to another row.
+    // A different key leads to a different row of the same table.
     state = pushTable(stepBack(state), {
         schema: "dbo",
         name: "lines",

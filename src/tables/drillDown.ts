@@ -3,27 +3,27 @@ import { recordEvent } from "../utils/analytics.ts";
 import type { Navigation } from "./navigation.ts";
 import { exactFilter } from "./tableFilters.ts";
 
-/** A foreign key as the table sees it that it points to. */
+/** A foreign key, seen from the table that it refers to. */
 export interface InboundForeignKey {
     referencingSchema: string;
     referencingTable: string;
     referencingColumns: string[];
-    /** The columns of this table that they name, in the same order. */
+    /** The columns of this table that the foreign key refers to, in the same order. */
     referencedColumns: string[];
     isLoose: boolean;
 }
 
-/** By the columns' names. */
+/** Values by column name. */
 type NamedRow = Readonly<Record<string, string | null>>;
 
-/** What keeps of the referencing table the rows that name this one; nothing when its values name nothing. */
+/** Returns the filters for the rows that refer to this one, or undefined if no row can refer to it. */
 export function buildInboundForeignKeyFilters(
     { referencingColumns, referencedColumns }: InboundForeignKey,
     parentRow: NamedRow,
     isLooseRelation: boolean,
 ): Record<string, string> | undefined {
     const filters = referencingColumns.map((column, at) => {
-        // Whoever declares a relation by hand may mean columns of the same name.
+        // In relations declared by the user, a missing referenced column means one of the same name.
         const value = parentRow[referencedColumns[at] ?? (isLooseRelation ? column : "")] ?? null;
         return value === null ? undefined : ([column, exactFilter(value)] as const);
     });
@@ -35,16 +35,16 @@ interface DrillDown {
     engine: EngineId;
     schema: string;
     table: string;
-    /** The row that the user drills from. */
+    /** The row from which the user follows the reference. */
     parentRow: NamedRow;
-    /** As people know that row. */
+    /** A label for that row. */
     from: string;
     navigation: Navigation;
-    /** The counts of related rows belong to the row that was left. */
+    /** Clears the counts of related rows, which belong to the previous row. */
     forgetRelated: () => void;
 }
 
-/** Goes from a row to the rows of another table that name it. */
+/** Goes from a row to the rows of another table that refer to it. */
 export function createDrillDown({ engine, schema, table, parentRow, from, navigation, forgetRelated }: DrillDown): {
     onDrillInboundFk: (foreignKey: InboundForeignKey, isLooseRelation: boolean) => void;
 } {

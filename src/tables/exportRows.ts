@@ -5,7 +5,7 @@ import type { ResultEntry } from "../results/resultModels.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 
-/** Reads all rows that fit, also those that aren't here, for whoever writes them somewhere. */
+/** Passes all matching rows to `write`, including those that aren't loaded. */
 export async function withAllRows(tab: string, model: TableModel, write: (entry: ResultEntry) => Promise<void>): Promise<void> {
     const { place } = model;
     const id = createExplorerExecutionId();

@@ -1,4 +1,4 @@
-// Binary values that come from files and go into files. Their bytes never pass the window.
+// Transfers binary values between cells and files. The bytes never pass through the window.
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { FILE_VALUE } from "../../backend/table-explorer/requests.ts";
 import { chooseFile } from "../files/chooseFile.ts";
@@ -18,7 +18,7 @@ const otherEndings: [start: RegExp, ending: string][] = [
     [/^1f8b/, "gz"],
 ];
 
-/** By the first bytes, given as digits. */
+/** Determines a file extension from the first bytes, given as hexadecimal digits. */
 function endingOf(digits: string): string {
     const bytes = Uint8Array.from(digits.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
     return pictureType(bytes)?.replace("image/", "") ?? otherEndings.find(([start]) => start.test(digits))?.[1] ?? "bin";
@@ -28,7 +28,7 @@ async function takeFile(model: TableModel): Promise<void> {
     const { active } = model.selection;
     const put = laterFill(model);
     const { name } = model.shape.columns[model.columns.order[active.column]!]!;
-    const chosen = await chooseFile({ title: `Put a file into ${name}`, verb: "Use this file" });
+    const chosen = await chooseFile({ title: `Load a file into ${name}`, verb: "Use this file" });
     if (chosen) {
         model.choose(active, "cell", "new");
         put(`${FILE_VALUE}${chosen.path}`);
@@ -55,7 +55,7 @@ async function saveInFile(tab: string, { place, shape }: TableModel, column: num
     }
 }
 
-/** What the menu of a binary value offers. */
+/** Menu entries for a binary value. */
 export function fileEntries(tab: string, model: TableModel): MenuEntries {
     const { row, column: place } = model.selection.active;
     const column = model.columns.order[place]!;
@@ -65,8 +65,8 @@ export function fileEntries(tab: string, model: TableModel): MenuEntries {
     }
     const saved = row < model.savedRowCount ? model.tableRows.savedAt(row, column) : undefined;
     return [
-        model.source.key && { label: "Put a file here…", icon: "file", run: () => void takeFile(model) },
-        saved && saved.value !== null && { label: "Save in a file", icon: "export", run: () => void saveInFile(tab, model, column, saved) },
+        model.source.key && { label: "Load from a file…", icon: "file", run: () => void takeFile(model) },
+        saved && saved.value !== null && { label: "Save to a file", icon: "export", run: () => void saveInFile(tab, model, column, saved) },
         null,
     ];
 }

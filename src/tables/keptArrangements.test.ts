@@ -23,7 +23,7 @@ function open(name: string, ...columns: string[]): TableModel {
 }
 const shown = ({ columns, shape }: TableModel): string[] => columns.order.map((column) => shape.columns[column]!.name);
 
-test("a table comes back as it was left, with the columns that it has gained and lost meanwhile", () => {
+test("a reopened table has its previous column layout, including columns added or dropped in the meantime", () => {
     const model = open("orders", "id", "customer", "total", "note", "fax");
     model.columns.hide(4);
     model.columns.move(2, 0);
@@ -42,7 +42,7 @@ test("a table comes back as it was left, with the columns that it has gained and
     expect(shown(open("others", "b", "a"))).toEqual(["b", "a"]);
 });
 
-test("only what differs from the table is kept, and of the last 500 tables", () => {
+test("only differences from the default layout are stored, and only for the last 500 tables", () => {
     keepArrangement(open("plain", "a", "b"));
     expect(kept.size).toBe(0);
     for (let number = 0; number <= 500; number++) {

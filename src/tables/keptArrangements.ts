@@ -1,21 +1,21 @@
-// How the user has left a table's columns, for the next time that he opens it. Filters stay with their tab: nobody shall take a
-// part for the whole table.
+// Remembers a table's column layout for the next time it is opened. Filters are only stored with their tab, so that nobody mistakes a
+// filtered table for the complete one.
 import type { TablePlace } from "../../backend/table-explorer/requests.ts";
 import type { TableModel } from "./tableModel.ts";
 
-/** Columns go by their names, since the table may change meanwhile. */
+/** Columns are stored by name, since the table may change. */
 interface Arrangement {
-    /** Those that are shown, from the left; missing while all stand in the table's own order. */
+    /** The visible columns from left to right. Undefined if they are in the table's own order. */
     columns?: string[];
     hidden?: string[];
-    /** How many at the left stay in sight. */
+    /** How many columns on the left don't scroll. */
     frozen?: number;
-    /** In pixels, where the user has set them. */
+    /** In pixels. Only contains widths set by the user. */
     widths?: Record<string, number>;
 }
 
 const storageKey = "pelquin-table-arrangements";
-/** Those that were changed longest ago are forgotten. */
+/** If there are more, the tables changed longest ago are forgotten. */
 const mostTables = 500;
 
 const keyOf = ({ connection, database, schema, name }: TablePlace): string => JSON.stringify([connection, database ?? null, schema, name]);
@@ -24,7 +24,7 @@ function keptArrangements(): [key: string, arrangement: Arrangement][] {
     try {
         return Object.entries(JSON.parse(localStorage.getItem(storageKey) ?? "{}") as Record<string, Arrangement>);
     } catch {
-        // What can't be read arranges nothing.
+        // Without readable data, the tables keep their default layout.
         return [];
     }
 }
@@ -55,7 +55,7 @@ export function keepArrangement(model: TableModel): void {
     }
 }
 
-/** Puts the columns of a newly opened table as they were left. New ones stand behind those that they follow in the table. */
+/** Restores the column layout of a newly opened table. New columns appear after the ones that they follow in the table. */
 export function arrangeAsLeft({ columns, shape, place }: TableModel): void {
     const { columns: shown, hidden = [], frozen = 0, widths = {} } = arrangementOf(place) ?? {};
     const names = shape.columns.map(({ name }) => name);

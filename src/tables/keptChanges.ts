@@ -1,4 +1,4 @@
-// Changes that wait to be saved lie in the tab's text, so that neither a restart nor a crash of the window loses them.
+// Stores unsaved changes in the tab's text, so that they survive a restart or a crash of the window.
 import { connectionOf } from "../connections/connectionStore.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
 import { counted } from "../pieces/shownTimes.ts";
@@ -6,22 +6,22 @@ import { tell } from "../pieces/toasts.tsx";
 import { readTabText, writeTabText } from "../stores/workspaceStore.ts";
 import type { TableModel } from "./tableModel.ts";
 
-/** Columns go by their names, since the table may change meanwhile. */
+/** Columns are stored by name, since the table may change. */
 interface KeptRow {
     name: string;
-    /** Where the connection led when the change was made. */
+    /** The database that the connection led to when the change was made. */
     from?: string;
-    /** The columns that its key's values are those of. */
+    /** The names of the key columns. */
     keyColumns?: string[];
     key: (string | null)[];
     does: "insert" | "update" | "delete";
     values: Record<string, string | null>;
     before: Record<string, string | null>;
-    /** On the first of a table's rows: the save whose answer isn't here yet. */
+    /** Only set on a table's first row: the id of a save without a response so far. */
     save?: string;
 }
 
-/** By the number of the step. There may be many, so they are made when somebody reads or writes them. */
+/** By step number. There may be many rows, so they are only generated when they are read or written. */
 type Kept = ReadonlyMap<number, () => KeptRow[]>;
 
 const textOf = (kept: Kept): string => JSON.stringify(Object.fromEntries([...kept].map(([at, rows]) => [at, rows()])));
@@ -44,9 +44,9 @@ export const editOf = (model: TableModel, name: string, { key, isNew, isDeleted,
 
 const keyColumnsOf = ({ shape }: TableModel): string[] => shape.key.map((column) => shape.columns[column]!.name);
 
-/** Of each tab; steps that haven't been opened since the start are among them. */
+/** By tab. Includes steps that haven't been opened since the program started. */
 const keptByTab = new Map<string, Kept>();
-/** Changes to the same table in other databases, to which the connection led before. They wait until it leads there again. */
+/** Changes to the same table in other databases that the connection led to earlier. They are kept until it leads there again. */
 const madeElsewhere = new WeakMap<TableModel, readonly KeptRow[]>();
 
 export function keepChanges(tab: string, at: number, model: TableModel): void {
@@ -71,7 +71,7 @@ export function keepChanges(tab: string, at: number, model: TableModel): void {
     writeTabText(tab, () => textOf(kept));
 }
 
-/** Gives a newly opened table the changes that were left in it. */
+/** Restores the stored changes of a newly opened table. */
 export async function keptChanges(tab: string, at: number, model: TableModel): Promise<void> {
     if (!keptByTab.has(tab)) {
         keptByTab.set(tab, readText(await readTabText(tab)));
@@ -85,7 +85,7 @@ export async function keptChanges(tab: string, at: number, model: TableModel): P
         madeElsewhere.set(model, others);
         const [were, them] = others.length === 1 ? ["was", "it"] : ["were", "them"];
         tell(
-            `${connectionOf(connection)?.name ?? "The connection"} leads elsewhere now. ${counted(others.length, "change")} to ${model.place.name} ${were} made in another database and won't be saved here. To get ${them} back, let the connection lead there again and read the rows again.`,
+            `${connectionOf(connection)?.name ?? "The connection"} now leads to a different database. ${counted(others.length, "change")} to ${model.place.name} ${were} made in the previous one and won't be saved here. To get ${them} back, connect to that database again and refresh the rows.`,
             { failed: true },
         );
     }
@@ -93,7 +93,7 @@ export async function keptChanges(tab: string, at: number, model: TableModel): P
     const rows = kept.filter(({ does, keyColumns }) => does === "insert" || !keyColumns || String(keyColumns) === now);
     if (rows.length < kept.length) {
         tell(
-            `${model.place.name} has another key now, which may lead to other rows. So ${counted(kept.length - rows.length, "change")} of ${counted(kept.length)} ${kept.length === 1 ? "is" : "are"} given up.`,
+            `${model.place.name} has a different key now, which may identify other rows. ${counted(kept.length - rows.length, "unsaved change")} had to be discarded.`,
             { failed: true },
         );
     }

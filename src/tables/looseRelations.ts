@@ -14,7 +14,7 @@ const columnsOf = (typed: string): string[] =>
         .map((name) => name.trim())
         .filter((name) => name !== "");
 
-/** Asks which column names the rows of which other table, where the database doesn't say so. */
+/** Asks which column refers to which other table, for relations that the database doesn't declare. */
 export async function declareRelation(tab: string, state: TableState, model: TableModel): Promise<void> {
     const { connection, database } = state;
     const { schema, name: table } = model.place;
@@ -22,7 +22,7 @@ export async function declareRelation(tab: string, state: TableState, model: Tab
     const column = model.shape.columns[model.columns.order[model.selection.active.column]!]?.name ?? "";
     const answers = await askValues({
         title: `Which rows does ${table} refer to?`,
-        text: "The relation is kept on this machine; the database doesn't change. Separate several columns by commas.",
+        text: "The relation is stored on this machine, and the database isn't changed. Separate several columns with commas.",
         stay: "Don't declare it",
         next: "Declare it",
         fields: [
@@ -48,7 +48,9 @@ export async function declareRelation(tab: string, state: TableState, model: Tab
         return;
     }
     if (targetColumns.length > 0 && targetColumns.length !== columns.length) {
-        tell(`${counted(columns.length, "column")} can't name ${targetColumns.length}. The relation wasn't declared.`, { failed: true });
+        tell(`${counted(columns.length, "column")} can't refer to ${targetColumns.length}. The relation wasn't declared.`, {
+            failed: true,
+        });
         return;
     }
     await tableRequests.addRelation(connection, database, {
@@ -62,7 +64,7 @@ export async function declareRelation(tab: string, state: TableState, model: Tab
     await openTable(tab, state, true);
 }
 
-/** The relations that the user has declared for a table, to be taken back. */
+/** Menu entries that remove the relations declared by the user. */
 export function removeRelationEntries(tab: string, state: TableState, { shape }: TableModel): MenuEntries {
     const loose = [
         ...new Map([...shape.references, ...shape.referencedBy].map((relation) => [JSON.stringify(relation), relation])).values(),

@@ -1,7 +1,7 @@
 import { setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { ensureRoot, isUntravelled, nextStep, pushTable, restoreTableState, stepBack, stepOf, type TableState } from "./tableState.ts";
 
-/** The way that a tab has taken through its database's tables. */
+/** The history of tables that the user has visited in a tab. */
 export interface Navigation {
     isEmpty(): boolean;
     ensureRoot(schema: string, name: string): void;

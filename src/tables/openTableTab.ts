@@ -9,7 +9,9 @@ import { opensLater } from "../workspace/openLater.ts";
 import { tableRequests } from "./tableRequests.ts";
 import type { TableState } from "./tableState.ts";
 
-/** Shows the rows of a table or view, in the tab that has them already if there is one. With `waits` none is read before the user has said which. */
+/**
+ * Shows the rows of a table or view, in its existing tab if there is one. With `waits`, no rows are read until the user has set a filter.
+ */
 export function openTableTab(
     { connection, database }: DatabasePlace,
     { schema, name }: Pick<ObjectName, "schema" | "name">,
@@ -45,7 +47,7 @@ const scripts: Record<ScriptKind, string> = {
 };
 
 async function openTableScript(engine: EngineId, place: TablePlace, kind: ScriptKind): Promise<void> {
-    // Nothing else is asked of this session.
+    // This session is only used for the script.
     const asker = `script-${crypto.randomUUID()}`;
     const openNow = opensLater();
     try {
@@ -63,7 +65,7 @@ async function openTableScript(engine: EngineId, place: TablePlace, kind: Script
     }
 }
 
-/** Scripts that are written for a table, to be completed by the user. */
+/** Menu entries for script templates of a table. */
 export const scriptEntries = (engine: EngineId, place: TablePlace, isTable: boolean): MenuEntries =>
     Object.entries(scripts)
         .filter(([kind]) => isTable || kind === "select" || kind === "create")

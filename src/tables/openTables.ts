@@ -10,10 +10,10 @@ import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 import { restoreTableState, stepOf, type TableState, type TableStep } from "./tableState.ts";
 
-/** A table that is being opened, or is open, or why it can't be. */
+/** A table that is opening or open, or the reason why it can't be opened. */
 export type OpenTable = { is: "opening" } | { is: "open"; model: TableModel } | { is: "failed"; why: string };
 
-/** By tab, then by the number of the step. They outlive the components that show them. */
+/** By tab, then by step number. They outlive the components that show them. */
 const tables = new Map<string, Map<number, OpenTable>>();
 const listeners = new Set<() => void>();
 const opening: OpenTable = { is: "opening" };
@@ -25,11 +25,11 @@ const subscribe = (listener: () => void): (() => void) => {
     return () => listeners.delete(listener);
 };
 
-/** The tables of all steps that are open. */
+/** The open tables of all steps. */
 export const modelsOf = (tab: string): TableModel[] =>
     [...(tables.get(tab)?.values() ?? [])].flatMap((table) => (table.is === "open" ? table.model : []));
 
-/** The table in front of a tab, if it is there. */
+/** The table that a tab currently shows, if it is open. */
 export function modelInFront(tab: string, { at }: TableState): TableModel | undefined {
     const table = tables.get(tab)?.get(at);
     return table?.is === "open" ? table.model : undefined;
@@ -40,7 +40,7 @@ export const stateOf = (tab: string): TableState | undefined => {
     return state === undefined ? undefined : restoreTableState(state);
 };
 
-/** Keeps which rows are wanted with the tab. */
+/** Stores the current filters and order with the tab. */
 function keepStep(tab: string, at: number, wanted: Pick<TableStep, "filters" | "where" | "order">): void {
     const state = stateOf(tab);
     if (state) {
@@ -51,7 +51,10 @@ function keepStep(tab: string, at: number, wanted: Pick<TableStep, "filters" | "
     }
 }
 
-/** Values can be chosen where a column's definition lists them; without them they can still be typed. */
+/**
+ * Loads the values that columns can have according to their definitions, so that the user can choose one. Without them, values can still be
+ * typed.
+ */
 async function learnValues(model: TableModel): Promise<void> {
     const { connection, database, schema, name } = model.place;
     const table = { kind: "table", schema, name, signature: "" } as const;
@@ -61,13 +64,13 @@ async function learnValues(model: TableModel): Promise<void> {
     model.listedValues = new Map(listed.flatMap((values, column) => (values ? [[column, values] as const] : [])));
 }
 
-/** Opens the table of a step, or opens it anew after its structure has changed. */
+/** Opens the table of a step, or reopens it after its structure has changed. */
 export async function openTable(tab: string, state: TableState, isNew = false): Promise<void> {
     const { at, connection, database } = state;
     const own = tables.get(tab) ?? new Map<number, OpenTable>();
     const before = own.get(at);
     if (before?.is === "open") {
-        // The new one takes over what waits, and what is being saved waits no more.
+        // The new model gets the unsaved changes. A save in progress has to finish first, so that its changes aren't saved again.
         before.model.finishEditing();
         await before.model.works.ended("changes");
         if (tables.get(tab) !== own || own.get(at) !== before) {
@@ -94,11 +97,11 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         arrangeAsLeft(model);
         await keptChanges(tab, at, model);
         if (tables.get(tab) !== own) {
-            // The tab was closed meanwhile: a text that is written now would belong to none.
+            // The tab was closed in the meantime, so its text must not be written again.
             forgetKeptChanges(tab);
             return;
         }
-        // A tab with a text can be reopened after it was closed.
+        // This writes the tab's text, without which a closed tab can't be reopened.
         keepChanges(tab, at, model);
         model.onWanted = (wanted) => keepStep(tab, at, wanted);
         let rows = model.changes.rows;
@@ -124,14 +127,14 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         await learnOutcome(tab, model);
         put({ is: "open", model });
         if (model.missing.length > 0) {
-            // All rows would pass for those that were wanted.
-            model.problem = `${step.name} has no column ${model.missing.join(", ")}, by which its rows were to be chosen.`;
+            // Without the missing filter, all rows would look like the wanted ones.
+            model.problem = `${step.name} has no column ${model.missing.join(", ")}, which its filter refers to.`;
             model.changed(0, 0);
         } else if (!state.waits) {
             await model.refresh();
         }
         if (!isNew) {
-            // What is known of it may be some days old. With a key that isn't one any more, rows would be missing.
+            // The cached structure may be days old. With an outdated key, rows would be missing.
             await checkShape(tab, at, model, askedBy);
         }
     } catch (error) {
@@ -139,13 +142,13 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
     }
 }
 
-/** What the back end is asked by: it knows columns and relations by their numbers. */
+/** The parts that requests depend on, since they identify columns and relations by number. */
 const askedBy = ({ key, columns, references, referencedBy }: TableModel["shape"]): string =>
     JSON.stringify([key, columns.map(({ name }) => name), references, referencedBy]);
 
 /**
- * Opens the table again if the catalog says something else of it now, or if the connection leads to another database. What
- * waits to be saved stays with its own database.
+ * Reopens the table if its structure has changed, or if the connection now leads to another database. Unsaved changes stay with the
+ * database in which they were made. Returns whether the table was reopened.
  */
 async function checkShape(tab: string, at: number, model: TableModel, told: (shape: TableModel["shape"]) => string): Promise<boolean> {
     const shape = await tableRequests.shape(tab, model.place, true).catch(() => undefined);
@@ -157,7 +160,7 @@ async function checkShape(tab: string, at: number, model: TableModel, told: (sha
         && table.model === model;
     if (isOther) {
         const state = stateOf(tab);
-        // The tab may have been closed meanwhile.
+        // The tab may have been closed in the meantime.
         if (state) {
             await openTable(tab, { ...state, at }, true);
         }
@@ -165,7 +168,7 @@ async function checkShape(tab: string, at: number, model: TableModel, told: (sha
     return isOther;
 }
 
-/** Reads the rows again, and then what the table is. */
+/** Reads the rows again, then checks whether the table's structure has changed. */
 export async function refreshTable(tab: string, state: TableState): Promise<void> {
     const model = modelInFront(tab, state)!;
     await learnOutcome(tab, model);
@@ -176,11 +179,11 @@ export async function refreshTable(tab: string, state: TableState): Promise<void
     }
 }
 
-/** Undefined until somebody opens it. */
+/** Undefined until the table is opened. */
 export const useOpenTable = (tab: string, at: number): OpenTable | undefined =>
     useSyncExternalStore(subscribe, () => tables.get(tab)?.get(at));
 
-/** How the tab stands, over all its steps. */
+/** The tab's marker, based on all its steps. */
 export const useTableMark = (tab: string): "running" | "changed" | undefined =>
     useSyncExternalStore(subscribe, () => {
         const models = modelsOf(tab);
@@ -189,7 +192,7 @@ export const useTableMark = (tab: string): "running" | "changed" | undefined =>
 
 export const useIsTabConnected = (tab: string): boolean => useSyncExternalStore(subscribe, () => modelsOf(tab).length > 0);
 
-/** How many rows of all steps wait to be saved. */
+/** The number of rows with unsaved changes in all steps. */
 export const waitingRows = (tab: string): number => modelsOf(tab).reduce((sum, { changes }) => sum + changes.rows.size, 0);
 
 onTabClosed(({ id, kind }) => {

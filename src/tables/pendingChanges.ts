@@ -8,7 +8,7 @@ import { editOf } from "./keptChanges.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests, until } from "./tableRequests.ts";
 
-/** What somebody else did to rows that are to be changed here, by the rows' names. */
+/** Changes by others to rows that are being edited here, by row name. */
 const conflictsOf = new WeakMap<TableModel, ReadonlyMap<string, Conflict>>();
 const refusals = new WeakMap<TableModel, Saved["refused"] & { change: RowChange | undefined }>();
 const none: ReadonlyMap<string, Conflict> = new Map();
@@ -16,7 +16,7 @@ const saving = new WeakMap<TableModel, Promise<boolean>>();
 
 export const conflictsIn = (model: TableModel): ReadonlyMap<string, Conflict> => conflictsOf.get(model) ?? none;
 
-/** The row that the database refused when the changes were saved last, and why, until the user has changed it again. */
+/** The row that the database rejected during the last save, and why. Undefined once the user has changed it again. */
 export function refusedIn(model: TableModel): Saved["refused"] {
     const refused = refusals.get(model);
     return refused && model.changes.rows.get(refused.name) === refused.change ? refused : undefined;
@@ -30,13 +30,13 @@ export const editsOf = (model: TableModel, rows: Iterable<[string, RowChange]> =
         return { ...editOf(model, name, change), ...(seen && { seen }) };
     });
 
-/** Puts the rows as the database has them now in their places. Answers whether all of them are known. */
+/** Replaces the saved rows with their current values in the database. Returns whether all of them are known. */
 function putSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved): boolean {
     const saved = new Map(rows.map((row) => [row.name, row]));
     model.tableRows.remove(new Set(edits.filter(({ does }) => does === "delete").map(({ name }) => name)));
     for (const { name, does } of edits) {
         const row = saved.get(name);
-        // One that was changed where no filter shows it stays out of sight.
+        // A row that was changed while a filter hid it stays hidden.
         if (row && (does === "insert" || model.tableRows.rowNamed(name))) {
             model.tableRows.put(name, row.values, row.cut);
         }
@@ -45,9 +45,9 @@ function putSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved)
 }
 
 interface Outcome {
-    /** Whether nothing of what was to be saved still waits. */
+    /** Whether everything was saved. */
     isDone: boolean;
-    /** Whether the rows have to be read again to show what was saved. */
+    /** Whether the rows have to be read again to show the saved values. */
     isUnseen: boolean;
 }
 
@@ -62,9 +62,9 @@ function takeOutcome(model: TableModel, edits: readonly RowEdit[], changes: Tabl
     if (conflicts.length > 0 || done.length === 0) {
         return { isDone: false, isUnseen: false };
     }
-    // Where no rows were wanted yet, these alone would pass for all.
+    // If no rows have been read yet, the saved ones would look like the entire table.
     const isSeen = !model.hasBegun || putSaved(model, done, saved);
-    // Rows that were added or marked while it was being saved still wait.
+    // Changes made during the save are still unsaved.
     const names = new Set(done.map(({ name }) => name));
     model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !names.has(name) || changes.get(name) !== change)));
     model.total = undefined;
@@ -73,17 +73,17 @@ function takeOutcome(model: TableModel, edits: readonly RowEdit[], changes: Tabl
     return { isDone: !refused, isUnseen: !isSeen };
 }
 
-/** So long a disk may take that must know of a save before the database does (ms). One that is full keeps nobody from saving. */
+/** How long to wait until the id of a save is on disk (ms). A full disk must not prevent saving. */
 const diskPatience = 3000;
 
-/** Keeps the id of a save with the waiting changes, so that a reloaded window can ask what became of it. */
+/** Stores the id of a save with the unsaved changes, so that a reloaded window can ask for its outcome. */
 async function keepSave(tab: string, model: TableModel, id: string): Promise<void> {
     model.tableRows.save = id;
     model.changed(0, 0);
     await Promise.race([tabTextSaved(tab), new Promise((resolve) => setTimeout(resolve, diskPatience))]);
 }
 
-/** What became of the save is known, and the changes are kept accordingly. */
+/** Removes the id of a save whose outcome is known, after the remaining changes have been stored. */
 async function forgetSave(tab: string, model: TableModel): Promise<void> {
     const id = model.tableRows.save!;
     model.tableRows.save = undefined;
@@ -94,20 +94,23 @@ async function forgetSave(tab: string, model: TableModel): Promise<void> {
 
 const endSave = (tab: string, model: TableModel): unknown => forgetSave(tab, model).catch(() => {});
 
-/** Finds out what became of a save whose answer was lost. What is saved waits no more. Answers the new rows of which nobody knows. */
+/**
+ * Asks for the outcome of a save whose response was lost, and removes the changes that were saved. Returns the new rows whose outcome is
+ * unknown.
+ */
 async function findOut(tab: string, model: TableModel, signal?: AbortSignal): Promise<string[]> {
     const { save } = model.tableRows;
     const { saved, unclear } =
         save === undefined ? { saved: [], unclear: [] } : await until(signal, tableRequests.outcome(tab, model.place, save));
     if (save === undefined || model.tableRows.save !== save) {
-        // Another question was answered first.
+        // Another request has already settled it.
         return [];
     }
     if (saved.length > 0) {
         const names = new Set(saved);
         model.changes.restore(new Map([...model.changes.rows].filter(([name]) => !names.has(name))));
         model.changed();
-        tell(`${counted(saved.length)} of ${model.place.name} had been saved already.`);
+        tell(`${counted(saved.length)} of ${model.place.name} had already been saved.`);
     }
     if (unclear.length === 0) {
         endSave(tab, model);
@@ -117,21 +120,21 @@ async function findOut(tab: string, model: TableModel, signal?: AbortSignal): Pr
 
 function unclearText({ length }: readonly string[]): string {
     const [were, they] = length === 1 ? ["was", "it is"] : ["were", "they are"];
-    return `The connection was lost while ${counted(length, "new row")} ${were} being saved. Nobody knows whether ${they} in the table.`;
+    return `The connection was lost while ${counted(length, "new row")} ${were} being saved. It isn't known whether ${they} in the table.`;
 }
 
-/** For a newly opened or refreshed table: the window or the connection may have been lost during its last save. */
+/** Called for newly opened and refreshed tables, since the window or the connection may have been lost during their last save. */
 export async function learnOutcome(tab: string, model: TableModel): Promise<void> {
     if (model.tableRows.save !== undefined && !isSaving(model)) {
-        // Without an answer the changes stay locked, and the next save asks again.
+        // If there is no response, the changes stay locked, and the next save asks again.
         const unclear = await findOut(tab, model).catch(() => []);
         if (unclear.length > 0) {
-            tell(`${unclearText(unclear)} Look there before you save again.`, { failed: true });
+            tell(`${unclearText(unclear)} Check the table before you save again.`, { failed: true });
         }
     }
 }
 
-/** Nothing else can be saved before it is known what became of the last save. Answers whether that is so. */
+/** Settles the outcome of the previous save, without which nothing else can be saved. Returns whether it is settled. */
 async function settleSave(tab: string, model: TableModel): Promise<boolean> {
     const { rows } = model.changes;
     const unclear = await model.work("Finding out what was saved", (signal) => findOut(tab, model, signal), "changes");
@@ -144,11 +147,11 @@ async function settleSave(tab: string, model: TableModel): Promise<boolean> {
     const isOne = unclear.length === 1;
     const choice = await ask({
         title: `Save ${counted(unclear.length, "new row")} again?`,
-        text: `${unclearText(unclear)} Look for ${isOne ? "it" : "them"} first: what is saved again may be there twice.`,
-        stay: "Look first",
+        text: `${unclearText(unclear)} Check the table first, since saving ${isOne ? "it" : "them"} again may create ${isOne ? "a duplicate" : "duplicates"}.`,
+        stay: "Check first",
         choices: [
-            { id: "drop", label: isOne ? "It is there: don't save it" : "They are there: don't save them" },
-            { id: "save", label: isOne ? "It is missing: save it" : "They are missing: save them" },
+            { id: "drop", label: isOne ? "It's there: don't save it" : "They're there: don't save them" },
+            { id: "save", label: isOne ? "It's missing: save it" : "They're missing: save them" },
         ],
     });
     if (choice === "drop") {
@@ -165,7 +168,7 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
         return false;
     }
     model.tableRows.isSaving = true;
-    /** Told also if the user has stopped the save. */
+    /** A message that is shown even if the user has cancelled the save. */
     let unknown: string | undefined;
     const outcome = await model.work(
         "Saving",
@@ -184,7 +187,7 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
                 .save(tab, model.place, edits, id)
                 .onPart((done) => say(`Saving ${done.toLocaleString("en")} of ${all}`));
             try {
-                // Stopped too late it is saved all the same, and is taken for that.
+                // If the cancellation came too late, the changes have been saved and are treated as such.
                 const taken = takeOutcome(model, edits, changes, await until(signal, saving));
                 endSave(tab, model);
                 return taken;
@@ -213,7 +216,7 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
     return outcome?.isDone === true;
 }
 
-/** Saves what waits, an open cell included. Asked again meanwhile it saves nothing twice. */
+/** Saves all changes, including the cell being edited. Calling it again during a save doesn't save anything twice. */
 export function saveChanges(tab: string, model: TableModel): Promise<boolean> {
     model.finishEditing();
     const running = saving.get(model);
@@ -234,7 +237,7 @@ function settle(model: TableModel, name: string): void {
     model.takeRows();
 }
 
-/** The values that the row has now, in the place of those that were read. */
+/** Replaces the row's values with the current ones from the database. */
 function takeTheirs(model: TableModel, conflict: Conflict): void {
     if (conflict.now) {
         model.tableRows.renew(conflict.name, conflict);
@@ -243,14 +246,14 @@ function takeTheirs(model: TableModel, conflict: Conflict): void {
     }
 }
 
-/** Gives up the own change of a row, and shows what the row is now. */
+/** Discards the user's change to a row and shows the row's current values. */
 export function keepTheirs(model: TableModel, conflict: Conflict): void {
     model.changes.forget(conflict.name);
     takeTheirs(model, conflict);
     settle(model, conflict.name);
 }
 
-/** The own change stays, and may now take the place of what somebody else has written. */
+/** Keeps the user's change. The next save may overwrite what others have written. */
 export function keepMine(model: TableModel, conflict: Conflict): void {
     const { name } = conflict;
     const [now, cut] = [byName(conflict.now ?? {}), byName(conflict.cut ?? {})];
@@ -268,13 +271,13 @@ export function keepMine(model: TableModel, conflict: Conflict): void {
     settle(model, name);
 }
 
-/** Takes all changes back, and offers the way back from that. */
+/** Undoes all changes, with an option to restore them. */
 export function undoAll(model: TableModel): void {
     const rows: ReadonlyMap<string, RowChange> = model.changes.rows;
     model.changes.clear();
     conflictsOf.delete(model);
     model.changed();
-    tell(`${counted(rows.size, "change")} taken back.`, {
+    tell(`${counted(rows.size, "change")} undone.`, {
         action: {
             label: rows.size === 1 ? "Bring it back" : "Bring them back",
             run() {

@@ -1,5 +1,5 @@
 import { create } from "zustand";
 import type { TableModel } from "./tableModel.ts";
 
-/** The table in whose active cell a row of another table is being chosen. */
+/** The table for whose active cell the user is choosing a row of another table. */
 export const useReferenceChoice = create<{ tab?: string; model?: TableModel }>(() => ({}));

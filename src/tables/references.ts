@@ -10,13 +10,13 @@ import { exactFilter } from "./tableFilters.ts";
 import { useReferenceChoice } from "./referenceChoice.ts";
 import type { TableModel } from "./tableModel.ts";
 
-/** The active row's values in the order of the table's columns; nothing for a row that isn't saved. */
+/** The active row's values in column order. Undefined for an unsaved row. */
 export function activeRow(model: TableModel): (string | null)[] | undefined {
     const { row } = model.selection.active;
     return row < model.savedRowCount ? model.shape.columns.map((_, column) => model.value(row, column) ?? null) : undefined;
 }
 
-/** The active row's whole values in some columns, by their names; nothing where they can't be read, which the user is told. */
+/** The complete values of the active row in the given columns, by name. If they can't be read, tells the user why and returns undefined. */
 export async function wholeValues(model: TableModel, names: readonly string[]): Promise<Record<string, string | null> | undefined> {
     const { row } = model.selection.active;
     const columns = model.shape.columns.flatMap(({ name }, column) => (names.includes(name) ? [[name, column] as const] : []));
@@ -32,7 +32,7 @@ export async function wholeValues(model: TableModel, names: readonly string[]): 
     }
 }
 
-/** What people call a row: its key, and what tells more. */
+/** A label for a row: its key and a descriptive column. */
 export function rowLabel({ shape }: TableModel, row: readonly (string | null)[]): string {
     const key = shape.key.map((column) => row[column]);
     const telling = shape.referencedBy.find((relation) => relation.telling !== undefined)?.telling;
@@ -42,14 +42,14 @@ export function rowLabel({ shape }: TableModel, row: readonly (string | null)[])
         .join(" ");
 }
 
-/** The relation that the active cell's column belongs to. */
+/** The foreign key that the active cell's column belongs to. */
 function referenceAt(model: TableModel): ExplorerRelation | undefined {
     const column = model.columns.order[model.selection.active.column];
     const name = column === undefined ? undefined : model.shape.columns[column]!.name;
     return model.shape.references.find(({ columns }) => columns.includes(name!));
 }
 
-/** Goes to the row that the active cell names. */
+/** Goes to the row that the active cell refers to. */
 export async function followReference(tab: string, model: TableModel): Promise<void> {
     const reference = referenceAt(model);
     const row = activeRow(model);
@@ -77,13 +77,13 @@ export async function followReference(tab: string, model: TableModel): Promise<v
 
 export const mayFollow = (model: TableModel | undefined): boolean => model !== undefined && referenceAt(model) !== undefined;
 
-/** The number of the relation that the active cell's column makes alone, so that one value chooses a row. */
+/** The index of the foreign key that consists only of the active cell's column, so that a single value identifies a row. */
 export function choosableReference(model: TableModel | undefined): number | undefined {
     const reference = model?.source.key && referenceAt(model);
     return reference && reference.columns.length === 1 ? model.shape.references.indexOf(reference) : undefined;
 }
 
-/** What the menu of the cells offers in a table. */
+/** Menu entries for the cells of a table. */
 export function cellEntries(tab: string, model: TableModel): MenuEntries {
     const reference = referenceAt(model);
     const values = model.source.key && model.listedValues.get(model.columns.order[model.selection.active.column]!);

@@ -2,10 +2,10 @@ import type { ValueKind } from "../../backend/sessions/engineSession.ts";
 import type { ColumnFilter } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
 import { filtersOf } from "../grid/filterText.ts";
 
-/** Of these a value is meant, not a part of its text; quotation marks ask for the part all the same. */
+/** For these kinds, the filter text is a value to compare with, not a part of the text. Quotation marks search for a part anyway. */
 const measured: ReadonlySet<ValueKind> = new Set(["integer", "number", "boolean", "date", "timestamp", "instant", "time"]);
 
-/** What is typed above a column, as the server is asked for it. */
+/** Converts the text typed above a column to filters for the server. */
 export function tableFilters(column: string, kind: ValueKind, typed: string): ColumnFilter[] {
     const isQuoted = typed.trim().startsWith('"');
     return filtersOf(0, typed)
@@ -17,6 +17,6 @@ export function tableFilters(column: string, kind: ValueKind, typed: string): Co
         }));
 }
 
-/** What must be typed to find exactly this value. */
+/** The filter text that finds exactly this value. */
 export const exactFilter = (value: string | null): string =>
     value === null ? "= NULL" : /^(?:null|".*"|\s.*|.*\s|)$/is.test(value) ? `= "${value}"` : `= ${value}`;

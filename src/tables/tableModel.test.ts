@@ -1,4 +1,4 @@
-// What is done to rows of a table, with a real back end and without a window.
+// Tests changes to a table's rows with a real back end and without a window.
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -91,12 +91,12 @@ async function open(name: string, order: { column: string }[] = []): Promise<Tab
     return model;
 }
 
-test("all rows are all of the table's, also those that no page has brought yet", async () => {
+test("selecting all rows includes rows on pages that haven't been loaded yet", async () => {
     const model = await open("many");
     expect([model.savedRowCount, model.isComplete]).toEqual([200, false]);
     model.choose({ row: 0, column: 0 }, "all", "new");
     const copied = copySelection(model, false);
-    // Cells that are emptied meanwhile are copied as they were.
+    // Cells cleared during the copy are copied with their previous values.
     await fill(model, "gone");
     await copied;
     expect([clipboard.split("\n").length, clipboard.includes("gone")]).toEqual([1000, false]);
@@ -120,7 +120,7 @@ test("all rows are all of the table's, also those that no page has brought yet",
     expect(sql("select count(*) as others from many where n is not null")).toEqual([{ others: 0 }]);
 });
 
-test("what is copied from one cell goes into one cell, whatever it holds", async () => {
+test("a value copied from one cell is pasted into one cell, whatever it contains", async () => {
     const values = ["two\nlines", "a\tb", '"quoted"', "", "one\r\ntwo\r"];
     sql(`update many set note = case id ${values.map((value, at) => `when ${at + 1} then '${value}'`).join(" ")} end where id < 7`);
     const model = await open("many");
@@ -134,7 +134,7 @@ test("what is copied from one cell goes into one cell, whatever it holds", async
     expect(sql("select note from many where id > 10 and id < 18").map(({ note }) => note)).toEqual([...values, null, "x"]);
 });
 
-test("rows that come later go before new ones, and rows pasted behind the last one leave no empty ones", async () => {
+test("later rows appear before new ones, and pasting after the last row leaves no empty rows", async () => {
     const model = await open("many");
     model.changes.add(2);
     model.choose({ row: 201, column: 1 }, "cell", "new");
@@ -147,7 +147,7 @@ test("rows that come later go before new ones, and rows pasted behind the last o
     model.changes.undo();
     model.changed();
     await paste(model, "a\tb\nc\td");
-    // Behind the rows that were here others are in the table.
+    // The table has more rows after the loaded ones.
     expect([...model.changes.rows.values()].map(({ key }) => key)).toEqual([["400"], ["401"]]);
     model.changes.clear();
     while (!model.isComplete) {
@@ -158,7 +158,7 @@ test("rows that come later go before new ones, and rows pasted behind the last o
     expect(model.changes.added).toHaveLength(1);
 });
 
-test("a deletion that waits means no other row once the key has other columns", async () => {
+test("an unsaved deletion doesn't apply to another row after the key's columns have changed", async () => {
     const model = await open("many");
     model.choose({ row: 4, column: 0 }, "cell", "new");
     await deleteRows(model);
@@ -176,7 +176,7 @@ test("a deletion that waits means no other row once the key has other columns", 
     expect([...now.changes.rows.values()].map(({ isNew }) => isNew)).toEqual([true]);
 });
 
-test("rows that are being saved are neither saved twice nor taken for others", async () => {
+test("rows that are being saved are neither saved twice nor confused with others", async () => {
     const model = await open("many");
     model.changes.add(1);
     model.choose({ row: 200, column: 1 }, "cell", "new");
@@ -189,7 +189,7 @@ test("rows that are being saved are neither saved twice nor taken for others", a
     await deleting;
     expect([model.problem, model.changes.rows.size]).toEqual([expect.stringContaining("just being saved"), 0]);
     expect(sql("select name from many where id > 1000")).toEqual([{ name: "two" }]);
-    // A new row that was taken back isn't there to be changed.
+    // A new row that has been undone can no longer be changed.
     model.changes.add(1);
     model.choose({ row: 201, column: 1 }, "cell", "new");
     const filling = fill(model, "late");
@@ -198,7 +198,7 @@ test("rows that are being saved are neither saved twice nor taken for others", a
     expect(model.changes.rows.size).toBe(0);
 });
 
-test("of a long binary value only the beginning is compared, and what others have put there stays", async () => {
+test("a long binary value is compared only by its beginning, and changes made by others aren't overwritten", async () => {
     sql("create table photos (id integer primary key, photo blob); insert into photos values (1, randomblob(5000)), (2, randomblob(5000))");
     const model = await open("photos");
     model.choose({ row: 0, column: 1 }, "column", "new");
@@ -212,16 +212,16 @@ test("of a long binary value only the beginning is compared, and what others hav
     expect(sql("select hex(photo) as photo from photos")).toEqual([{ photo: "00FF" }, { photo: "00FF" }]);
 });
 
-test("files without a key come whole as far as there is room for them", async () => {
+test("files in tables without a key are read in full if they fit", async () => {
     sql(`create table files (content blob); insert into files values (zeroblob(150000));
         insert into files with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) select zeroblob(90000) from n`);
     const { tableRows: rows } = await open("files");
     expect([0, 1, 300].map((row) => rows.held.cutFrom(row, 0))).toEqual([150_000, undefined, 90_000]);
     expect(rows.held.cell(1, 0)).toHaveLength(180_000);
-    await expect(rows.value(0, 0)).rejects.toThrow("no key leads to the rest");
+    await expect(rows.value(0, 0)).rejects.toThrow("no key to find the rest");
 });
 
-test("finds texts in shown columns, and follows all columns of a wide table", async () => {
+test("a search finds text in visible columns, and works across all columns of a wide table", async () => {
     const model = await open("many");
     model.search = "name 0150";
     expect(await findNext(model, false)).toBe(true);
@@ -238,7 +238,7 @@ test("finds texts in shown columns, and follows all columns of a wide table", as
     expect(await findNext(wide, false)).toBe(false);
 });
 
-test("a row that an edit moves is shown once, and all rows can be counted again", async () => {
+test("a row moved by an edit is shown once, and all rows can be counted again", async () => {
     const model = await open("many", [{ column: "name" }]);
     await model.count();
     expect(model.total).toBe(1000);
@@ -246,7 +246,7 @@ test("a row that an edit moves is shown once, and all rows can be counted again"
     await fill(model, "zoe");
     await saveChanges("tab", model);
     expect(model.total).toBeUndefined();
-    // A message about something else doesn't end the table.
+    // An unrelated message doesn't stop further rows from loading.
     model.problem = "id can't be changed.";
     while (!model.isComplete) {
         await model.more();
@@ -254,7 +254,7 @@ test("a row that an edit moves is shown once, and all rows can be counted again"
     expect(model.savedRowCount).toBe(1000);
 });
 
-/** The same numbers for the same seed. */
+/** Returns the same numbers for the same seed. */
 function numbersFrom(seed: number): (below: number) => number {
     let state = seed;
     return (below) => {
@@ -263,7 +263,7 @@ function numbersFrom(seed: number): (below: number) => number {
     };
 }
 
-test.each([1, 2, 3, 4, 5, 6])("exactly what is chosen changes, whatever the order, the filter and the pages (%i)", async (seed) => {
+test.each([1, 2, 3, 4, 5, 6])("exactly the selected cells change, regardless of order, filter and pages (%i)", async (seed) => {
     const random = numbersFrom(seed);
     const model = await open("many");
     model.columns.hide(0);

@@ -8,28 +8,28 @@ import { tableRequests, until } from "./tableRequests.ts";
 import { TableRows } from "./tableRows.ts";
 import type { TableStep } from "./tableState.ts";
 
-/** Rows that are read again below the place that the user has reached. */
+/** How many rows below the user's position are read again during a refresh. */
 const rowsBelow = 1000;
 
 interface WantedRows extends Arrangement {
     where: string;
 }
 
-/** The rows of a table in a grid. The server sorts and filters them, and gives them page by page while the user goes on. */
+/** The rows of a table in a grid. The server sorts and filters them, and returns them page by page as the user scrolls. */
 export class TableModel extends PagedModel {
     public readonly tableRows: TableRows;
     public readonly place: TablePlace;
     public readonly shape: TableShape;
-    /** A condition in the user's own SQL. */
+    /** A condition written by the user in SQL. */
     public where: string;
     public showsWhere: boolean;
-    /** All rows that fit, once the user has asked for their number. */
+    /** The number of all matching rows, once the user has asked for it. */
     public total: number | undefined;
-    /** Told when the user wants other rows, so that they can be wanted again after a restart. */
+    /** Called when the filters or the order change, so that they can be restored after a restart. */
     public onWanted: (wanted: Pick<TableStep, "filters" | "where" | "order">) => void = () => {};
-    /** Columns that are gone, by which rows were to be chosen. */
+    /** Columns that the filters use, but that no longer exist. */
     public readonly missing: readonly string[];
-    /** The values that columns may hold, where their definitions list them. */
+    /** The values that columns can have, if their definitions list them. */
     public listedValues: ReadonlyMap<number, string[]> = new Map();
     declare protected coming: WantedRows | undefined;
     private readonly tab: string;
@@ -55,7 +55,7 @@ export class TableModel extends PagedModel {
         return this.coming ?? this;
     }
 
-    /** The wanted rows as the back end is asked for them. */
+    /** The query that requests the current rows from the back end. */
     public queryOf(
         order: readonly Order[] = this.order,
         filters: ReadonlyMap<number, string> = this.filters,
@@ -69,15 +69,15 @@ export class TableModel extends PagedModel {
         };
     }
 
-    /** Reads the rows anew. The place, what is chosen and what waits to be saved stay. */
+    /** Reads the rows again. Scroll position, selection and unsaved changes stay. */
     public async refresh(): Promise<void> {
         this.total = undefined;
         this.tableRows.doubtNames();
-        // The user's place stays; rows further down are read when they are needed.
+        // Only the rows up to the user's position are read now. Others follow when they are needed.
         await this.read({}, Math.min(this.tableRows.count, this.lastUsed + rowsBelow));
     }
 
-    /** A condition that is hidden holds no more. */
+    /** Hiding the condition also disables it. */
     public toggleWhere(): void {
         this.showsWhere = !this.showsWhere;
         this.changed();
@@ -96,7 +96,7 @@ export class TableModel extends PagedModel {
         return this.filters.size > 0 || this.where !== "";
     }
 
-    /** Without the filters, and in another order if one is given. */
+    /** Removes all filters, and sets another order if one is given. */
     public async showAll(order = this.wanted.order): Promise<void> {
         if (await this.read({ order, filters: new Map(), where: "" })) {
             this.showsWhere = false;
@@ -122,7 +122,7 @@ export class TableModel extends PagedModel {
         return number < 0 ? [] : [number];
     }
 
-    /** What isn't given stays as it was wanted last. Answers whether the rows came. */
+    /** Reads rows with some changed settings. The others stay as last requested. Returns whether the rows have arrived. */
     private async read(change: Partial<WantedRows>, atLeast?: number): Promise<boolean> {
         const { order, filters, where } = this.wanted;
         const coming = { order, filters, where, ...change };
@@ -168,7 +168,7 @@ export class TableModel extends PagedModel {
         });
     }
 
-    /** What the values in sight name. */
+    /** Loads the names that the visible values refer to. */
     public override show(firstRow: number, endRow: number, columns: number[]): void {
         super.show(firstRow, endRow, columns);
         const { naming, held } = this.tableRows;
@@ -176,14 +176,14 @@ export class TableModel extends PagedModel {
         void this.learnNames(naming.flatMap((column) => rows.map((row) => [column, held.cell(row, column)] as const)));
     }
 
-    /** What has been typed names something, too. */
+    /** Typed values can refer to something, too. */
     public async learnTyped(): Promise<void> {
         if (this.tableRows.naming.length > 0) {
             await this.learnNames([...this.changes.rows.values()].flatMap(({ values }) => [...values]));
         }
     }
 
-    /** Names only explain: without them the values are still there. */
+    /** The names are optional, so errors are ignored. */
     private async learnNames(cells: Parameters<TableRows["learnNames"]>[0]): Promise<void> {
         if (await this.tableRows.learnNames(cells).catch(() => false)) {
             this.changed();

@@ -4,7 +4,7 @@ import { backend } from "../backend/index.ts";
 
 export const tableRequests = backend.client<TableExplorerRequests>(TABLE_EXPLORER_CHANNELS);
 
-/** Gives a request up when the signal says so. */
+/** Cancels a request when the signal is aborted. */
 export async function until<Part, Answer>(signal: AbortSignal | undefined, pending: Pending<Part, Answer>): Promise<Answer> {
     const cancel = (): void => pending.cancel();
     signal?.addEventListener("abort", cancel);

@@ -19,28 +19,28 @@ import { shapeValue } from "../grid/shapeText.ts";
 import { tableRequests, until } from "./tableRequests.ts";
 
 const pageRows = 200;
-/** So many are asked for at once where they were here before. */
+/** When reading rows again, at most this many are requested at once. */
 const mostAgain = 5000;
-/** Without a key the rows are read from the beginning each time, so each time there are as many again. */
+/** Without a key, every page starts reading from the beginning, so each one doubles the number of rows. */
 const firstRowsWithoutKey = 1000;
 
-/** Of values that have to be asked for, in bytes; one more may come. */
+/** Limits the truncated values that are requested together, in bytes. The last one may exceed it. */
 const mostAtOnce = 4_000_000;
-/** In bytes. More would fill the memory, and the window can't show them. */
+/** In bytes. Longer values would fill the memory, and the window can't show them. */
 const mostBytes = 100_000_000;
-/** Servers take their time for longer conditions. */
+/** Servers take too long to process longer conditions. */
 const keysAtOnce = 100;
 
 interface Row {
     values: (string | null)[];
-    /** The whole lengths of the values that were cut, by their columns. */
+    /** The full lengths of truncated values, by column. */
     cut?: Map<number, number>;
 }
 
-/** A value as the database has it, with its row's key. */
+/** A value in the database, with its row's key. */
 export interface SavedValue {
     key: (string | null)[];
-    /** What is shown of it, and how long it is as a whole: in bytes for a binary one. */
+    /** The loaded part of the value, and the length of the complete value (in bytes for binary ones). */
     value: string | null;
     length: number;
 }
@@ -57,25 +57,25 @@ export class TableRows implements PagedSource {
         cutFrom: (row: number, column: number): number | undefined => this.loaded[row]?.cut?.get(column),
     };
     public isComplete = false;
-    /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
+    /** Blocks editing during a save. Otherwise changes could be lost or saved twice. */
     public isSaving = false;
-    /** The table has been opened again, and nobody sees these rows any more. */
+    /** Whether the table has been reopened, so that these rows are no longer visible. */
     public isReplaced = false;
-    /** The save whose answer isn't here yet, or was lost. */
+    /** The id of a save whose response is pending or was lost. */
     public save: string | undefined;
     private readonly tab: string;
     private readonly place: TablePlace;
     private readonly shape: TableShape;
     private query: TableQuery = { filters: [], order: [] };
     private loaded: Row[] = [];
-    /** Where each row stands, by its name; made when it is asked for. */
+    /** The index of each row by name. Built on first use. */
     private places: Map<string, number> | undefined;
     private end: PageEnd | undefined;
-    /** Rows that were saved here and stay where they are, whatever their order. A later page may bring them again. */
+    /** Rows that were saved here and keep their position, regardless of the order. Later pages may contain them again. */
     private readonly placed = new Set<string>();
-    /** By the number of the reference, then by the value; nothing for a value whose name was asked for and isn't known. */
+    /** By the reference's index, then by value. Undefined for a value whose name was requested but doesn't exist. */
     private readonly names = new Map<number, Map<string, string | undefined>>();
-    /** Names that may have changed since they were asked for. */
+    /** Names that may have changed since they were requested. */
     private doubted = new Map<number, Set<string>>();
 
     public constructor(tab: string, place: TablePlace, shape: TableShape, mayChange: boolean) {
@@ -119,7 +119,7 @@ export class TableRows implements PagedSource {
         return this.names.get(this.referenceOf(column))?.get(value);
     }
 
-    /** The grid offers to sort and to filter where there is this; the model sees to both. */
+    /** The grid only offers sorting and filtering if this exists. The model does both itself. */
     public readonly arrange = (): never => {
         throw new Error("The server arranges the rows of a table.");
     };
@@ -144,7 +144,7 @@ export class TableRows implements PagedSource {
         this.checkKey();
         const length = cut.get(column)!;
         if (length > mostBytes) {
-            throw new Error(`This value has ${counted(length, "byte")}, too many to be shown. Save it in a file.`);
+            throw new Error(`This value has ${counted(length, "byte")}, too many to show. Save it to a file.`);
         }
         return tableRequests.value(this.tab, this.place, this.keyOf(values), column);
     }
@@ -155,7 +155,7 @@ export class TableRows implements PagedSource {
         return { key: this.keyOf(values), value, length: cut?.get(column) ?? (value?.length ?? 0) / 2 };
     }
 
-    /** Those that the rows have only the beginnings of are asked for together. */
+    /** Truncated values are requested together. */
     public async column(column: number, first: number, count: number): Promise<PackedValues> {
         const rows: Row[] = [];
         let length = 0;
@@ -190,7 +190,7 @@ export class TableRows implements PagedSource {
         return (await tableRequests.srids(this.tab, this.place)).find(([declared]) => declared.toLowerCase() === name.toLowerCase())?.[1];
     }
 
-    /** Asks for the first rows, `atLeast` so many if there are; the old ones stay until these have arrived. */
+    /** Requests the first rows, at least `atLeast` of them if they exist. The old rows stay until the new ones have arrived. */
     public async begin(query: TableQuery, signal: AbortSignal, atLeast = 0): Promise<void> {
         const hasKey = this.shape.key.length > 0;
         const pages: [page: TablePage, wanted: number][] = [];
@@ -208,7 +208,7 @@ export class TableRows implements PagedSource {
         pages.forEach(([page, wanted]) => this.take(page, wanted));
     }
 
-    /** Adds the next page behind the others. */
+    /** Appends the next page. */
     public async more(signal: AbortSignal, wanted = pageRows): Promise<void> {
         const { query, end } = this;
         const hasKey = end !== undefined;
@@ -220,12 +220,12 @@ export class TableRows implements PagedSource {
         }
     }
 
-    /** What values name is asked for again where it is needed. Until then it stays as it was known. */
+    /** Marks all names for another request when they are needed next. Until then the known ones are used. */
     public doubtNames(): void {
         this.doubted = new Map([...this.names].map(([reference, names]) => [reference, new Set(names.keys())]));
     }
 
-    /** Fetches what these values name, as far as it isn't known. Answers whether anything was learned. */
+    /** Loads the names that these values refer to, unless they are known. Returns whether any were loaded. */
     public async learnNames(cells: readonly (readonly [column: number, value: string | null])[]): Promise<boolean> {
         const learned = await Promise.all(
             this.naming.map(async (column) => {
@@ -238,7 +238,7 @@ export class TableRows implements PagedSource {
                 this.names.set(reference, known);
                 const values = new Set(cells.flatMap(([of, value]) => (of === column && value !== null ? value : [])));
                 const missing = [...values].filter((value) => !known.has(value) || doubted?.has(value));
-                // Nobody else asks for them meanwhile.
+                // Marked as known now, so that no other call requests them as well.
                 for (const value of missing) {
                     known.set(value, known.get(value));
                     doubted?.delete(value);
@@ -254,12 +254,12 @@ export class TableRows implements PagedSource {
         return learned.includes(true);
     }
 
-    /** The row as it is shown, by the name under which its changes are kept. */
+    /** The loaded row with this name. */
     public rowNamed(name: string): (string | null)[] | undefined {
         return this.loaded[this.indexOf(name)]?.values;
     }
 
-    /** Puts what was saved in the place of what was read. */
+    /** Replaces a row with its saved values, or appends it. */
     public put(name: string, values: (string | null)[], cut: readonly (readonly [column: number, length: number])[]): void {
         const row: Row = { values, ...(cut.length > 0 && { cut: new Map(cut) }) };
         const known = this.indexOf(name);
@@ -271,7 +271,7 @@ export class TableRows implements PagedSource {
         this.placed.add(newName);
     }
 
-    /** Puts what some columns of a row hold now in the place of what was read. */
+    /** Updates some columns of a row with their current values from the database. */
     public renew(name: string, conflict: Pick<Conflict, "now" | "cut">): void {
         const [now, cut] = [byName(conflict.now ?? {}), byName(conflict.cut ?? {})];
         const row = this.loaded[this.indexOf(name)];
@@ -303,10 +303,12 @@ export class TableRows implements PagedSource {
         this.isComplete = rows.length < wanted;
     }
 
-    /** For the rest of a value. */
+    /** Throws an error if the rest of a truncated value can't be read. */
     private checkKey(): void {
         if (this.shape.key.length === 0) {
-            throw new Error("Only the beginning of this value is here, and no key leads to the rest. Read it by a query of your own.");
+            throw new Error(
+                "Only the beginning of this value has been loaded. The table has no key to find the rest, so use a query to read it.",
+            );
         }
     }
 

@@ -1,33 +1,33 @@
-/** A table that was gone to, with the rows that were wanted there. */
+/** A visited table, with its filters and order. */
 export interface TableStep {
     schema: string;
     name: string;
-    /** What stands above the columns, by their names. */
+    /** The text typed above the columns, by column name. */
     filters: Record<string, string>;
-    /** A condition in the user's own SQL. */
+    /** A condition written by the user in SQL. */
     where?: string;
     order?: { column: string; descending?: boolean }[];
-    /** Its number in the tree of steps; missing for the first one. */
+    /** The index of the previous step in the tree. Undefined for the first one. */
     parent?: number;
-    /** The row of the parent that led here, as people know it. */
+    /** A label for the row that led here. */
     from?: string;
-    /** The filters that the way began with; those above may have been changed since. */
+    /** The filters with which this step was opened. The user may have changed `filters` since. */
     ledBy?: Record<string, string>;
-    /** The column that names that row, where the way went against a foreign key. */
+    /** The column that refers to that row, if the foreign key was followed in reverse. */
     reverseFkColumn?: string;
 }
 
 export interface TableState {
     connection: string;
     database?: string;
-    /** The table that the tab was opened for. */
+    /** The table for which the tab was opened. */
     schema: string;
     name: string;
-    /** Its rows aren't wanted before the user has said which. */
+    /** Whether to wait for the user's filter before reading rows. */
     waits?: boolean;
-    /** The table of the tab itself, once something of it is to be kept, and each one that was gone to from there. */
+    /** The tab's own table, if it has any state to store, and every table visited from there. */
     tree: TableStep[];
-    /** The step in front. */
+    /** The index of the current step. */
     at: number;
 }
 
@@ -50,10 +50,10 @@ export function restoreTableState(stored: unknown): TableState {
 
 export const stepOf = ({ tree, at, schema, name }: TableState): TableStep => tree[at] ?? { schema, name, filters: {} };
 
-/** Whether nobody has gone to another table yet. */
+/** Whether the user hasn't visited another table yet. */
 export const isUntravelled = ({ tree }: TableState): boolean => tree.length <= 1;
 
-/** Makes the table of the tab itself the root of the tree, if there is none yet. */
+/** Adds the tab's own table as the root of the tree if there is none yet. */
 export const ensureRoot = (state: TableState, schema: string, name: string): TableState =>
     state.tree.length > 0 ? state : { ...state, tree: [{ schema, name, filters: {} }], at: 0 };
 
@@ -65,7 +65,7 @@ const isSame = (one: TableStep, other: TableStep): boolean =>
     && JSON.stringify(one.ledBy) === JSON.stringify(other.ledBy)
     && one.reverseFkColumn === other.reverseFkColumn;
 
-/** Goes on to a table from the one in front. A way that was gone before leads to the same place, with what was left there. */
+/** Goes from the current table to another one. If the user has been there before, that step is restored with its state. */
 export function pushTable(
     state: TableState,
     table: Omit<TableStep, "parent" | "filters" | "ledBy"> & { filters?: Record<string, string> },
@@ -76,7 +76,7 @@ export function pushTable(
     return known >= 0 ? { ...state, at: known } : { ...state, tree: [...state.tree, step], at: state.tree.length };
 }
 
-/** From the first table to the one in front, by their numbers. */
+/** The indexes of all steps from the first table to the current one. */
 export function wayTo({ tree, at }: TableState): number[] {
     const way: number[] = [];
     for (let step: number | undefined = at; step !== undefined && tree[step] && !way.includes(step); step = tree[step]?.parent) {
@@ -87,7 +87,7 @@ export function wayTo({ tree, at }: TableState): number[] {
 
 export const stepBack = (state: TableState): TableState => ({ ...state, at: stepOf(state).parent ?? state.at });
 
-/** Where the user went last from here. */
+/** The step that the user last went to from here. */
 export const nextStep = ({ tree, at }: TableState): number | undefined => {
     const next = tree.findLastIndex(({ parent }) => parent === at);
     return next < 0 ? undefined : next;

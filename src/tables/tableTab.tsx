@@ -23,7 +23,7 @@ function useTableSigns(id: string, { connection }: TableState): TabSigns {
 async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
     const model = modelInFront(id, state);
     model?.finishEditing();
-    // Until a running save has ended nobody knows what isn't saved.
+    // During a save, it isn't clear yet which rows are unsaved.
     await Promise.all(modelsOf(id).map((other) => isSaving(other) && saveChanges(id, other)));
     const count = waitingRows(id);
     if (count === 0) {
@@ -33,7 +33,7 @@ async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
     const isInFront = model?.changes.rows.size === count;
     const choice = await ask({
         title: `Close ${tab ? titleOf(tab) : "the table"}?`,
-        text: `Not saved: ${counted(count, "changed row")}. What you typed comes back when you reopen the tab.`,
+        text: `Not saved: ${counted(count, "changed row")}. Your changes will still be there when you reopen the tab.`,
         stay: "Stay",
         choices: [
             { id: "close", label: "Close without saving" },
@@ -43,7 +43,7 @@ async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
     return choice === "close" || (choice === "save" && model !== undefined && saveChanges(id, model));
 }
 
-/** The table in front with its place; nothing for a view. */
+/** The current table's location, for the designer. Undefined for a view. */
 function designable(id: string, state: TableState): Parameters<typeof openDesigner> | undefined {
     const model = modelInFront(id, state);
     const connection = connectionOf(state.connection);
@@ -57,7 +57,7 @@ const TablePage = lazy(() => import("./TablePage.tsx"));
 export const tableTab: TabKind<TableState> = {
     name: "Table",
     icon: "table",
-    // It begins from a table of the object tree.
+    // Table tabs are opened from the object tree.
     beginnings: [],
     restore: restoreTableState,
     useSigns: useTableSigns,
@@ -67,7 +67,7 @@ export const tableTab: TabKind<TableState> = {
             keys: ["Ctrl+S"],
             applies(id, state) {
                 const model = modelInFront(id, state);
-                // What stands in an open cell isn't among the changes yet.
+                // Text in an open cell isn't part of the changes yet, so they can always be saved.
                 return model !== undefined && !isSaving(model);
             },
             run: (id, state) => void saveChanges(id, modelInFront(id, state)!),
@@ -93,7 +93,7 @@ export const tableTab: TabKind<TableState> = {
             run: (id, state) => modelInFront(id, state)!.toggleWhere(),
         },
         showMap: {
-            label: "Show the shapes on a map, or hide it",
+            label: "Show or hide the map of shapes",
             applies(id, state) {
                 const model = modelInFront(id, state);
                 return model !== undefined && mapOf(model).columns.length > 0;

@@ -18,9 +18,9 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
 });
 
-/** Runs statements, or answers the rows of a query. */
+/** Runs statements, or returns the rows of a query. */
 function sql(text: string): unknown[] {
-    // The window may be writing.
+    // The window may be writing at the same time.
     const database = new DatabaseSync(file, { timeout: 30_000 });
     const rows = text.startsWith("select") ? database.prepare(text).all() : (database.exec(text), []);
     database.close();
@@ -46,7 +46,7 @@ async function openTable(name: string): Promise<void> {
     await cell(0, 0).waitFor();
 }
 
-test("what is typed is saved once, an open cell included, and waits over a reload; others' changes are never overwritten", async () => {
+test("changes are saved once, including an open cell, and survive a reload; changes by others are never overwritten", async () => {
     const { page } = window;
     await openTable("orders");
     await cell(0, 3).click();
@@ -77,14 +77,14 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
         { id: 1001, total: null },
     ]);
 
-    // What is told of one saving stands in the way of no other.
+    // The message about one save doesn't block the next one.
     await cell(3, 3).click();
     await page.keyboard.type("next");
     await press("Enter");
     await page.getByRole("button", { name: "Save" }).click({ timeout: 3000 });
     await page.getByText("1 row saved.").waitFor();
 
-    // The database numbers new rows, whatever column one was in.
+    // The database numbers new rows, so the first editable column becomes active.
     await cell(0, 0).click();
     await press("Insert");
     await page.keyboard.type("2");
@@ -92,7 +92,7 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
     await page.locator(".statements").getByText("INSERT INTO orders (customer) VALUES (2) RETURNING id;").waitFor();
 });
 
-test("a new row that was saved before the window was lost doesn't wait after the reload", async () => {
+test("a new row that was saved before the window crashed is no longer unsaved after the reload", async () => {
     const { page, userData } = window;
     await openTable("orders");
     await page.addInitScript(() => {
@@ -112,7 +112,7 @@ test("a new row that was saved before the window was lost doesn't wait after the
     await press("Control+S");
     await expect.poll(() => sql("select id from orders where note = 'once'"), { timeout: 20_000 }).toEqual([{ id: 1001 }]);
     await page.reload();
-    await page.getByText("1 row of orders had been saved already.").waitFor();
+    await page.getByText("1 row of orders had already been saved.").waitFor();
     await cell(0, 0).waitFor();
     expect(await page.locator(".statements li").count()).toBe(0);
     await cell(0, 3).click();
@@ -123,11 +123,11 @@ test("a new row that was saved before the window was lost doesn't wait after the
         { id: 1, note: "next" },
         { id: 1001, note: "once" },
     ]);
-    // Once the window knows what became of a save, nothing of it is kept.
+    // The stored record of a save is deleted once the window knows its outcome.
     await expect.poll(() => readdirSync(join(userData, "saves"))).toEqual([]);
 });
 
-test("a long value stays whole when others' changes are taken, and nothing that is begun meanwhile stops a saving", async () => {
+test("a long value stays complete when changes by others are accepted, and nothing started during a save stops it", async () => {
     const { page } = window;
     const long = "x".repeat(2000);
     sql(`update orders set note = '${long}' where id < 3`);
@@ -147,7 +147,7 @@ test("a long value stays whole when others' changes are taken, and nothing that 
     await press("Control+End");
     await page.keyboard.type("!");
     await press("Enter");
-    // The first letter has the long value read.
+    // The first key press starts loading the long value.
     await cell(1, 3).click();
     await page.keyboard.type("paid");
     await page.locator(".grid-editor").waitFor();
@@ -164,7 +164,7 @@ test("a long value stays whole when others' changes are taken, and nothing that 
         { total: 8, note: "paid" },
     ]);
 
-    // A tab that is closed meanwhile waits for that, and has nothing to ask then.
+    // Closing the tab during the save waits for it, and then has nothing to ask.
     await cell(3, 3).click();
     await page.keyboard.type("last");
     await press("Enter");
@@ -174,7 +174,7 @@ test("a long value stays whole when others' changes are taken, and nothing that 
     expect(sql("select id, note from orders where id in (3, 4)")).toEqual([{ id: 4, note: "last" }]);
 });
 
-test("changes stay with the database in which they were made when the connection leads to another one", async () => {
+test("changes stay with their database when the connection leads to another one", async () => {
     const { page, userData } = window;
     const first = file;
     const other = join(userData, "other.db");
@@ -197,7 +197,7 @@ test("changes stay with the database in which they were made when the connection
     await page.locator(".statements").getByText("UPDATE orders SET note = 'here' WHERE id = 1;").waitFor();
 
     await leadTo(other, "Shop", "Second");
-    await page.getByText("1 change to orders was made in another database").waitFor();
+    await page.getByText("1 change to orders was made in the previous one").waitFor();
     await expect.poll(() => page.locator(".statements li").count()).toBe(0);
     await cell(1, 3).click();
     await page.keyboard.type("there");
@@ -212,7 +212,7 @@ test("changes stay with the database in which they were made when the connection
     expect(sql("select id, note from orders where note is not null")).toEqual([{ id: 2, note: "there" }]);
 });
 
-test("from a value to its row, from there to the rows that name it, and back", async () => {
+test("the user can go from a value to its row, from there to the rows that refer to it, and back", async () => {
     const { page } = window;
     await openTable("orders");
     await cell(0, 1).getByText("Ärne").waitFor();
@@ -229,7 +229,7 @@ test("from a value to its row, from there to the rows that name it, and back", a
     await expect.poll(() => cell(0, 1).textContent()).toBe("Ärne");
     await press("Alt+ArrowLeft");
 
-    // Another row is chosen by its name.
+    // Another row can be chosen by its name.
     await expect.poll(() => page.locator(".grid:focus .grid-cell.active").textContent()).toBe("2Ärne");
     await press("Shift+F12");
     await page.getByLabel("Find a row of customer").fill("nord");
@@ -238,7 +238,7 @@ test("from a value to its row, from there to the rows that name it, and back", a
     await page.locator(".statements").getByText("UPDATE orders SET customer = 1 WHERE id = 1;").waitFor();
 });
 
-test("rows are read as far as one goes, sorted and filtered by the server, and none before they are wanted", async () => {
+test("rows are read as the user scrolls, sorted and filtered by the server, and only on request if the table was opened that way", async () => {
     const { page } = window;
     await openTable("orders");
     await status("The first 200 rows");
@@ -262,7 +262,7 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
     const done = await page.getByText(/^2 rows in /).innerText();
     expect(readFileSync(done.slice("2 rows in ".length), "utf8")).toBe("id,customer,total,note\r\n3,2,1.5,\r\n1,2,0.5,\r\n");
 
-    // What the database doesn't say can be said here; another column has come meanwhile.
+    // The user can declare relations that the database doesn't. In the meantime, the table has gained a column.
     sql("alter table orders add column helper int; update orders set helper = 1");
     await press("F5");
     await page.getByRole("columnheader", { name: "helper" }).click();
@@ -283,7 +283,7 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
     await page.getByRole("button", { name: "Show all rows" }).click();
     await page.getByRole("gridcell", { name: "Nordlicht" }).waitFor();
 
-    // Where nothing can be changed, whoever types is told why.
+    // In a table that can't be changed, typing shows the reason.
     await page.getByRole("treeitem", { name: "log", exact: true }).dblclick();
     await page.getByRole("gridcell", { name: "started" }).click();
     await press("x");

@@ -23,7 +23,7 @@ async function mayCloseEntities(id: string, { table }: EntityState): Promise<boo
     }
     const choice = await ask({
         title: `Close ${table}?`,
-        text: `Not saved: ${entitiesCounted(count)}. What you typed comes back when you reopen the tab.`,
+        text: `Not saved: ${entitiesCounted(count)}. Your changes will still be there when you reopen the tab.`,
         stay: "Stay",
         choices: [
             { id: "close", label: "Close without saving" },
