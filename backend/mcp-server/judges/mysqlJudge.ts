@@ -7,6 +7,8 @@ import { computing, grammar, reserved } from "./mysqlWords.ts";
 /** Keywords for what a stored function may do even though its transaction can't change a table. */
 const doing =
     /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|install|uninstall|handler|xa|shutdown|restart|clone|purge|binlog)$/;
+/** With brackets, these are functions for texts and numbers. */
+const alsoFunction = /^(?:insert|truncate)$/;
 /** Keywords with the same meaning whose first word could also be a column. */
 const doingByTwo =
     /^(?:change (?:master|replication)|(?:start|stop) (?:all|slave|replica|group_replication)|replace into|session transaction|next value|set names)$/;
@@ -49,13 +51,26 @@ function isUnknownStatement(names: readonly NameInCode[], at: number): boolean {
     );
 }
 
+/** Whether this declares a handler whose statement only computes, as in `declare continue handler for not found set done = 1`. */
+function isMereHandler(names: readonly NameInCode[], at: number): boolean {
+    const [handler, ...rest] = names.slice(at, at + 5).map(wordOf);
+    const condition = /^for (?:not found|sqlexception|sqlwarning)(?= )/.exec(rest.join(" "))?.[0].split(" ") ?? [];
+    const body = names[at + 1 + condition.length];
+    return (
+        handler === "handler"
+        && /^(?:continue|exit)$/.test(names[at]!.behind ?? "")
+        && body?.behind === condition.at(-1)
+        && mereStatement.test(wordOf(body!))
+    );
+}
+
 /** Returns what a function with these names does beyond computing. */
 function doingIn(names: readonly NameInCode[]): string | undefined {
     const at = names.findIndex((name, place) => {
         const word = wordOf(name);
         const next = names[place + 1]?.path[0]?.toLowerCase();
         return (
-            doing.test(word)
+            (doing.test(word) && !(alsoFunction.test(word) && name.call) && !isMereHandler(names, place))
             || name.path.some((part) => ownSetting.test(part.toLowerCase()))
             || (name.behind === "@" && name.path[0]!.toLowerCase() === "global")
             || doingByTwo.test(`${word} ${next}`)
