@@ -72,7 +72,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         if (column && !row.isDropped) {
             return `It will be dropped with the column ${column.now.name}.`;
         }
-        return row.isDropped ? "It will be dropped. Choose Keep first." : cell.whyFixed?.({ list, row });
+        return row.isDropped ? "It will be dropped. Keep it first." : cell.whyFixed?.({ list, row });
     }
 
     function open(typed?: string): void {

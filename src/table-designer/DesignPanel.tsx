@@ -27,7 +27,7 @@ function entryOf(draft: Draft, { about }: DesignStep): Entry | undefined {
 }
 
 function whatStays({ done, isUnknown }: Refusal): string {
-    const before = done === 0 ? "" : `Earlier statements remain in effect: ${counted(done, "statement")}.  `;
+    const before = done === 0 ? "" : `${counted(done, "earlier statement")} ${done === 1 ? "remains" : "remain"} in effect. `;
     return isUnknown
         ? `${before}The server may have finished this one. Refresh the table (F5) to see.`
         : before.trimEnd() || "Nothing was changed.";

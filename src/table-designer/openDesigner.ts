@@ -32,7 +32,7 @@ export function openDesigner(place: DatabasePlace, { schema, name }: Pick<Object
 
 const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
 
-/** Opens the design of a new table. Without a given schema, it belongs to the one with the most tables. */
+/** Opens the design of a new table, in the default schema or, if that has no tables yet, in the one with the most. */
 export function openNewTable(place: DatabasePlace): void {
     const { names } = databaseOf(place.connection.id, place.database);
     const counts = new Map<string, number>();

@@ -271,7 +271,7 @@ const indexCells = (engine: EngineId): Cell[] => [
     ...(hasIncluded[engine]
         ? [
               cellOf("indexes", {
-                  title: "Also holds",
+                  title: "Also includes",
                   isList: true,
                   read: ({ parts }, { draft }) => partsText(draft, engine, parts, true),
                   write: (index, text, { draft }) => ({ ...index, parts: readParts(draft, engine, index.parts, text, true) }),
