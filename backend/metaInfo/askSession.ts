@@ -1,6 +1,11 @@
 import type { AskRows } from "../catalogQuery.ts";
 import { StatementError } from "../sessions/backendSession.ts";
-import type { Cell, EngineSession } from "../sessions/engineSession.ts";
+import type { Cell, EngineSession, Message } from "../sessions/engineSession.ts";
+
+/** What MySQL and MariaDB say when they have waited too long for a table that somebody keeps locked. */
+export const lockTimeout = "1205";
+const incomplete =
+    "Another session keeps a table locked, so the server can't tell the whole structure. Try again when that session is done.";
 
 /** So many statements go to the server at once. */
 const atOnce = 50;
@@ -11,7 +16,7 @@ export const askEach =
     async (texts) => {
         const answers: (Cell[][] | undefined)[] = [];
         while (answers.length < texts.length) {
-            let isRefused = false;
+            let refusal: Message | undefined;
             const worked = await session.run(
                 { text: texts.slice(answers.length, answers.length + atOnce).join(";\n") },
                 {
@@ -26,11 +31,18 @@ export const askEach =
                             end() {},
                         };
                     },
-                    message: ({ severity }) => void (isRefused ||= severity === "error"),
+                    message(message) {
+                        if (message.severity === "error") {
+                            refusal ??= message;
+                        }
+                    },
                     changed() {},
                 },
             );
-            if (isRefused) {
+            if (refusal?.code === lockTimeout) {
+                throw new Error(incomplete);
+            }
+            if (refusal) {
                 answers.push(undefined);
             } else if (!worked) {
                 throw new Error("The question was cancelled.");
@@ -45,6 +57,7 @@ export const askSession =
     async (statement) => {
         const results: Cell[][][] = [];
         let failure: Error | undefined;
+        let isIncomplete = false;
         const worked = await session.run(statement, {
             result() {
                 const rows: Cell[][] = [];
@@ -61,9 +74,14 @@ export const askSession =
                 if (message.severity === "error") {
                     failure ??= new StatementError(message);
                 }
+                // MariaDB leaves such a table out of the catalog's answers, and only warns.
+                isIncomplete ||= message.severity === "warning" && message.code === lockTimeout;
             },
             changed,
         });
+        if (isIncomplete) {
+            throw new Error(incomplete);
+        }
         if (!worked) {
             throw failure ?? new Error("The question was cancelled.");
         }

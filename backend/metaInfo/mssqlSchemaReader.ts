@@ -1,6 +1,7 @@
 import { quotedName } from "../../language/sqlNames.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
     describe,
@@ -50,8 +51,14 @@ const byId = <Row extends { id: string }>(rows: readonly Row[]): ReadonlyMap<str
 async function askAll(ask: AskRows) {
     const { databases: _databases, needs, ...queries } = mssqlQueries;
     const rows = await askCatalogAll(ask, { ...queries, ...mssqlBulkTableQueries });
-    // Only the owners of a database may ask who needs whom.
-    return { ...rows, ...(await askCatalogAll(ask, { needs }).catch(() => ({ needs: [] }))) };
+    // Only the owners of a database may ask who needs whom. A lost connection is no such refusal.
+    const found = await askCatalogAll(ask, { needs }).catch((error: unknown) => {
+        if (error instanceof StatementError) {
+            return { needs: [] };
+        }
+        throw error;
+    });
+    return { ...rows, ...found };
 }
 
 type Rows = Awaited<ReturnType<typeof askAll>>;

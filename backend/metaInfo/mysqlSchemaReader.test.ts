@@ -22,7 +22,7 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
 create function tax(amount decimal(10,2), rate int) returns decimal(10,2) deterministic no sql comment 'it''s' return amount * 0.2 + length('a\\'b')
 create procedure p(in a int, inout c varchar(10)) begin set c = 'it''s'; end
 create trigger second before insert on orders for each row set new.amount = 1
-create trigger first before insert on orders for each row precedes second set new.amount = 2
+create trigger first before insert on orders for each row precedes second set new.txt = 'what follows second precedes it'
 create table renamed (a int check (a > 0), b int)
 alter table renamed rename column a to c, rename column b to a
 create event nightly on schedule every 1 day disable do delete from parts
@@ -116,6 +116,9 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         });
         expect(find("procedure", "p")).toMatchObject({ parameters: [{ name: "a" }, { name: "c", mode: "inout" }] });
         expect(schema.objects.filter(({ kind }) => kind === "trigger").map(({ name }) => name)).toEqual(["first", "second"]);
+        expect(find("trigger", "first")).toMatchObject({
+            definition: expect.stringMatching(/for each row set new.txt = 'what follows second precedes it'$/),
+        });
         expect(find("event", "nightly")).toMatchObject({ definition: expect.stringContaining("CREATE EVENT `nightly`") });
         expect(find("view", "a_second")).toMatchObject({
             columns: [{ name: "id" }, { name: "tax" }, { name: "lit" }],

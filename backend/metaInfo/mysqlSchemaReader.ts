@@ -4,6 +4,7 @@ import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { mysqlQueries } from "../mysqlQueries.ts";
 import { StatementError } from "../sessions/backendSession.ts";
 import type { Cell } from "../sessions/engineSession.ts";
+import { lockTimeout } from "./askSession.ts";
 import { grouped } from "./foundObjects.ts";
 import {
     describe,
@@ -73,6 +74,9 @@ function defaultOf({ default: text, extra, plainType }: Rows["columns"][number],
     const isText = /char|text|enum|set|date|time|json/.test(plainType) && !/^current_timestamp/i.test(text);
     return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") ? text : quotedText("mysql", text);
 }
+
+/** Where a trigger's head names its neighbour. The same words in its body are the user's own. */
+const triggerOrder = /^((?:(?!\bfor\s+each\s+row\b).)*\bfor\s+each\s+row)\s+(?:precedes|follows)\s+(?:`(?:[^`]|``)+`|[^\s`]+)/is;
 
 const isPeriod = /^`[^`]+` < `[^`]+`$/;
 
@@ -147,8 +151,8 @@ class MysqlStructure {
         const answer =
             this.texts.get(question)
             ?? (await this.ask({ text: question }).catch((error: unknown) => {
-                // Without a session, or once nobody waits for it, the others would lose their texts, too.
-                if (error instanceof StatementError) {
+                // Without a session, or once nobody waits for it, the others would lose their texts, too. A locked table is no refusal.
+                if (error instanceof StatementError && error.code !== lockTimeout) {
                     return [];
                 }
                 throw error;
@@ -248,7 +252,7 @@ class MysqlStructure {
         if (extra.includes("auto_increment")) {
             return { from: "identity", always: false, options: noOptions };
         }
-        if (row.hasDefault !== "1" || (row.default === "NULL" && row.isNullable === "YES")) {
+        if (row.hasDefault !== "1" || (this.isMariadb && row.default === "NULL" && row.isNullable === "YES")) {
             return { from: "nothing" };
         }
         if (/binary|blob/.test(row.plainType) && /^x?'/i.test(row.default)) {
@@ -371,7 +375,7 @@ class MysqlStructure {
         for (const { name, table } of this.rows.triggers) {
             const { text, mode } = await this.created("trigger", name);
             // The order of the list is that of the triggers.
-            const definition = text.replace(/ (?:precedes|follows) (?:`[^`]+`|\S+)/i, "");
+            const definition = text.replace(triggerOrder, "$1");
             const options = optionsOf({ "sql mode": mode || undefined });
             this.add({ ...describe("trigger", "", name, { options, signature: table }), table, definition });
         }

@@ -35,7 +35,12 @@ test("the structure of an Oracle schema", async () => {
         ],
         checks: [{ name: "LONG_NAME", expression: "length(name) > 1", options: { disable: "" } }],
     });
-    expect(find("PEOPLE")).toMatchObject({ kind: "view", columns: [{ name: "NAME" }], needs: ['["table","HR","EMPLOYEES",""]'] });
+    expect(find("PEOPLE")).toMatchObject({
+        kind: "view",
+        columns: [{ name: "NAME" }],
+        needs: ['["table","HR","EMPLOYEES",""]'],
+        definition: expect.stringContaining('"HR"."PEOPLE" ("NAME") AS'),
+    });
     expect(objects.filter(({ name }) => name === "SUMS").map(({ kind }) => kind)).toEqual(["materialized view"]);
     expect(find("TAX")).toMatchObject({
         returns: "NUMBER",

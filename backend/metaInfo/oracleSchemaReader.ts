@@ -134,9 +134,12 @@ class OracleStructure {
             }
         }
         const addView = (kind: View["kind"], name: string, rowsIn: string, text: string): void => {
-            const definition = `CREATE ${kind.toUpperCase()} ${quote(this.schema)}.${quote(name)} AS\n${text.trim()}`;
+            const columns = columnsOf(rowsIn);
+            // The catalog keeps the names that a view was made with apart from its query.
+            const names = kind === "view" && columns.length > 0 ? ` (${columns.map((column) => quote(column.name)).join(", ")})` : "";
+            const definition = `CREATE ${kind.toUpperCase()} ${quote(this.schema)}.${quote(name)}${names} AS\n${text.trim()}`;
             const described = describe(kind, this.schema, name, { comment: this.comments.get(`${name} `) });
-            const view = this.add({ ...described, columns: columnsOf(rowsIn), indexes: [], definition: text ? definition : "" });
+            const view = this.add({ ...described, columns, indexes: [], definition: text ? definition : "" });
             this.relations.set(rowsIn, view);
         };
         for (const { name, text } of this.rows.views) {
