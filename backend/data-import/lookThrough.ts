@@ -103,7 +103,7 @@ async function tableStart({ rows }: Workbook, sheet: string): Promise<number> {
         }
     }
     const usual = usualCount(filled.slice(0, firstRows).map(({ cells }) => cells));
-    // One or two columns may have no name.
+    // Some columns may have no name.
     return filled.find(({ cells }) => cells >= usual * 0.7)?.line ?? 1;
 }
 

@@ -22,7 +22,7 @@ export interface Activity {
     text?: string;
     /** Why the call was or wasn't allowed: reading needs no permission, or the user decided, or nobody was asked. */
     allowed: "reads only" | "by the user" | "refused by the user" | "refused";
-    /** When the user was asked. */
+    /** When the user was asked, in milliseconds since 1970. */
     asked?: number;
     /** Whether the user allowed something that only reads from the place. */
     isQuery?: boolean;
