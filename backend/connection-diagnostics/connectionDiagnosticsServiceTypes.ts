@@ -1,21 +1,21 @@
 import type { SavedConnection } from "../connections/savedConnection.ts";
 
-/** What lies between a name in a form and a session, in the order in which it is tried. */
+/** The steps from a name in the form to an open session, in the order in which they are tried. */
 export type ConnectionStep = "name" | "proxy" | "tunnel" | "port" | "tls" | "sign-in" | "database";
 
-/** How far a test is. All steps are told first as "open", then each as it begins and ends; those behind a failure stay open. */
+/** The progress of a test. All steps are first reported as "open", then each one as it starts and ends. Steps after a failure stay open. */
 export interface StepReport {
     step: ConnectionStep;
     state: "open" | "running" | "done" | "failed";
-    /** What was found: an address, a time, a name. */
+    /** The result, such as an address, a time or a name. */
     text?: string;
 }
 
-/** A way out that the program can take: the button's words, and what they change. */
+/** A fix that the program can apply: the label of its button and what it changes. */
 export interface Remedy {
     label: string;
     change?: Partial<SavedConnection>;
-    /** The SSH server's key that the user approves by it. */
+    /** The fingerprint of the SSH server's key that the user approves with it. */
     trustedHostKey?: string;
 }
 
@@ -23,13 +23,13 @@ export interface ConnectionProblem {
     step: ConnectionStep;
     what: string;
     advice: string;
-    /** The server's or the system's own words. */
+    /** The original message of the server or the system. */
     detail?: string;
     remedies: Remedy[];
 }
 
 export interface Diagnosis {
-    /** "PostgreSQL 18.4", when a session could be opened. */
+    /** The server's name and version, such as "PostgreSQL 18.4", if a session could be opened. */
     server?: string;
     problem?: ConnectionProblem;
 }

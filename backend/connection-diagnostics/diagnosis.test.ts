@@ -19,7 +19,7 @@ const ends: (() => unknown)[] = [() => rmSync(folder, { recursive: true })];
 afterAll(() => Promise.all(ends.map((end) => end())));
 
 interface Tried extends Diagnosis {
-    /** The last state of each step, and what was said of it. */
+    /** The last state of each step, with its text. */
     steps: Record<string, string>;
 }
 
@@ -36,7 +36,7 @@ async function tryOut(connection: Partial<SavedConnection>, secrets: Target["sec
     return { ...(await diagnose(target, report)), steps };
 }
 
-/** Does what the first button offers, as the window would. */
+/** Applies the first fix that is offered, as the window would. */
 const heal = async (connection: Partial<SavedConnection>): Promise<Tried> =>
     tryOut({ ...connection, ...(await tryOut(connection)).problem?.remedies[0]?.change });
 
@@ -45,12 +45,12 @@ describe.runIf(server)("a server with TLS", () => {
     const { port, certificate: authorities } = server!;
     const good = { port, user: "root", database: "test", authorities };
 
-    test("tells each step and the server's version", async () => {
+    test("reports each step and the server's version", async () => {
         const { server: version, steps } = await tryOut(good);
         expect(version).toMatch(/^MariaDB \d/);
         expect(steps).toEqual({
             name: "done 127.0.0.1",
-            port: expect.stringMatching(new RegExp(`^done ${port} answers after \\d+ ms$`)) as string,
+            port: expect.stringMatching(new RegExp(`^done ${port} answered after \\d+ ms$`)) as string,
             tls: `done TLS 1.3, certificate for ${certifiedName}`,
             "sign-in": expect.stringMatching(/^done root, \d+ ms$/) as string,
             database: "done test",
@@ -61,7 +61,7 @@ describe.runIf(server)("a server with TLS", () => {
         });
     });
 
-    test("names the step that failed, and leaves those behind it open", async () => {
+    test("names the step that failed, and leaves the following steps open", async () => {
         expect(await tryOut({ ...good, host: "no.such.invalid" })).toMatchObject({
             problem: { step: "name" },
             steps: { name: expect.stringMatching(/^failed/) as string, port: "open", database: "open" },
@@ -80,7 +80,7 @@ describe.runIf(server)("a server with TLS", () => {
         });
     });
 
-    test("offers encryption where a user may not do without", async () => {
+    test("offers encryption if the user is required to use it", async () => {
         const session = await openEngineSession(
             { connection: { id: "a", engine: "mysql", name: "A", host: "127.0.0.1", ...good }, secrets: {} },
             () => {},
@@ -94,22 +94,22 @@ describe.runIf(server)("a server with TLS", () => {
         await session.close();
     });
 
-    test("gives its sessions the time zone that is wanted, and says when the server knows none such", async () => {
+    test("sets the time zone for sessions, and reports one that the server doesn't know", async () => {
         expect(await tryOut({ ...good, timeZone: "+05:30" })).toMatchObject({ server: expect.any(String) as string });
         for (const timeZone of ["Middle/Earth", "'; drop table x; --"]) {
             expect((await tryOut({ ...good, timeZone })).problem?.what).toBe(`The server doesn't know the time zone "${timeZone}".`);
         }
     });
 
-    test("offers what mends a certificate that isn't trusted or is for another name", async () => {
+    test("offers a fix for a certificate that isn't trusted or is for another name", async () => {
         const otherName = await tryOut({ ...good, host: "localhost" });
         expect(otherName.problem).toMatchObject({
             what: "The server's certificate is for another name.",
-            advice: `It is for ${certifiedName}, 127.0.0.1; you gave localhost.`,
+            advice: `It is for ${certifiedName}, 127.0.0.1; you entered localhost.`,
         });
         expect(await heal({ ...good, host: "localhost" })).toMatchObject({ server: expect.any(String) as string });
         const { problem } = await tryOut({ ...good, authorities: undefined });
-        expect(problem).toMatchObject({ step: "tls", what: "The server has signed its certificate itself." });
+        expect(problem).toMatchObject({ step: "tls", what: "The server's certificate is self-signed." });
         expect(await heal({ ...good, authorities: undefined, host: "localhost" })).toMatchObject({ server: expect.any(String) as string });
         expect(await tryOut({ ...good, tls: "encrypt", authorities: undefined })).toMatchObject({ server: expect.any(String) as string });
     });
@@ -122,7 +122,7 @@ test.each([
     [`28000: pg_hba.conf rejects connection for host "1.2.3.4", user "anna", database "shop", no encryption`, { tls: "verify" }],
     [`28000: no pg_hba.conf entry for host "1.2.3.4", user "anna", database "shop", SSL encryption`, undefined],
     [`3D000: database "anna" does not exist`, { database: "postgres" }],
-])("PostgreSQL's %s leads to what helps", (said, change) => {
+])("PostgreSQL's %s leads to the right fix", (said, change) => {
     expect(refusalOf("pgsql", said)?.remedies?.[0]?.change).toEqual(change);
 });
 
@@ -145,7 +145,7 @@ describe.runIf(postgresql && hasSshServer)("through an SSH server", () => {
     });
     afterEach(() => vi.unstubAllEnvs());
 
-    test("an unknown server is trusted by a button, and then leads to the database", async () => {
+    test("an unknown server can be trusted with a button, and then the database is reached", async () => {
         vi.stubEnv("HOME", folder);
         const { problem, steps } = await tryOut(good());
         expect(problem).toMatchObject({ step: "tunnel", remedies: [{ label: "Trust this key and test again" }] });
@@ -159,7 +159,7 @@ describe.runIf(postgresql && hasSshServer)("through an SSH server", () => {
         expect((await tryOut({ ...good(), port: await freePort() })).problem).toMatchObject({ step: "port" });
     });
 
-    test("the system's ssh fails at its own step, whatever the database's driver makes of it", async () => {
+    test("a failure of the system's ssh is reported at the SSH step, whatever the database driver reports", async () => {
         writeFileSync(join(folder, "ssh"), `#!/bin/sh\nexec /usr/bin/ssh -F /dev/null -o UserKnownHostsFile=/dev/null "$@"\n`, {
             mode: 0o755,
         });
@@ -176,12 +176,12 @@ describe.runIf(postgresql && hasSshServer)("through an SSH server", () => {
     });
 });
 
-describe("the other engines' ways into TLS", () => {
+describe("switching to TLS with other engines", () => {
     let proof: ReturnType<typeof makeCertificate>;
     let postgres: Server;
     beforeAll(async () => {
         proof = makeCertificate(folder);
-        // It agrees to TLS, as PostgreSQL does, and hangs up when somebody wants to sign in.
+        // A server that agrees to TLS, as PostgreSQL does, and closes the connection at sign-in.
         postgres = createServer((socket) => {
             socket
                 .on("error", () => {})
@@ -208,7 +208,7 @@ describe("the other engines' ways into TLS", () => {
         expect((await tryOut({ ...secured, host: "localhost" })).problem?.remedies[0]?.change).toEqual({ serverName: certifiedName });
     });
 
-    test("SQL Server, with a certificate and without", async () => {
+    test("SQL Server, with and without a certificate", async () => {
         const secured = await startScriptedSqlServer(() => undefined, { proof });
         const open = await startScriptedSqlServer(() => undefined);
         ends.push(secured.end, open.end);

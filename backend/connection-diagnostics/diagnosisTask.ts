@@ -1,4 +1,4 @@
-// Tries a connection step by step, in a process of its own that can be killed at any time.
+// Tests a connection step by step, in a separate process that can be killed at any time.
 import { lookup } from "node:dns/promises";
 import type { Duplex } from "node:stream";
 import type { Target } from "../connections/savedConnection.ts";
@@ -15,7 +15,7 @@ import { isWrongPassword, refusalOf, withEncryption } from "../connections/refus
 import { certificateProblem, handshakeError, readServerCertificate } from "./serverCertificate.ts";
 import { startTls } from "./startTls.ts";
 
-/** What ends a test. */
+/** Ends a test with a problem. */
 class Problem extends Error {
     readonly problem: ConnectionProblem;
     constructor(problem: ConnectionProblem) {
@@ -52,7 +52,7 @@ async function openWay(target: Target, steps: ConnectionStep[], tell: Tell): Pro
     for (const step of steps.slice(0, steps.indexOf("port")).filter((step) => step !== "name")) {
         tell(step, "done");
     }
-    tell("port", "done", host.startsWith("/") ? host : `${port} answers after ${since(start)}`);
+    tell("port", "done", host.startsWith("/") ? host : `${port} answered after ${since(start)}`);
     return stream;
 }
 
@@ -63,10 +63,10 @@ async function checkTls(target: Target, stream: Duplex, tell: Tell): Promise<voi
         stream.destroy();
         const { tunnel, host = "" } = connection;
         const why = tunnel
-            ? "the tunnel encrypts what is sent, as far as the SSH server"
+            ? "the tunnel encrypts everything up to the SSH server"
             : isThisComputer(host)
               ? "nothing leaves this computer"
-              : "what is sent can be read on the way";
+              : "others on the network can read everything";
         tell("tls", "done", `Off: ${why}`);
         return;
     }
@@ -78,7 +78,7 @@ async function checkTls(target: Target, stream: Duplex, tell: Tell): Promise<voi
             throw new Problem({
                 step: "tls",
                 what: "The server does not offer encryption.",
-                advice: "Its administrator can switch TLS on. Without it, others on the network can read the password and all data.",
+                advice: "Its administrator can turn on TLS. Without it, others on the network can read the password and all data.",
                 remedies: [{ label: "Connect without encryption", change: { tls: "off" } }],
             });
         }
@@ -94,7 +94,7 @@ async function checkTls(target: Target, stream: Duplex, tell: Tell): Promise<voi
     if (problem) {
         throw new Problem(problem);
     }
-    const about = trust.rejectUnauthorized ? `certificate for ${certificate.names[0] ?? "no name"}` : "nobody checks who answers";
+    const about = trust.rejectUnauthorized ? `certificate for ${certificate.names[0] ?? "no name"}` : "server not checked";
     tell("tls", "done", `${certificate.protocol.replace("v", " ")}, ${about}`);
 }
 
@@ -133,7 +133,7 @@ function problemOf(error: unknown, { connection: { engine, tls } }: Target): Con
     const detail = `${code ? `${code}: ` : ""}${message}`;
     if (refusal) {
         const { step, what, advice, remedies = [] } = refusal;
-        // MySQL says the same to a user who has to encrypt.
+        // MySQL reports the same error if the user is required to use encryption.
         return engine === "mysql" && tls === "off" && isWrongPassword(engine, detail)
             ? {
                   step,
@@ -146,7 +146,13 @@ function problemOf(error: unknown, { connection: { engine, tls } }: Target): Con
     }
     return engine === "sqlite"
         ? { step: "database", what: message, advice: "Choose the file of a SQLite database.", remedies: [] }
-        : { step: "sign-in", what: "The server did not open a session.", advice: "Its own words say why.", detail, remedies: [] };
+        : {
+              step: "sign-in",
+              what: "The server did not open a session.",
+              advice: "See its own message for the reason.",
+              detail,
+              remedies: [],
+          };
 }
 
 export async function diagnose(target: Target, report: (report: StepReport) => void): Promise<Diagnosis> {
@@ -167,7 +173,7 @@ export async function diagnose(target: Target, report: (report: StepReport) => v
         const failed = steps.indexOf(problem.step);
         steps.slice(0, Math.max(0, failed)).forEach((step) => told.get(step) === "done" || tell(step, "done"));
         tell(problem.step, "failed", problem.what);
-        // The system's ssh only tells of its failure when something is sent.
+        // The system's ssh only reports its failure when something is sent.
         steps.slice(failed + 1).forEach((step) => told.get(step) === "open" || tell(step, "open"));
         return { problem };
     }

@@ -3,11 +3,11 @@ import type { ConnectionSecrets, SavedConnection } from "../connections/savedCon
 import type { Diagnosis, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
 
 export interface ConnectionDiagnosticsRequests {
-    /** Tries a connection as it stands in the form. Secrets that aren't given are those that are kept for it. */
+    /** Tests a connection with the current values of the form. For secrets that aren't given, the stored ones are used. */
     test: (
         connection: SavedConnection,
         secrets: ConnectionSecrets,
-        /** The fingerprint of an SSH server's key that the user has approved, and whether the assistant's own login is tried. */
+        /** The fingerprint of an SSH server's key that the user has approved, and whether to test the assistant's own login. */
         how: { trustedHostKey?: string; isAssistant?: boolean },
     ) => Lasting<StepReport, Diagnosis>;
 }

@@ -9,26 +9,26 @@ import type { ConnectionProblem, Remedy } from "./connectionDiagnosticsServiceTy
 const handshakeTimeout = 15_000;
 
 export interface ServerCertificate {
-    /** "TLSv1.3". */
+    /** Such as "TLSv1.3". */
     protocol: string;
-    /** Whom it is for. */
+    /** The host names and addresses that the certificate is for. */
     names: string[];
-    /** Why it isn't trusted, by OpenSSL's or Node's code. */
+    /** Why the certificate isn't trusted, as a code of OpenSSL or Node. */
     fault?: string;
-    /** Whether it is for the name that the connection expects. */
+    /** Whether the certificate is for the name that the connection expects. */
     isForName: boolean;
     validFrom: Date;
     validTo: Date;
-    /** As administrators write it: "AB:CD:…". */
+    /** In the usual notation, "AB:CD:…". */
     fingerprint: string;
-    /** The certificate that all others of the server come from, when the server sent it: whoever trusts it trusts the server. */
+    /** The root certificate, if the server sent it. Trusting it means trusting the server. */
     root?: string;
 }
 
-/** The last certificate that the server sent, if it needs no other one to prove it. */
+/** Returns the last certificate that the server sent, if it is self-signed. */
 function rootOf(certificate: X509Certificate): string | undefined {
     let last = certificate;
-    // A chain that leads back into itself ends here, too.
+    // The limit also stops a chain that loops.
     for (let length = 0; length < 20 && last.issuerCertificate && last.issuerCertificate.fingerprint256 !== last.fingerprint256; length++) {
         last = last.issuerCertificate;
     }
@@ -58,7 +58,7 @@ function describe(socket: TLSSocket, trust: ServerTrust): ServerCertificate {
     };
 }
 
-/** Begins TLS on the stream, whoever answers, and reads who that is. The stream is of no more use then. */
+/** Starts TLS on the stream without checking the server, and reads its certificate. The stream can't be used afterwards. */
 export function readServerCertificate(stream: Duplex, trust: ServerTrust): Promise<ServerCertificate> {
     return new Promise((resolve, reject) => {
         const { servername, ca } = trust;
@@ -83,17 +83,17 @@ export function readServerCertificate(stream: Duplex, trust: ServerTrust): Promi
     });
 }
 
-/** One of the certificate's names that can be given to the server as its own. */
+/** Returns a name from the certificate that the connection can use as the server's name. */
 const usableName = ({ names }: ServerCertificate): string | undefined =>
     names.find((name) => !name.includes("*")) ?? names[0]?.replace("*", "server");
 
 const day = (date: Date): string => date.toISOString().slice(0, 10);
 
-/** What is wrong with a certificate, and what the user may do about it; nothing when the server has proved who it is. */
+/** Describes what is wrong with a certificate and how the user can fix it. Returns undefined if the certificate is valid. */
 export function certificateProblem(certificate: ServerCertificate, connection: SavedConnection): ConnectionProblem | undefined {
     const { fault, names, isForName, fingerprint, root } = certificate;
     const name = usableName(certificate);
-    const encryptOnly: Remedy = { label: "Encrypt without checking who answers", change: { tls: "encrypt" } };
+    const encryptOnly: Remedy = { label: "Encrypt without checking the server", change: { tls: "encrypt" } };
     const problem = (what: string, advice: string, ...remedies: Remedy[]): ConnectionProblem => ({
         step: "tls",
         what,
@@ -108,14 +108,14 @@ export function certificateProblem(certificate: ServerCertificate, connection: S
         const given = certificateName(connection);
         return problem(
             "The server's certificate is for another name.",
-            `It is for ${names.join(", ") || "no name at all"}; you gave ${given}.`,
+            `It is for ${names.join(", ") || "no name at all"}; you entered ${given}.`,
             ...(name ? [{ label: "Use this name and test again", change: { serverName: name } }] : []),
         );
     }
     if (fault === "CERT_HAS_EXPIRED") {
         return problem(
             `The server's certificate expired on ${day(certificate.validTo)}.`,
-            "Its administrator has to renew it. Until then nobody can tell whether this is the right server.",
+            "Its administrator has to renew it. Until then, Pelquin can't check whether this is the right server.",
         );
     }
     if (fault === "CERT_NOT_YET_VALID") {
@@ -126,12 +126,12 @@ export function certificateProblem(certificate: ServerCertificate, connection: S
     }
     const what =
         fault === "DEPTH_ZERO_SELF_SIGNED_CERT"
-            ? "The server has signed its certificate itself."
-            : "This computer doesn't trust whoever signed the server's certificate.";
+            ? "The server's certificate is self-signed."
+            : "This computer doesn't trust the authority that signed the server's certificate.";
     return root
         ? problem(
               what,
-              "So it doesn't prove whose server this is. Compare its fingerprint with the one that the administrator gives, then trust it.",
+              "So it doesn't prove the server's identity. Ask the administrator for its fingerprint, and only trust the certificate if it is the same.",
               {
                   label: "Trust this certificate and test again",
                   change: { authorities: root, ...(!isForName && name ? { serverName: name } : {}) },
@@ -140,13 +140,13 @@ export function certificateProblem(certificate: ServerCertificate, connection: S
         : problem(what, "Ask the server's administrator for the authority's certificate and choose its file under Encryption.");
 }
 
-/** When the handshake itself fails. */
+/** Describes a failure of the handshake itself. */
 export function handshakeError(error: NodeJS.ErrnoException): ConnectError {
     const isOld = /unsupported protocol|version|no protocols/i.test(error.message);
     return new ConnectError(
         "tls",
-        isOld ? "The server only speaks an old form of TLS that is no longer safe." : "The server didn't switch to TLS.",
-        isOld ? "Its administrator can switch TLS 1.2 on." : "Check whether this port is the one for encrypted connections.",
+        isOld ? "The server only supports an old version of TLS that is no longer safe." : "The server didn't switch to TLS.",
+        isOld ? "Its administrator can turn on TLS 1.2." : "Check whether this port is the one for encrypted connections.",
         { cause: error },
     );
 }

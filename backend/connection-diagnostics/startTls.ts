@@ -1,13 +1,13 @@
-// How each engine's server is asked to go over to TLS. Written here because the drivers keep its certificate to themselves.
+// Requests each engine's server to switch to TLS. The drivers can do that too, but they don't provide the server's certificate.
 import { Duplex } from "node:stream";
 import type { EngineId } from "../../language/engines.ts";
 import { readAnswer } from "../network/readAnswer.ts";
 
-/** Answers the stream on which the server now expects TLS, or nothing when it speaks none. */
+/** Returns the stream on which the server now expects TLS, or undefined if it doesn't support TLS. */
 export type StartTls = (stream: Duplex) => Promise<Duplex | undefined>;
 
 const startPgsql: StartTls = async (stream) => {
-    // Its length, and the number that stands for this question.
+    // The length of the message, and the code that requests TLS.
     stream.write(Buffer.from([0, 0, 0, 8, 4, 210, 22, 47]));
     const answer = await readAnswer(stream, () => 1);
     return answer.toString("latin1") === "S" ? stream : undefined;
@@ -16,13 +16,13 @@ const startPgsql: StartTls = async (stream) => {
 const mysqlFlags = { protocol41: 0x200, tls: 0x800, secureConnection: 0x8000 };
 
 const startMysql: StartTls = async (stream) => {
-    // Packets begin with their length in 3 bytes, lowest first, and a number.
+    // Packets start with their length in 3 bytes, the lowest first, and a sequence number.
     const greeting = (await readAnswer(stream, (sofar) => (sofar.length < 4 ? undefined : 4 + sofar.readUIntLE(0, 3)))).subarray(4);
     if (greeting[0] === 255) {
-        // It refuses before any question; the driver gets the same answer and says so.
+        // The server refused the connection immediately. The driver will get the same answer and report it.
         return undefined;
     }
-    // The version ends with a zero; thread, part of a challenge and a zero stand before the flags.
+    // The version ends with a zero. The thread id, a part of the challenge and another zero precede the flags.
     const flags = greeting.readUInt16LE(greeting.indexOf(0) + 14);
     if ((flags & mysqlFlags.tls) === 0) {
         return undefined;
@@ -54,7 +54,7 @@ function tdsPackets(content: Buffer): Buffer {
     return Buffer.concat(packets);
 }
 
-/** SQL Server wraps the beginning of TLS in its own packets. */
+/** Wraps the TLS handshake in SQL Server's own packets. */
 function wrapInTds(stream: Duplex): Duplex {
     let rest = Buffer.alloc(0);
     const wrapped = new Duplex({
@@ -86,7 +86,7 @@ function wrapInTds(stream: Duplex): Duplex {
 const noEncryption = 2;
 
 const startMssql: StartTls = async (stream) => {
-    // Two options, each with its place and length, then the version (none) and the wish for encryption.
+    // Two options, each with its position and length, followed by their values: the version (none) and the request for encryption.
     const options = Buffer.from([0, 0, 11, 0, 6, 1, 0, 17, 0, 1, 255, 0, 0, 0, 0, 0, 0, 1]);
     stream.write(tdsPackets(options));
     const answer = await readAnswer(stream, (sofar) => (sofar.length < tdsHeader ? undefined : sofar.readUInt16BE(2)));
@@ -103,6 +103,6 @@ export const startTls = {
     pgsql: startPgsql,
     mysql: startMysql,
     mssql: startMssql,
-    // Its encrypted port speaks TLS from the first byte.
+    // Oracle's port for encrypted connections uses TLS from the first byte.
     oracle: async (stream) => stream,
 } as const satisfies Record<Exclude<EngineId, "sqlite">, StartTls>;

@@ -4,10 +4,10 @@ import { addFound, type ConnectionImporter, type ImportedConnections } from "./i
 /** In characters. */
 const longestAddress = 10_000;
 
-/** Files of environment variables give each address a name. */
+/** Files of environment variables contain a name for each address. */
 const variable = /^(?:export\s+)?([A-Za-z_]\w*)=(?=["']?(?:[a-z][a-z\d+]*:\/\/|jdbc:))/;
 
-/** Connection strings and addresses of every sort, one in each line. */
+/** Reads connection strings and addresses of any format, one per line. */
 export const importAddresses: ConnectionImporter = (text) => {
     const imported: ImportedConnections = { found: [], leftOut: [] };
     for (const [at, content] of text.split("\n").entries()) {
@@ -21,7 +21,7 @@ export const importAddresses: ConnectionImporter = (text) => {
         if (address) {
             addFound(imported, address, line, name);
         } else {
-            imported.leftOut.push({ line, what: name ?? "This line", why: "It isn't a connection string that Pelquin knows." });
+            imported.leftOut.push({ line, what: name ?? "This line", why: "Pelquin doesn't recognise it as a connection string." });
         }
     }
     return imported;

@@ -5,7 +5,7 @@ import type { PassphraseNeeded } from "../connection-transfer/requests.ts";
 import { seal, unseal, type SealedText } from "../connection-transfer/sealedText.ts";
 import { validateExportedConnection, validateSecrets } from "../connection-transfer/validateExportedConnection.ts";
 
-/** Grows when older programs would misread a file. */
+/** Increased when older versions would misread a file. */
 const newestVersion = 1;
 
 export interface ExportedConnection {
@@ -17,13 +17,13 @@ interface ExportedFile {
     kind: typeof exportedKind;
     version: number;
     connections?: unknown;
-    /** In place of the connections, and with their secrets. */
+    /** Replaces `connections` and also contains their secrets. */
     sealed?: SealedText;
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** The text of a file for another machine. Without a passphrase it holds no secret. */
+/** Returns the text of a file for another machine. Without a passphrase, it contains no secrets. */
 export async function writeExportedFile(exported: readonly ExportedConnection[], passphrase?: string): Promise<string> {
     const file: ExportedFile = {
         kind: exportedKind,
@@ -46,7 +46,9 @@ function parse(text: string): unknown {
 export async function readExportedFile(text: string, passphrase?: string): Promise<ImportedConnections | PassphraseNeeded> {
     const { version, connections, sealed } = parse(text) as ExportedFile;
     if (version !== newestVersion) {
-        throw new Error(`The file is of version ${String(version)}, and this Pelquin reads ${newestVersion}. Import it with a newer one.`);
+        throw new Error(
+            `The file has format version ${String(version)}, and this Pelquin can only read version ${newestVersion}. Import it with a newer Pelquin.`,
+        );
     }
     let exported = listOf(connections).map((connection): Record<string, unknown> => ({ connection }));
     if (sealed) {

@@ -1,25 +1,25 @@
 import type { Address } from "../connections/readAddress.ts";
 import type { ConnectionSecrets } from "../connections/savedConnection.ts";
 
-/** Files of other programs. */
+/** The file formats of other programs. */
 export type ForeignFormat = "pgpass" | "pgService" | "mysqlOptions" | "tnsnames" | "addresses";
 
-/** Besides those, a SQLite database itself and what Pelquin has exported. */
+/** The formats of other programs, SQLite databases and files exported by Pelquin. */
 export type ImportFormat = ForeignFormat | "database" | "exported";
 
-/** A connection as another program has it. What that doesn't say isn't there. */
+/** A connection found in a file of another program. Settings that the file doesn't contain are missing. */
 export interface FoundConnection {
     connection: Address["connection"];
-    /** Apart from the connection, so that they go to the keyring alone. */
+    /** Separate from the connection, so that they are only stored in the keyring. */
     secrets: ConnectionSecrets;
-    /** Where it begins; the first line is 1. Missing where lines say nothing to people. */
+    /** The first line of the connection, counted from 1. Undefined if line numbers mean nothing to the user. */
     line?: number;
 }
 
-/** Something of the file that Pelquin has no place for, or that couldn't be read. */
+/** A part of the file that Pelquin doesn't support or couldn't read. */
 export interface LeftOut {
     line?: number;
-    /** Never holds a value: that could be a password. */
+    /** Never contains a value, which could be a password. */
     what: string;
     why: string;
 }
@@ -29,12 +29,12 @@ export interface ImportedConnections {
     leftOut: LeftOut[];
 }
 
-/** Adds a connection, and what of its address is left out. */
+/** Adds a connection, and the parts of its address that were left out. */
 export function addFound({ found, leftOut }: ImportedConnections, address: Address, line: number, name?: string): void {
     const { connection, secrets } = address;
     found.push({ connection: name ? { ...connection, name } : connection, secrets, line });
     leftOut.push(...(address.leftOut ?? []).map(({ what, why }) => ({ line, what: name ? `${what} of ${name}` : what, why })));
 }
 
-/** Reads the whole text of one kind of file. It fails for none: what it can't read is left out, with the reason. */
+/** Reads the complete text of a file of one format. Never fails: anything it can't read is left out, with the reason. */
 export type ConnectionImporter = (text: string) => ImportedConnections;

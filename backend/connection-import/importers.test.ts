@@ -7,7 +7,7 @@ import { readConnectionFile, readConnectionText } from "./readConnections.ts";
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** One line for each connection: its line, what it is, and its password. */
+/** Returns one line for each connection: its line number, its settings and its password. */
 async function importText(text: string): Promise<{ format: string; found: string[]; leftOut: string[] }> {
     const read = await readConnectionText("The text", text);
     if ("passphrase" in read) {
@@ -124,7 +124,7 @@ postgres://db.example:5433,db2.example:5434/shop`,
     expect(await importText(text)).toEqual({ format, found, leftOut });
 });
 
-test("a file is told by its name and its start, and neither a large nor a binary one is read whole", async () => {
+test("a file's format is detected by its name and beginning, and large or binary files aren't read completely", async () => {
     const path = (name: string, content: string | Buffer): string => {
         writeFileSync(join(folder, name), content);
         return join(folder, name);
@@ -141,9 +141,9 @@ test("a file is told by its name and its start, and neither a large nor a binary
     expect(await readConnectionFile(database)).toMatchObject({ found: [{ connection: { engine: "sqlite", file: database } }] });
     await expect(readConnectionFile(path(".mylogin.cnf", Buffer.from([0, 0, 0, 0, 7, 1, 200])))).rejects.toThrow("isn't a text file");
     const large = path("huge.txt", "host:5432:a:b:c\n");
-    // The rest are zeros, which only a reader of the whole file would find.
+    // The rest is zeros, which would only be noticed if the whole file were read.
     truncateSync(path("long.txt", `${"db:5432:a:b:c\n".repeat(400)}`), 2 ** 33);
-    await expect(readConnectionFile(join(folder, "long.txt"))).rejects.toThrow("has 8192 MB, and a file with connections can have 8 MB");
+    await expect(readConnectionFile(join(folder, "long.txt"))).rejects.toThrow("has 8192 MB; the limit for files with connections is 8 MB");
     expect(await readConnectionFile(large)).toMatchObject({ format: "pgpass" });
-    await expect(readConnectionFile(path("notes.txt", "call Anna"))).rejects.toThrow("Nothing in");
+    await expect(readConnectionFile(path("notes.txt", "call Anna"))).rejects.toThrow("No connections were found in");
 });

@@ -9,7 +9,7 @@ import type { FoundConnection } from "./importerContract.ts";
 import type { ReadConnections } from "./readConnections.ts";
 import { CONNECTION_IMPORT_CHANNELS, type ConnectionImportRequests, type Offer } from "./requests.ts";
 
-/** All that decides who gets to see a password. */
+/** Everything that determines who receives a password. */
 const wayOf = ({ engine, host, port, user, tls, authorities, serverName, tunnel }: SavedConnection): unknown => [
     engine,
     host,
@@ -28,7 +28,7 @@ const noSecrets = ({ tunnel }: SavedConnection): ConnectionSecrets => ({
 });
 
 export function registerConnectionImportIpcHandlers(ipc: Ipc, store: ConnectionStore, files: FileProcess): void {
-    /** Secrets wait here, for they never go to the window. */
+    /** The secrets stay here, since they are never sent to the window. */
     let offered: { id: string; found: FoundConnection[] } | undefined;
 
     function offer(read: ReadConnections): ReturnType<ConnectionImportRequests["readFile"]> {
@@ -51,12 +51,12 @@ export function registerConnectionImportIpcHandlers(ipc: Ipc, store: ConnectionS
         readText: async (text) => offer(await files.ask("readConnectionText", "the text", text)),
         async take(id, taken) {
             if (offered?.id !== id) {
-                throw new Error("Another file was read since. Read this one again.");
+                throw new Error("Another file has been read in the meantime. Read this one again.");
             }
             const { found } = offered;
             const given = taken.map(({ at, connection }) => ({ connection, secrets: found[at]!.secrets }));
             const { connections } = await store.state();
-            // A kept password doesn't go to another server because a file says so.
+            // A file must not redirect a stored password to another server.
             const redirected = connections.filter((before) =>
                 taken.some(({ connection }) => connection.id === before.id && !isDeepStrictEqual(wayOf(connection), wayOf(before))),
             );

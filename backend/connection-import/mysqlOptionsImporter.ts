@@ -2,14 +2,14 @@ import { readSettings } from "../connections/readAddress.ts";
 import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 import { partSettings, readSections, type Section, type Setting } from "./shared/sections.ts";
 
-/** Read by every client program. */
+/** Groups that every client program reads. */
 const forAll = /^(client|client-server|client-mariadb|mariadb-client|mysql)$/;
-/** Read besides by one that is called with --defaults-group-suffix. */
+/** Groups that a program also reads if it is started with --defaults-group-suffix. */
 const forOne = /^(?:client[-_]?|mysql_(?!upgrade$|install_db$|secure_installation$))(.+)$/;
 
 const escapes: Record<string, string> = { b: "\b", t: "\t", n: "\n", r: "\r", s: " ", "\\": "\\" };
 
-/** A value may stand in quotes, and a "#" behind it begins a comment. */
+/** A value may be quoted, and a "#" after it starts a comment. */
 function readValue(written: string): string {
     const [, double, single, bare] = /^(?:"((?:[^"\\]|\\.)*)"|'((?:[^'\\]|\\.)*)'|([^#]*))\s*(?:#.*)?$/.exec(written) ?? [];
     const value = double ?? single ?? (bare ?? written).trim();
@@ -30,14 +30,16 @@ function withPlainNames(setting: Setting): Setting {
 
 const isInclude = ({ name }: Setting): boolean => name.startsWith("!");
 
-/** The options of MySQL's and MariaDB's programs: `my.cnf`. Each group of one connection begins with what is said for all. */
+/**
+ * Reads the option files of MySQL's and MariaDB's programs, such as `my.cnf`. The options common to all connections apply to each group.
+ */
 export const importMysqlOptions: ConnectionImporter = (text) => {
     const imported: ImportedConnections = { found: [], leftOut: [] };
     const common: Section = { name: "", line: 1, settings: [] };
     const own = new Map<string, Section>();
     for (const section of readSections(text, /^[#;]/, readValue)) {
         for (const { name, line } of section.settings.filter(isInclude)) {
-            imported.leftOut.push({ line, what: name, why: "Import what it names by itself." });
+            imported.leftOut.push({ line, what: name, why: "Import the included files separately." });
         }
         const settings = section.settings.filter((setting) => !isInclude(setting)).map(withPlainNames);
         const { known, unknown } = partSettings({ ...section, settings });

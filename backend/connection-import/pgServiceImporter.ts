@@ -2,7 +2,7 @@ import { readSettings } from "../connections/readAddress.ts";
 import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 import { partSettings, readSections } from "./shared/sections.ts";
 
-/** PostgreSQL's named services: a section for each, with the settings that its programs take. */
+/** Reads PostgreSQL's connection service file, which has a section for each service. */
 export const importPgService: ConnectionImporter = (text) => {
     const imported: ImportedConnections = { found: [], leftOut: [] };
     for (const section of readSections(text, /^#/, (written) => written)) {
@@ -11,7 +11,7 @@ export const importPgService: ConnectionImporter = (text) => {
         if (section.name !== "" && known.length > 0) {
             addFound(imported, readSettings("pgsql", known), section.line, section.name);
         } else if (section.name !== "") {
-            imported.leftOut.push({ line: section.line, what: section.name, why: "It names no server." });
+            imported.leftOut.push({ line: section.line, what: section.name, why: "It doesn't contain a server." });
         }
     }
     return imported;

@@ -17,7 +17,7 @@ async function read(probed: Probed, path: string, passphrase?: string): Promise<
     }
     const imported = importers[format](probed.text);
     if (format === "addresses" && imported.found.length === 0) {
-        throw new Error(`Nothing in ${path} is a connection that Pelquin knows.`);
+        throw new Error(`No connections were found in ${path}.`);
     }
     return { format, found: imported.found, leftOut: imported.leftOut.toSorted((one, other) => (one.line ?? 0) - (other.line ?? 0)) };
 }
@@ -25,7 +25,7 @@ async function read(probed: Probed, path: string, passphrase?: string): Promise<
 export const readConnectionFile = async (path: string, passphrase?: string): Promise<ReadConnections> =>
     read(await probeFile(path), path, passphrase);
 
-/** `name` stands for the text where something is said of it. */
+/** `name` is how error messages refer to the text. */
 export const readConnectionText = (name: string, text: string): Promise<ReadConnections> => {
     const content = text.replaceAll(/\r\n?/g, "\n");
     return read({ format: formatOfText(content), text: content }, name);

@@ -4,11 +4,11 @@ import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { FoundConnection, ImportFormat, LeftOut } from "./importerContract.ts";
 
 export interface OfferedConnection extends Pick<FoundConnection, "connection" | "line"> {
-    /** Its password came along, and waits in the back end. */
+    /** Whether a password was found. It stays in the back end. */
     hasSecrets: boolean;
 }
 
-/** What was found. It can be taken over until the next reading. */
+/** The connections that were found. They can be imported until something else is read. */
 export interface Offer {
     id: string;
     format: ImportFormat;
@@ -16,19 +16,19 @@ export interface Offer {
     leftOut: LeftOut[];
 }
 
-/** A connection as it is to be saved, and which of the offered ones it was, from 0. */
+/** A connection to save, and its index in the offer. */
 export interface Taken {
     at: number;
     connection: SavedConnection;
 }
 
 export interface ConnectionImportRequests {
-    /** Files of other programs that lie where those look for them. */
+    /** Returns the connection files of other programs that exist in their default locations. */
     usualFiles: () => string[];
     readFile: (path: string, passphrase?: string) => Offer | PassphraseNeeded;
-    /** A pasted text, which may be what stands in any of the files. */
+    /** Reads a pasted text, which may have the content of any supported file. */
     readText: (text: string) => Offer | PassphraseNeeded;
-    /** Saves the connections with the secrets that came along: all of them or none. */
+    /** Saves the connections with the secrets that were found: all of them or none. */
     take: (offer: string, taken: Taken[]) => void;
 }
 

@@ -1,13 +1,13 @@
 import { readAddress } from "../connections/readAddress.ts";
 import { addFound, type ConnectionImporter, type ImportedConnections } from "./importerContract.ts";
 
-/** In characters. A net service with hundreds of addresses has some ten thousand. */
+/** In characters. An entry with hundreds of addresses has some ten thousand. */
 const longestEntry = 100_000;
 
-/** What of a description goes into a connection, or says nothing that matters. */
+/** Parts of a description that a connection has a setting for, or that don't matter. */
 const knownParts: ReadonlySet<string> = new Set(["HOST", "PORT", "PROTOCOL", "SERVICE_NAME", "SID", "SERVER"]);
 
-/** An entry begins at the very start of a line; what belongs to it stands further in, or begins with a bracket. */
+/** Splits the text into entries. An entry starts at the beginning of a line; its other lines are indented or start with a bracket. */
 function cutEntries(text: string): { line: number; content: string }[] {
     const entries: { line: number; lines: string[] }[] = [];
     for (const [at, content] of text.split("\n").entries()) {
@@ -23,7 +23,7 @@ function cutEntries(text: string): { line: number; content: string }[] {
 
 const isClosed = (description: string): boolean => description.split("(").length === description.split(")").length;
 
-/** Oracle's net service names: "NAME = (DESCRIPTION = ...)", over several lines. */
+/** Reads Oracle's net service names: "NAME = (DESCRIPTION = ...)", over several lines. */
 export const importTnsnames: ConnectionImporter = (text) => {
     const imported: ImportedConnections = { found: [], leftOut: [] };
     for (const { line, content } of cutEntries(text)) {
@@ -36,14 +36,14 @@ export const importTnsnames: ConnectionImporter = (text) => {
         const leaveOut = (what: string, why: string): void => void imported.leftOut.push({ line, what, why });
         const fault =
             name === ""
-                ? "It doesn't assign a server to any name."
+                ? "It has no name."
                 : /^ifile$/i.test(name)
-                  ? "Import the file that it names by itself."
+                  ? "Import the included file separately."
                   : content.length > longestEntry
-                    ? `It has ${content.length} characters, and can have ${longestEntry}.`
+                    ? `It has ${content.length} characters; the limit is ${longestEntry}.`
                     : isClosed(written)
                       ? undefined
-                      : "Its brackets don't close.";
+                      : "A closing bracket is missing.";
         if (fault) {
             leaveOut(name.slice(0, 100) || "This line", fault);
             continue;
@@ -51,7 +51,7 @@ export const importTnsnames: ConnectionImporter = (text) => {
         const description = /^\((?!\s*DESCRIPTION)/i.test(written) ? `(DESCRIPTION=${written})` : written;
         const address = readAddress(description, "oracle");
         if (!address?.connection.host) {
-            leaveOut(name, "It names no host: it is reached in another way than over the network.");
+            leaveOut(name, "It has no host, so it isn't reached over the network.");
             continue;
         }
         addFound(imported, address, line, name);
@@ -61,7 +61,7 @@ export const importTnsnames: ConnectionImporter = (text) => {
         const parts = [...description.matchAll(/\( ?(\w+) ?= ?(?=[^() ])/g)].map(([, part]) => part!.toUpperCase());
         const unknown = new Set(parts.filter((part) => !knownParts.has(part)));
         if (unknown.size > 0) {
-            leaveOut(`${[...unknown].join(", ")} of ${name}`, "Pelquin's connections have no such setting.");
+            leaveOut(`${[...unknown].join(", ")} of ${name}`, "Pelquin doesn't have this setting.");
         }
     }
     return imported;

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { env, platform } from "node:process";
 
-/** Where the servers' own programs look for connections, by their documentation. */
+/** The default locations of connection files, according to the servers' documentation. */
 function candidates(): string[] {
     const home = homedir();
     const applicationData = env.APPDATA ?? join(home, "AppData", "Roaming");

@@ -70,7 +70,7 @@ const secrets = { password: "pä🔑ss", tunnel: { "a@gate.example": "open sesam
 const all = ({ connections }: Offer): { at: number; connection: SavedConnection }[] =>
     connections.map(({ connection }, at) => ({ at, connection: connection as SavedConnection }));
 
-test("connections go to another machine with their secrets, which only the passphrase opens", async () => {
+test("connections can be moved to another machine with their secrets, which are encrypted with the passphrase", async () => {
     const [here, there] = [await startMachine(), await startMachine()];
     await here.store.save(shop, secrets);
     await here.store.save({ id: "b", engine: "mysql", name: "Lost", hasPassword: true }, {});
@@ -82,12 +82,12 @@ test("connections go to another machine with their secrets, which only the passp
     });
     const written = readFileSync(path, "utf8");
     expect(written).not.toMatch(/db\.example|anna/);
-    // A file that another program has written there since isn't replaced.
+    // If another program has written a file there in the meantime, it isn't replaced.
     expect(await here.exports.exportTo(order)).toMatchObject({ outcome: { found: {} } });
 
     expect(await there.imports.readFile(path)).toEqual({ passphrase: "missing" });
     expect(await there.imports.readFile(path, "drei Kase")).toEqual({ passphrase: "wrong" });
-    // Typed on a keyboard that writes the letter in two parts.
+    // Some keyboards type this letter as two characters.
     const offer = (await there.imports.readFile(path, "drei Ka\u0308se")) as Offer;
     expect(JSON.stringify(offer)).not.toContain("sesame");
     await there.imports.take(offer.id, all(offer));
@@ -109,7 +109,7 @@ test("connections go to another machine with their secrets, which only the passp
     );
 });
 
-test("a file without passphrase holds no secret, and can't lead a kept password to another server", async () => {
+test("a file without a passphrase contains no secrets, and can't redirect a stored password to another server", async () => {
     const { store, imports, exports } = await startMachine();
     await store.save(shop, secrets);
     const path = join(folder, "plain.json");

@@ -10,7 +10,7 @@ const lacksSecret = ({ connection: { hasPassword, tunnel }, secrets }: ExportedC
     Boolean(hasPassword && !secrets.password)
     || tunnelServers(tunnel).some((server) => server.hasSecret && !secrets.tunnel?.[tunnelServerName(server)]);
 
-/** Whoever imports it says themselves what the assistant may do. */
+/** Removes the assistant's settings, since whoever imports the file should decide what it may do. */
 function withoutAssistant({ connection, secrets }: ExportedConnection): ExportedConnection {
     const { assistant: _access, assistantUser: _user, hasAssistantPassword: _kept, ...rest } = connection;
     const { assistantPassword: _password, ...others } = secrets;

@@ -1,7 +1,7 @@
 import type { Channels } from "../../desktop/requests.ts";
 import type { SaveOutcome } from "../files/requests.ts";
 
-/** An exported file opens only with its passphrase. */
+/** The exported file needs a passphrase, or another one. */
 export interface PassphraseNeeded {
     passphrase: "missing" | "wrong";
 }
@@ -9,15 +9,15 @@ export interface PassphraseNeeded {
 export interface ExportOrder {
     /** The ids of the connections. */
     connections: string[];
-    /** Passwords come along only under one. */
+    /** Passwords are only exported with a passphrase. */
     passphrase?: string;
     path: string;
-    /** The stamp of the file that is to be replaced, or null for none. */
+    /** The stamp of the file to replace, or null if there is none. */
     known: string | null;
 }
 
 export interface ConnectionTransferRequests {
-    /** Answers, too, which connections have a password that the keyring doesn't give, so that the file lacks it. */
+    /** Also returns the names of connections whose password isn't in the keyring, so that it is missing from the file. */
     exportTo: (order: ExportOrder) => { outcome: SaveOutcome; withoutSecret: string[] };
 }
 

@@ -1,22 +1,22 @@
 import { createCipheriv, createDecipheriv, randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 
-/** A text that only the passphrase opens. Everything but the content is authenticated with it. */
+/** A text encrypted with a passphrase. All other fields are authenticated along with the content. */
 export interface SealedText {
     cipher: "aes-256-gcm";
-    /** What it costs to try a passphrase, as scrypt names it. */
+    /** The cost of trying a passphrase, in scrypt's parameters. */
     scrypt: { cost: number; blockSize: number; parallelization: number };
-    /** These are in base64. */
+    /** This and the following fields are in base64. */
     salt: string;
     nonce: string;
-    /** Tells a wrong passphrase from a changed content. */
+    /** Distinguishes a wrong passphrase from damaged content. */
     check: string;
     content: string;
     tag: string;
 }
 
-/** Some half a second and 128 MB. */
+/** About half a second and 128 MB. */
 const costs = { cost: 1 << 17, blockSize: 8, parallelization: 1 } as const;
-/** What a file may ask for: 256 MB and some seconds. */
+/** The highest costs that are accepted from a file: 256 MB and a few seconds. */
 const highestCosts = { cost: 1 << 18, blockSize: 8, parallelization: 4 } as const;
 const keyLength = 32;
 const checkLength = 32;
@@ -25,7 +25,7 @@ const lengths = { salt: 16, nonce: 12, check: checkLength, tag: 16 } as const;
 function derive(passphrase: string, salt: Buffer, { cost, blockSize, parallelization }: SealedText["scrypt"]): Promise<[Buffer, Buffer]> {
     const options = { cost, blockSize, parallelization, maxmem: 256 * cost * blockSize };
     return new Promise((resolve, reject) => {
-        // Keyboards write the same letter in several ways.
+        // Keyboards encode the same letter in different ways.
         scrypt(passphrase.normalize("NFC"), salt, keyLength + checkLength, options, (error, derived) =>
             error ? reject(error) : resolve([derived.subarray(0, keyLength), derived.subarray(keyLength)]),
         );
@@ -85,7 +85,7 @@ function checkedCosts({ scrypt: asked }: SealedText): SealedText["scrypt"] {
     return asked;
 }
 
-/** Undefined for a wrong passphrase. Fails for a text that was altered. */
+/** Returns undefined if the passphrase is wrong. Throws if the text was altered. */
 export async function unseal(sealed: SealedText, passphrase: string): Promise<string | undefined> {
     const [salt, nonce, check, tag] = (["salt", "nonce", "check", "tag"] as const).map((name) => bytesOf(sealed, name)) as [
         Buffer,

@@ -8,23 +8,23 @@ import {
 } from "../connections/savedConnection.ts";
 
 export interface ValidatedConnection {
-    /** Missing when the record can't be trusted: something that Pelquin knows has a value that it can't have. */
+    /** Undefined if a known field has an invalid value, since the rest can't be trusted then. */
     connection?: SavedConnection;
-    /** What isn't in the connection, or why there is none. */
+    /** The fields that were left out, or the reason why the connection was refused. */
     refused: { field: string; why: string }[];
 }
 
-/** Gives the value, without what doesn't belong in it, or throws why it can't stand. */
+/** Returns the value without unknown fields, or throws the reason why it is invalid. */
 type Reader = (value: unknown, refuse: (field: string, why: string) => void) => unknown;
 
 class Refusal extends Error {
-    /** The way to the field, from the record on. */
+    /** The path of the field within the record. */
     public field = "";
 }
 
 const longestText = 1000;
 const longestCertificates = 200_000;
-/** An SSH server behind an SSH server behind another one. */
+/** The highest number of SSH servers in a chain. */
 const deepestTunnel = 8;
 
 // oxlint-disable-next-line no-control-regex -- they have no place in a name, and may hide what stands before them
@@ -35,7 +35,7 @@ function text(value: unknown): string {
         throw new Refusal("It has to be text.");
     }
     if (value.length > longestText) {
-        throw new Refusal(`It has ${value.length} characters, and can have ${longestText}.`);
+        throw new Refusal(`It has ${value.length} characters; the limit is ${longestText}.`);
     }
     if (control.test(value)) {
         throw new Refusal("It contains invisible characters.");
@@ -43,7 +43,7 @@ function text(value: unknown): string {
     return value;
 }
 
-/** Programs that get it would take one that begins so for an order. */
+/** Programs that receive this value as an argument would read a leading "-" as an option. */
 function argument(value: unknown): string {
     if (text(value).startsWith("-")) {
         throw new Refusal('It can\'t begin with "-".');
@@ -51,10 +51,10 @@ function argument(value: unknown): string {
     return value as string;
 }
 
-/** For paths that nobody sees in the list. Windows signs in to a computer that one of them names. */
+/** For paths that the list doesn't show. If a path names another computer, Windows would sign in there. */
 function pathHere(value: unknown): string {
     if (/^(\\\\|\/\/)/.test(text(value))) {
-        throw new Refusal("It leads to another computer.");
+        throw new Refusal("It is on another computer.");
     }
     return value as string;
 }
@@ -87,15 +87,15 @@ const fitting =
         return value;
     };
 
-/** Takes only the fields of the table, and of those only with a value that they can have. */
+/** Reads only the fields of the table, and only if they have valid values. */
 function readFields(record: unknown, readers: Record<string, Reader>, refuse: (field: string, why: string) => void): object {
     if (typeof record !== "object" || record === null || Array.isArray(record)) {
-        throw new Refusal("It has to be a record with fields.");
+        throw new Refusal("It has to be an object with fields.");
     }
     const values: [string, unknown][] = [];
     for (const [field, value] of Object.entries(record)) {
         if (!Object.hasOwn(readers, field)) {
-            refuse(field.slice(0, 60), "Pelquin's connections have no such setting.");
+            refuse(field.slice(0, 60), "Pelquin doesn't have this setting.");
             continue;
         }
         try {
@@ -127,20 +127,20 @@ const tunnelAt =
         } satisfies Record<keyof SshTunnel, Reader>;
         const tunnel = readFields(value, readers, refuse) as SshTunnel;
         if (!tunnel.sign || !tunnel.host) {
-            throw new Refusal("It has to have a host and a way to sign in.");
+            throw new Refusal("It needs a host and a way to sign in.");
         }
         return tunnel;
     };
 
-/** What the assistant may do is said here, never by a file. */
+/** The assistant's settings are never imported from a file. */
 export type AssistantSettings = Pick<SavedConnection, "assistant" | "assistantUser" | "hasAssistantPassword">;
 
 const readers = {
-    // Files are named after it.
+    // The id is used in file names.
     id: fitting(/^[\w-]{1,100}$/, "letters and digits"),
     engine(value) {
         if (!isEngineId(value)) {
-            throw new Refusal("Pelquin has no such engine.");
+            throw new Refusal("Pelquin doesn't support this engine.");
         }
         return value;
     },
@@ -161,8 +161,8 @@ const readers = {
 } as const satisfies Record<Exclude<keyof SavedConnection, keyof AssistantSettings>, Reader>;
 
 /**
- * Lets nothing unknown in. A field that Pelquin doesn't know is left out; one that it knows with a value that can't be
- * refuses the whole connection, since without it (a tunnel, "read only") the connection would be a less safe one.
+ * Checks an exported connection. Unknown fields are left out. If a known field has an invalid value, the whole connection is refused, since
+ * it might be less safe without that field, such as a tunnel or the read-only setting.
  */
 export function validateExportedConnection(record: unknown): ValidatedConnection {
     const refused: ValidatedConnection["refused"] = [];
@@ -178,7 +178,7 @@ export function validateExportedConnection(record: unknown): ValidatedConnection
     }
 }
 
-/** Only secrets that the connection has a use for. */
+/** Returns only the secrets that the connection uses. */
 export function validateSecrets(connection: SavedConnection, given: unknown): ConnectionSecrets {
     const { password, tunnel } = (typeof given === "object" && given !== null ? given : {}) as { password?: unknown; tunnel?: unknown };
     const ofServers = new Map(Object.entries(typeof tunnel === "object" && tunnel !== null ? tunnel : {}));

@@ -4,11 +4,11 @@ import { createTurns } from "../../desktop/turns.ts";
 import { isEngineId } from "../../language/engines.ts";
 import type { SavedConnection } from "./savedConnection.ts";
 
-/** `connections.json`. People may edit it by hand, so it is read anew each time, and what isn't understood stays in it. */
+/** `connections.json`. Users may edit it by hand, so it is read again each time, and entries that Pelquin doesn't understand are kept. */
 export interface ConnectionFile {
-    /** Undefined when there is no file yet. */
+    /** Returns undefined if there is no file yet. */
     read(): Promise<SavedConnection[] | undefined>;
-    /** Why the file shows no connections though it has some. */
+    /** Returns why the file can't be read. */
     problem(): string | undefined;
     change(change: (connections: unknown[]) => unknown[]): Promise<void>;
 }
@@ -20,11 +20,11 @@ function isConnection(entry: unknown): entry is SavedConnection {
     return typeof id === "string" && typeof name === "string" && isEngineId(engine);
 }
 
-/** Throws when it is no list. */
+/** Throws if the file doesn't contain a list. */
 function parse(json: string): unknown[] {
     const entries = JSON.parse(json) as unknown;
     if (!Array.isArray(entries)) {
-        throw new TypeError("it holds no list");
+        throw new TypeError("it doesn't contain a list");
     }
     return entries;
 }
@@ -35,7 +35,7 @@ export function createConnectionFile(folder: string): ConnectionFile {
     const turns = createTurns();
     let problem: string | undefined;
 
-    /** Answers nothing when people have made a mistake in the file. */
+    /** Returns undefined if the file has a syntax error. */
     function entriesOf(json: string): unknown[] | undefined {
         try {
             const entries = parse(json);
@@ -43,7 +43,7 @@ export function createConnectionFile(folder: string): ConnectionFile {
             return entries;
         } catch (error) {
             const { message } = error as Error;
-            problem = `The connections in ${path} can't be read: ${message}. Correct that file. The next change here begins a new one and keeps yours beside it, as connections.json.unreadable.`;
+            problem = `The connections in ${path} can't be read: ${message}. Correct that file. Otherwise, the next change in Pelquin creates a new file and renames yours to connections.json.unreadable.`;
             return undefined;
         }
     }
@@ -59,7 +59,7 @@ export function createConnectionFile(folder: string): ConnectionFile {
                 const json = await files.read(path);
                 const entries = json === undefined ? [] : entriesOf(json);
                 if (!entries && !(await moveToFreeName(path, `${path}.unreadable`))) {
-                    // An earlier one may still wait to be corrected.
+                    // An earlier unreadable file may not have been corrected yet.
                     await moveFile(path, `${path}.${Date.now()}.unreadable`);
                 }
                 await files.write(path, `${JSON.stringify(change(entries ?? []), undefined, 4)}\n`);

@@ -9,7 +9,7 @@ export function readSecrets(text: string | undefined): ConnectionSecrets {
     }
 }
 
-/** The secrets that a connection is marked as having, each by a name. */
+/** Returns the names of the secrets that a connection is marked as having. */
 function secretNames({ hasPassword, hasAssistantPassword, tunnel }: SavedConnection): string[] {
     const servers = tunnelServers(tunnel).filter(({ hasSecret }) => hasSecret);
     return [
@@ -26,8 +26,8 @@ const has = (given: string | undefined, had: boolean | undefined): true | undefi
     (given === undefined ? had : given !== "") ? true : undefined;
 
 /**
- * Marks which secrets the connection has, so that a missing one is noticed. `before` is the connection as it is saved: secrets that are not
- * given now stay. An empty one is removed.
+ * Marks which secrets the connection has, so that a missing one is noticed. `before` is the saved connection: its secrets stay unless new
+ * ones are given. An empty string removes a secret.
  */
 export function markSecrets(connection: SavedConnection, before: SavedConnection | undefined, given: ConnectionSecrets): SavedConnection {
     const serversBefore = tunnelServers(before?.tunnel);
@@ -67,7 +67,7 @@ export function joinSecrets(connection: SavedConnection, kept: ConnectionSecrets
 const isElsewhere = (one: SavedConnection, other: SavedConnection): boolean =>
     one.engine !== other.engine || one.host !== other.host || one.port !== other.port || one.user !== other.user;
 
-/** The change that the keyring needs, or undefined if it need not be opened. `now` is marked already. */
+/** Returns the change to the keyring, or undefined if it doesn't have to be opened. `now` must be marked already. */
 export function secretChange(
     before: SavedConnection | undefined,
     now: SavedConnection,

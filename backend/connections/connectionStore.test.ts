@@ -20,7 +20,7 @@ afterEach(() => {
     rmSync(folder, { recursive: true });
 });
 
-/** As after a start of the program. */
+/** Creates a store as after a restart of the program. */
 function start(): ConnectionStore {
     const secrets = createSecretStore(askKeyring);
     return createConnectionStore(folder, secrets, createNetworkSettingsStore(folder, secrets).proxy);
@@ -36,14 +36,14 @@ const shop: SavedConnection = {
 };
 const secrets = { password: "pä🔑ss", tunnel: { "a@outer": "open sesame", "b@inner": "second word" } };
 
-test.skipIf(!hasKeyring)("secrets lie in the system's keyring and nowhere else", async () => {
+test.skipIf(!hasKeyring)("secrets are only stored in the system's keyring", async () => {
     const keyring = await startKeyring();
     ends.push(keyring.end);
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", keyring.address);
     await start().save(shop, secrets);
     expect(await start().target("a")).toMatchObject({ connection: { ...shop, hasPassword: true }, secrets });
 
-    // What isn't given stays, what is empty goes, and what no server of the tunnel uses any more does, too.
+    // Omitted secrets stay. Empty ones are removed, and so are those of SSH servers that are no longer used.
     const shorter: SavedConnection = {
         ...shop,
         hasPassword: true,
@@ -65,7 +65,7 @@ test.skipIf(!hasKeyring)("secrets lie in the system's keyring and nowhere else",
     expect((await start().target("a")).secrets).toEqual({});
 });
 
-test("without a keyring the user is asked once, and told why", async ({ skip }) => {
+test("without a keyring, the user is asked once and told why", async ({ skip }) => {
     skip(process.platform !== "linux", "every other system has a keyring");
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${folder}/none`);
     await start().save(shop, secrets);
@@ -97,7 +97,7 @@ test("without a keyring the user is asked once, and told why", async ({ skip }) 
     await store.answer("a", null);
     await expect(refused).rejects.toThrow("no password was given for Shop");
 
-    // A change of something else doesn't forget that there is a password.
+    // After an unrelated change, the connection is still known to have a password.
     const later = start();
     const [saved] = (await later.state()).connections;
     await later.save({ ...saved!, name: "Shop live" }, {});
@@ -105,14 +105,14 @@ test("without a keyring the user is asked once, and told why", async ({ skip }) 
     await expect.poll(async () => (await later.state()).questions).toHaveLength(1);
 });
 
-test("no change of a connection costs it a secret that the keyring has, also when that can't be read just then", async () => {
+test("changing a connection doesn't lose its secrets in the keyring, even if they can't be read at that moment", async () => {
     const keyring = new Map<string, string>();
     let isLocked = false;
     const startLocked = (): ConnectionStore => {
         const kept = createSecretStore(async (question) => {
             if (question.do === "read") {
                 if (isLocked) {
-                    // The next prompt is answered.
+                    // The next prompt succeeds.
                     isLocked = false;
                     throw new Error("The prompt was dismissed.");
                 }
@@ -129,7 +129,7 @@ test("no change of a connection costs it a secret that the keyring has, also whe
         });
         return createConnectionStore(folder, kept, async () => undefined);
     };
-    // Saved without a password: the one that is typed when the server wants it is kept.
+    // The connection is saved without a password. The one that the user types when the server requires it is stored.
     const first = startLocked();
     await first.save({ ...shop, tunnel: undefined }, {});
     await first.refused("a", { code: "28P01", message: "password authentication failed" }, await first.target("a"));
@@ -144,12 +144,12 @@ test("no change of a connection costs it a secret that the keyring has, also whe
         [{ tunnel: shop.tunnel }, { tunnel: { "a@outer": "open sesame" } }],
     ] as const) {
         isLocked = true;
-        // The form was opened before the password was typed.
+        // This form was opened before the password was typed.
         await startLocked().save({ ...shop, tunnel: undefined, ...changes }, given);
         isLocked = false;
         expect(JSON.parse(keyring.get("a")!)).toEqual({ password: "typed" });
     }
-    // But what was for another server doesn't stay.
+    // A secret for another server is removed.
     isLocked = true;
     await startLocked().save({ ...shop, host: "other" }, { password: "new" });
     expect(JSON.parse(keyring.get("a")!)).toEqual({ password: "new" });
@@ -157,7 +157,7 @@ test("no change of a connection costs it a secret that the keyring has, also whe
     expect(keyring.size).toBe(0);
 });
 
-test("a slow answer of the keyring brings no old secret back", async () => {
+test("a slow answer from the keyring doesn't restore an old secret", async () => {
     let answer!: (secrets: string[]) => void;
     const kept = createSecretStore((question) =>
         question.do === "read" ? new Promise((resolve) => (answer = resolve)) : Promise.resolve([]),
@@ -168,7 +168,7 @@ test("a slow answer of the keyring brings no old secret back", async () => {
     expect([await reading, await kept.read("a")]).toEqual(["new", "new"]);
 });
 
-test("a secret that a locked keyring could not forget is used by no later start, and goes when the keyring opens", async () => {
+test("a secret that couldn't be deleted from a locked keyring is never used again, and is deleted once the keyring opens", async () => {
     const keyring = new Map([["a", "old"]]);
     const outdated = join(folder, "outdated.json");
     const tooLong = "a token that is used as a password";
@@ -199,7 +199,7 @@ test("a secret that a locked keyring could not forget is used by no later start,
     expect(await startAgain().readAll(["a", "b", "c"])).toEqual(["new", undefined, "new"]);
 });
 
-test("what the program doesn't understand stays in the file", async () => {
+test("entries that the program doesn't understand stay in the file", async () => {
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${folder}/none`);
     const path = join(folder, "connections.json");
     writeFileSync(path, '[{"id": "x", "engine": "newer", "name": "X"}, null, {"id": "b", "engine": "sqlite", "name": "B", "more": 1}]');

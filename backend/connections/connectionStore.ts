@@ -25,37 +25,40 @@ export interface ConnectionStore {
     /** Whether a connection has ever been saved here. */
     isUntouched(): Promise<boolean>;
     state(): Promise<ConnectionsState>;
-    /** Calls back after each change, until the returned function is called. */
+    /** Calls the listener after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
     save(connection: SavedConnection, given: ConnectionSecrets): Promise<void>;
-    /** All of them or, when the file can't be written, none. */
+    /** Saves all connections or, if the file can't be written, none. */
     saveAll(given: readonly GivenConnection[]): Promise<void>;
-    /** Leaves all else, its secrets too, as it is. */
+    /** Leaves the rest of the connection and its secrets unchanged. */
     setAssistant(id: string, access: AssistantAccess | null): Promise<void>;
     remove(id: string): Promise<void>;
     answer(id: string, secrets: ConnectionSecrets | null): Promise<void>;
-    /** What a session needs to reach the connection's server. It waits while the user is asked for a password. */
+    /** Returns what a session needs to reach the connection's server. Waits while the user is asked for a password. */
     target(id: string): Promise<Target>;
     /**
      * Call this when a server refused a session. If the password was wrong, the next `target` asks the user for another one, unless `used`
      * is no longer what is saved: several sessions may be refused, one of them after the user has answered. Returns whether to try again.
      */
     refused(id: string, refusal: Pick<Failure, "message" | "code">, used: Target): Promise<boolean>;
-    /** What `target` gives, for a connection that isn't saved, or not as it is now. Nobody is asked. */
+    /** Returns the same as `target` for a connection that isn't saved, or that differs from the saved one. Never asks the user. */
     targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target>;
-    /** Those that the keyring gives, for each connection. */
+    /** Returns each connection's secrets from the keyring. */
     secretsOf(connections: readonly SavedConnection[]): Promise<ConnectionSecrets[]>;
 }
 
 interface Asked extends SecretQuestion {
-    /** Whoever needs the connection. */
+    /** The calls that wait for an answer. */
     waiting: ((secrets: ConnectionSecrets | null) => void)[];
 }
 
-/** In milliseconds. To start a process for the keyring holds up the back end for a moment, in which a new window wants its files. */
+/**
+ * Delay before the keyring is first used (ms). Starting its process blocks the back end for a moment, just when a new window loads its
+ * files.
+ */
 const firstLook = 1000;
 
-/** The saved connections and their secrets. `proxy` gives the network settings' proxy. */
+/** The saved connections and their secrets. `proxy` returns the proxy from the network settings. */
 export function createConnectionStore(folder: string, secrets: SecretStore, proxy: () => Promise<Target["proxy"]>): ConnectionStore {
     const file = createConnectionFile(folder);
     const listeners = new Set<() => void>();
@@ -66,7 +69,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     const find = async (id: string): Promise<SavedConnection | undefined> => (await file.read())?.find((entry) => entry.id === id);
     const tell = (): void => listeners.forEach((listener) => listener());
 
-    /** Asks the keyring once for all of them, and only where there is something to ask for. */
+    /** Queries the keyring once for all connections, and only if any of them has secrets. */
     async function secretsOf(connections: readonly SavedConnection[]): Promise<ConnectionSecrets[]> {
         const asked = connections.filter(hasSecrets).map(({ id }) => id);
         const read = await secrets.readAll(asked);
@@ -79,7 +82,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         return { connection, secrets: joinSecrets(marked, (await secretsOf([marked]))[0]!, given), proxy: await proxy() };
     }
 
-    /** The connection may be edited while the keyring is being unlocked: then the answer is for the new one. */
+    /** The connection may be edited while the keyring is being unlocked. In that case, the new version is returned. */
     async function savedTarget(id: string): Promise<{ connection: SavedConnection; target: Target }> {
         for (;;) {
             const connection = await find(id);
@@ -104,7 +107,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
               : "This computer's keyring doesn't have it.";
     };
 
-    /** Settles when the user has answered; undefined when there is nothing to ask. */
+    /** Settles when the user has answered. Returns undefined if there is nothing to ask. */
     function ask({ id, hasPassword, tunnel }: SavedConnection, known: ConnectionSecrets): Promise<ConnectionSecrets | null> | undefined {
         const password = refused.has(id) || Boolean(hasPassword && !known.password);
         const servers = tunnelServers(tunnel)
@@ -167,7 +170,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     return {
         isUntouched: async () => (await file.read()) === undefined,
         async state() {
-            // The list doesn't wait for it, nor does the window that is just being opened.
+            // Neither the list nor a window that is just opening waits for the keyring.
             looked ??= wait(firstLook, undefined, { ref: false }).then(secrets.look).then(tell);
             const connections = (await file.read()) ?? [];
             return {

@@ -1,21 +1,21 @@
-// The system's keyring. Its client waits in native calls for a service that may have to be started first, or be broken.
+// Uses the system's keyring. Its client blocks in native calls while the keyring service starts, or if it doesn't respond.
 import { AsyncEntry } from "@napi-rs/keyring";
 import { job } from "../processes/job.ts";
 
 const service = "Pelquin";
 
-/** Each question has a process of its own, so that many secrets are asked for at once. */
+/** Each request runs in a separate process, so many secrets are requested together. */
 export type KeyringQuestion =
-    /** Fails where there is no keyring; it unlocks nothing. */
+    /** Fails if there is no keyring. Doesn't unlock it. */
     { do: "look" } | { do: "read"; names: string[] } | { do: "write"; secrets: KeptSecret[] };
 
-/** Without a text it is to be forgotten. */
+/** An undefined secret is deleted. */
 export type KeptSecret = readonly [name: string, secret: string | undefined];
 
-/** Linux also has a keyring in its kernel, but that one forgets everything when the computer is switched off. */
+/** Linux also has a keyring in its kernel, but that one loses everything when the computer is turned off. */
 const entryOf = (name: string): AsyncEntry => new AsyncEntry(service, name, { linux: { store: "secret-service" } });
 
-/** What was read, in the order of its names. */
+/** Returns the secrets that were read, in the order of their names. */
 export async function askKeyring(question: KeyringQuestion): Promise<(string | undefined)[]> {
     const read: (string | undefined)[] = [];
     switch (question.do) {

@@ -50,7 +50,7 @@ test.each<[string, Partial<SavedConnection>, password?: string]>([
     expect([address?.connection, address?.secrets]).toEqual([connection, password ? { password } : {}]);
 });
 
-test("a server's name alone is no address, and may bring its port", () => {
+test("a server's name alone isn't an address, and may include a port", () => {
     for (const name of ["db", "db.example:5433", "10.20.4.17", "db\\SHOP", "/var/run/postgresql", "[::1]", "", "a=b"]) {
         expect(readAddress(name, "pgsql")).toBeUndefined();
     }

@@ -1,20 +1,20 @@
 import { engines, type EngineId } from "../../language/engines.ts";
 import type { ConnectionSecrets, SavedConnection } from "./savedConnection.ts";
 
-/** What a pasted text says of a connection. Only what it names is there. */
+/** The parts of a connection found in a pasted text. Settings that the text doesn't contain are missing. */
 export interface Address {
     connection: Partial<SavedConnection> & { engine: EngineId };
     secrets: ConnectionSecrets;
-    /** What a connection has no place for, or takes as something else. */
+    /** Parts that a connection has no setting for, or that were interpreted differently. */
     leftOut?: { what: string; why: string }[];
 }
 
-/** Names and values, the names in lower case without blanks and underscores: programs write them in every way. */
+/** Settings by name. The names are in lower case without spaces, hyphens and underscores, since programs spell them differently. */
 type Settings = Map<string, string>;
 
 const plain = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, "");
 
-/** What the programs call the same thing, by `plain` names. */
+/** Names that programs use for the same setting, in `plain` form. */
 const names = {
     host: ["host", "server", "datasource", "address", "addr", "networkaddress", "servername", "hostaddr"],
     port: ["port", "portnumber"],
@@ -43,11 +43,11 @@ function tlsOf(settings: Settings): SavedConnection["tls"] {
     return wish !== undefined && /^(false|no|0|off|disable|disabled|none|optional)$/.test(wish) ? "off" : undefined;
 }
 
-/** Only values that are there: what isn't named keeps its place in the form. */
+/** Removes missing values, so that they don't overwrite fields of the form. */
 const withoutGaps = <Values extends object>(values: Values): Values =>
     Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined && value !== "")) as Values;
 
-/** "db", "db:5432", "[::1]:5432", "tcp:db\\SHOP,1433". */
+/** Reads "db", "db:5432", "[::1]:5432" or "tcp:db\\SHOP,1433". */
 export function readServer(text: string, engine: EngineId): Pick<SavedConnection, "host" | "port"> {
     const server = text.trim().replace(/^(tcp|np|lpc|admin):/i, "");
     const [, address, addressPort] = /^\[([^\]]+)\](?::(\d+))?$/.exec(server) ?? [];
@@ -59,7 +59,7 @@ export function readServer(text: string, engine: EngineId): Pick<SavedConnection
 }
 
 function addressOf(engine: EngineId, settings: Settings): Address {
-    // Of several servers that stand in for each other, the first is taken. SQL Server has its port behind a comma.
+    // If there are several alternative servers, the first is used. For SQL Server, a comma separates the port instead.
     const partsOf = (text = ""): string[] => (engine === "mssql" ? [text] : text.split(","));
     const [host = "", ...otherHosts] = partsOf(valueOf(settings, "host"));
     const server = readServer(host, engine);
@@ -73,11 +73,11 @@ function addressOf(engine: EngineId, settings: Settings): Address {
     if (otherHosts.length > 0) {
         leftOut.push({
             what: `${otherHosts.length} more ${otherHosts.length === 1 ? "address" : "addresses"}`,
-            why: "A connection goes to one server: the first.",
+            why: "A connection can only have one server, so the first one is used.",
         });
     }
     if (sid) {
-        leftOut.push({ what: "The SID", why: "It is taken as the service's name. Change that if the service has another one." });
+        leftOut.push({ what: "The SID", why: "It is used as the service name. Change that if the service has a different name." });
     }
     return {
         connection: withoutGaps({
@@ -99,10 +99,10 @@ function addressOf(engine: EngineId, settings: Settings): Address {
 
 const knownNames: ReadonlySet<string> = new Set(Object.values(names).flat());
 
-/** Whether `readSettings` has a use for a setting of this name. */
+/** Whether `readSettings` supports a setting of this name. */
 export const isKnownSetting = (name: string): boolean => knownNames.has(plain(name));
 
-/** Reads what a program's file of settings says of one connection. Of equal names the last counts. */
+/** Reads one connection from the settings file of a program. If a name occurs several times, the last one counts. */
 export const readSettings = (engine: EngineId, settings: readonly (readonly [name: string, value: string])[]): Address =>
     addressOf(engine, new Map(settings.map(([name, value]) => [plain(name), value])));
 
@@ -125,12 +125,12 @@ function decode(text: string | undefined): string | undefined {
     try {
         return text === undefined ? undefined : decodeURIComponent(text);
     } catch {
-        // A percent sign that stands for itself.
+        // The text contains a literal percent sign.
         return text;
     }
 }
 
-/** What stands behind the "?". */
+/** Reads the part after the "?". */
 function readParameters(text: string): Settings {
     const pairs = text.split("&").flatMap((pair) => {
         const at = pair.indexOf("=");
@@ -139,7 +139,7 @@ function readParameters(text: string): Settings {
     return new Map(pairs);
 }
 
-/** "scheme://user:password@host:port/database?name=value", where only the host is needed. A password may hold "@" and "/". */
+/** Reads "scheme://user:password@host:port/database?name=value", where only the host is required. A password may contain "@" and "/". */
 function readUrl(text: string): Address | undefined {
     const [, scheme = "", rest = ""] = /^([a-z\d]+)(?:\+\w+)?:(?:\/\/)?(.*)$/is.exec(text) ?? [];
     const engine = Object.hasOwn(schemes, scheme.toLowerCase()) ? schemes[scheme.toLowerCase()] : undefined;
@@ -147,7 +147,8 @@ function readUrl(text: string): Address | undefined {
         return undefined;
     }
     if (engine === "sqlite") {
-        // Three slashes begin a path from here, four one from the root, as the Python library has it; others write three for both.
+        // In the Python library's format, three slashes start a relative path and four an absolute one; other programs write three for
+        // both.
         const path = (decode(rest.split("?")[0]) ?? "").replace(/^\/\/+/, "/");
         return fileAddress(/^\/[a-z]:[/\\]/i.test(path) ? path.slice(1) : path);
     }
@@ -171,7 +172,7 @@ function readUrl(text: string): Address | undefined {
     return addressOf(engine, settings);
 }
 
-/** "(DESCRIPTION=(ADDRESS=(HOST=db)(PORT=1521))(CONNECT_DATA=(SERVICE_NAME=shop)))", and no more of it than is needed. */
+/** Reads the required parts of "(DESCRIPTION=(ADDRESS=(HOST=db)(PORT=1521))(CONNECT_DATA=(SERVICE_NAME=shop)))". */
 function readDescriptor(text: string): Settings | undefined {
     const parts = (name: string): string[] =>
         [...text.matchAll(new RegExp(`\\(\\s*${name}\\s*=\\s*([^()]*?)\\s*\\)`, "gi"))].map(([, value]) => value!);
@@ -187,7 +188,7 @@ function readDescriptor(text: string): Settings | undefined {
     ]);
 }
 
-/** Oracle's short form: "user/password@//db:1521/shop", "tcps://db/shop", "db:1521:SID". */
+/** Reads Oracle's short format: "user/password@//db:1521/shop", "tcps://db/shop", "db:1521:SID". */
 function readEasyConnect(text: string): Settings | undefined {
     const [, credentials, place = text] = /^([^@]*)@(.*)$/s.exec(text) ?? [];
     const [, user, password] = /^([^/]*)\/?(.*)$/s.exec(credentials ?? "") ?? [];
@@ -224,7 +225,7 @@ function readJdbc(text: string): Address | undefined {
     return addressOf("mssql", new Map([["host", server], ["database", database], ...(readPairs(parameters.join(";")) ?? [])]));
 }
 
-/** "Name=value;Name='a;b';Name={c}}d}". A quote inside a quoted value is written twice. */
+/** Reads "Name=value;Name='a;b';Name={c}}d}". A quote inside a quoted value is doubled. */
 function readPairs(text: string): Settings | undefined {
     const settings: Settings = new Map();
     const pair = /\s*([^=;]+?)\s*=\s*(?:"((?:[^"]|"")*)"|'((?:[^']|'')*)'|\{((?:[^}]|\}\})*)\}|([^;]*?))\s*(?:;|$)/gy;
@@ -240,7 +241,7 @@ function readPairs(text: string): Settings | undefined {
     return undefined;
 }
 
-/** What PostgreSQL's own programs take: "host=db dbname='my shop'". */
+/** Reads the format of PostgreSQL's own programs: "host=db dbname='my shop'". */
 function readWords(text: string): Settings | undefined {
     const word = /\s*(\w+)\s*=\s*(?:'((?:[^'\\]|\\.)*)'|(\S*))\s*/gy;
     const settings: Settings = new Map();
@@ -255,7 +256,7 @@ function readWords(text: string): Settings | undefined {
 
 const fileName = /\.(db3?|sqlite3?|s3db|sl3|gpkg)$/i;
 
-/** Each program has names that no other one has. */
+/** Detects the engine by names that only its programs use. */
 function engineOf(settings: Settings, assumed: EngineId): EngineId {
     const has = (...some: string[]): boolean => some.some((name) => settings.has(name));
     const driver = `${settings.get("driver") ?? ""} ${settings.get("provider") ?? ""}`.toLowerCase();
@@ -313,9 +314,8 @@ function readConnectionString(text: string, assumed: EngineId): Address | undefi
 }
 
 /**
- * Reads what other programs call a connection string or an address: URLs, JDBC, ADO.NET, ODBC, Oracle's and PostgreSQL's
- * own forms, and the path of a file. Nothing for a text that is only a server's name; `assumed` is the engine where the text
- * fits several.
+ * Reads the connection strings and addresses of other programs: URLs, JDBC, ADO.NET, ODBC, Oracle's and PostgreSQL's own formats, and the
+ * path of a file. Returns undefined if the text is only a server's name. `assumed` is the engine to use if the text fits several.
  */
 export function readAddress(text: string, assumed: EngineId): Address | undefined {
     const address = text.trim().replace(/^(["'])(.*)\1$/s, "$2");

@@ -1,7 +1,7 @@
-/** In milliseconds. What a page shows comes by several requests, and the later ones are part of the same attempt. */
+/** In milliseconds. A page loads its data with several requests, and the later ones belong to the same attempt. */
 const sameAttempt = 1500;
 
-/** Whom the user has just refused a secret: who asks for the same isn't worth another question. */
+/** Connections for which the user has just declined to give a secret. Further requests of the same attempt shouldn't ask again. */
 export function createRecentNos(): { note: (id: string) => void; has: (id: string) => boolean } {
     const times = new Map<string, number>();
     return {

@@ -4,13 +4,15 @@ import type { Failure } from "../../desktop/requests.ts";
 import type { ConnectionStep, Remedy } from "../connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 
 interface Refusal {
-    /** Looked for in the server's code and words. */
+    /** Matched against the server's error code and message. */
     sign: RegExp;
     step: ConnectionStep;
     what: string;
     advice: string;
     remedies?: Remedy[];
-    /** It goes away without anybody's help, so trying again makes sense and locks nobody out. */
+    /**
+     * Whether the problem may disappear by itself. Only then may Pelquin retry: after a wrong password, that could lock the user's account.
+     */
     passes?: true;
 }
 
@@ -25,7 +27,7 @@ const unknownDatabase = {
 const closedDatabase = {
     step: "database",
     what: "This user isn't allowed to open the database.",
-    advice: "Leave the name empty, or ask the server's administrator for the right.",
+    advice: "Leave the name empty, or ask the server's administrator for access.",
 } as const;
 const full = {
     step: "sign-in",
@@ -40,33 +42,33 @@ const expired = {
 } as const;
 const locked = { step: "sign-in", what: "This user is locked.", advice: "The server's administrator can unlock it." } as const;
 
-/** Something took the connection and said nothing until the driver gave up. */
+/** The server accepted the connection, but didn't answer before the driver gave up. */
 const silent = {
     sign: /timeout expired|\bETIMEDOUT\b|\bETIMEOUT\b|NJS-510|ORA-12170/,
     step: "sign-in",
-    what: "The server takes the connection, but doesn't answer.",
-    advice: "It hangs or has too much to do. Somebody has to look at it on its own computer.",
+    what: "The server accepts the connection, but doesn't answer.",
+    advice: "It may be overloaded or have stopped working. Ask its administrator to check it.",
     passes: true,
 } as const;
 
-/** Proxies and the ports of containers accept connections also while the server behind them is down. */
+/** Proxies and container ports accept connections even if the server behind them is down. */
 const hungUp = {
     sign: /\bECONNRESET\b|\bEPIPE\b|PROTOCOL_CONNECTION_LOST|socket hang up|terminated unexpectedly|NJS-50[01]|NJS-521/,
     step: "sign-in",
-    what: "The connection was closed before the server had let anybody in.",
+    what: "The server closed the connection during sign-in.",
     advice: "The server may be starting, or down behind a proxy. Try again in a moment.",
     passes: true,
 } as const;
 
-/** How the servers say no. The first sign that fits counts. */
+/** The servers' reasons for refusing a session. The first match counts. */
 const refusals = {
     pgsql: [
         { sign: /28P01/, ...wrongPassword },
         {
             sign: /pg_hba[^]*no encryption/,
             step: "sign-in",
-            what: "The server takes no connection of this user without encryption.",
-            advice: "With encryption it may. If it doesn't, its administrator can allow the user in pg_hba.conf.",
+            what: "The server doesn't accept connections by this user without encryption.",
+            advice: "Try it with encryption. If that fails, its administrator can allow the user in pg_hba.conf.",
             remedies: [withEncryption],
         },
         {
@@ -79,8 +81,8 @@ const refusals = {
         {
             sign: /3D000/,
             ...unknownDatabase,
-            // Where none is given, the server looks for one that is called like the user.
-            advice: "Give the name of one that is there. Nearly every server has a database called postgres.",
+            // If no database is given, the server looks for one with the user's name.
+            advice: "Enter the name of an existing database. Almost every server has one called postgres.",
             remedies: [{ label: "Connect to postgres", change: { database: "postgres" } }],
         },
         { sign: /42501/, ...closedDatabase },
@@ -109,13 +111,13 @@ const refusals = {
             sign: /\b18452\b/,
             step: "sign-in",
             what: "The server only accepts Windows users.",
-            advice: "Give a Windows domain and user, or have the administrator allow SQL Server logins.",
+            advice: "Enter a Windows domain and user, or ask the administrator to allow SQL Server logins.",
         },
         {
             sign: /Login failed for user ''/,
             step: "sign-in",
-            what: "No user is given.",
-            advice: "Signing in as the current Windows user isn't possible. Give a SQL Server login, or DOMAIN\\user and its password.",
+            what: "The user name is missing.",
+            advice: "Signing in as the current Windows user isn't possible. Enter a SQL Server login, or DOMAIN\\user and its password.",
         },
         { sign: /\b18456\b|ELOGIN|Login failed/, ...wrongPassword },
     ],
@@ -125,14 +127,14 @@ const refusals = {
             sign: /ORA-1251[49]|ORA-12505|NJS-51[78]/,
             step: "database",
             what: "The server has no such service.",
-            advice: `Ask its administrator for the service's name; "lsnrctl services" lists them.`,
+            advice: `Ask its administrator for the service name. "lsnrctl services" lists all of them.`,
         },
         { sign: /ORA-28000/, ...locked },
         { sign: /ORA-28001|ORA-28002/, ...expired },
         {
             sign: /ORA-01045/,
             step: "sign-in",
-            what: "This user may not open sessions.",
+            what: "This user isn't allowed to open sessions.",
             advice: "Its administrator can grant CREATE SESSION.",
         },
         { sign: /ORA-00020|ORA-00018|ORA-12516|ORA-12520/, ...full },
@@ -140,14 +142,14 @@ const refusals = {
     sqlite: [],
 } satisfies Record<EngineId, Refusal[]>;
 
-/** What a server's refusal means, as far as it is known; `said` is its code and its words. */
+/** Returns the meaning of a server's refusal, if it is known. `said` is its code and message. */
 export const refusalOf = (engine: EngineId, said: string): Refusal | undefined =>
     [...(refusals[engine] as Refusal[]), silent, hungUp].find(({ sign }) => sign.test(said));
 
-/** Why no session could be opened, in the words of the connection form. The driver's own words stay where nothing is known of them. */
+/** Explains why no session could be opened, in the same words as the connection form. Unknown errors keep the driver's message. */
 export function explainedFailure(engine: EngineId, error: unknown): Error {
     const { message, kind, code, category } = error as Failure;
-    // What fails on the way to the server has its words already.
+    // Errors on the way to the server are already explained.
     const refusal = category === undefined ? refusalOf(engine, `${code ?? ""} ${message}`) : undefined;
     return refusal
         ? errorOf({ message: `${refusal.what} ${refusal.advice}`, kind, code, category: refusal.passes ? "busy" : refusal.step })

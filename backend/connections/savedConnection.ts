@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** How a server's name is led to the server itself. */
+/** How the server is reached through SSH. */
 export interface SshTunnel {
     /** "system" leaves everything to the user's own SSH configuration and the system's ssh. */
     sign: "password" | "key" | "agent" | "system";
@@ -8,15 +8,15 @@ export interface SshTunnel {
     port?: number;
     user?: string;
     keyFile?: string;
-    /** There is a password, or a passphrase of the key, which the keyring has or the user knows. */
+    /** Whether there is a password, or a passphrase for the key. It is in the keyring, or the user has to type it. */
     hasSecret?: boolean;
-    /** Another SSH server on the way to this one. */
+    /** Another SSH server, through which this one is reached. */
     through?: SshTunnel;
 }
 
 /**
- * One element of the list in `connections.json`. It holds no secret: those lie in the keyring of the system, under the
- * connection's id. What is absent has the engine's usual value.
+ * An element of the list in `connections.json`. It contains no secrets: those are in the system's keyring, under the connection's id.
+ * Missing settings have the engine's default value.
  */
 export interface SavedConnection {
     id: string;
@@ -25,35 +25,35 @@ export interface SavedConnection {
     host?: string;
     port?: number;
     user?: string;
-    /** There is a password, which the keyring has or the user knows. */
+    /** Whether there is a password. It is in the keyring, or the user has to type it. */
     hasPassword?: boolean;
-    /** The database that a session begins in; the service's name for Oracle. */
+    /** The initial database of a session; for Oracle, the service name. */
     database?: string;
-    /** The file of a SQLite database. */
+    /** The path of a SQLite database. */
     file?: string;
-    /** "verify" unless given: the server proves who it is. "encrypt" believes any certificate, "off" sends all in the clear. */
+    /** "verify", the default, checks the server's identity. "encrypt" accepts any certificate, and "off" sends everything unencrypted. */
     tls?: "verify" | "encrypt" | "off";
-    /** Certificates that the server's may come from, in place of the system's: the path of a file, or their text. */
+    /** The certificate authorities to trust instead of the system's: the path of a file, or their text. */
     authorities?: string;
-    /** The name that the server's certificate has, where it is not `host`. */
+    /** The name in the server's certificate, if it isn't `host`. */
     serverName?: string;
     tunnel?: SshTunnel;
-    /** The sessions' own time zone in place of the server's, by its name or offset. SQL Server and SQLite have none. */
+    /** The time zone for sessions, by name or offset, instead of the server's. Not for SQL Server and SQLite. */
     timeZone?: string;
-    /** Marked wherever the connection is shown. */
+    /** Whether the connection is highlighted as a production server wherever it is shown. */
     production?: boolean;
     readOnly?: boolean;
-    /** What the assistant may do there; nothing unless given. */
+    /** What the assistant may do with the connection; nothing by default. */
     assistant?: AssistantAccess;
-    /** A login that may only read, with which the assistant reads in place of `user`. */
+    /** A read-only login that the assistant uses for reading instead of `user`. */
     assistantUser?: string;
     hasAssistantPassword?: boolean;
 }
 
-/** "ask" lets it ask the user for changes, one by one. */
+/** With "ask", it may also request changes, and the user approves each one. */
 export type AssistantAccess = "read" | "ask";
 
-/** What of a connection is secret. Kept apart from the connection, and never sent to the window. */
+/** The secrets of a connection. They are stored separately and never sent to the window. */
 export interface ConnectionSecrets {
     password?: string;
     assistantPassword?: string;
@@ -63,7 +63,7 @@ export interface ConnectionSecrets {
 
 export const tunnelServerName = ({ user = "", host, port }: SshTunnel): string => `${user}@${host}${port ? `:${port}` : ""}`;
 
-/** The tunnel's servers in the order in which they are reached. */
+/** Returns the tunnel's SSH servers in the order in which they are reached. */
 export function tunnelServers(tunnel: SshTunnel | undefined): SshTunnel[] {
     const servers: SshTunnel[] = [];
     for (let server = tunnel; server; server = server.through) {
@@ -72,13 +72,13 @@ export function tunnelServers(tunnel: SshTunnel | undefined): SshTunnel[] {
     return servers;
 }
 
-/** Tells whether two connections lead to the same database, whoever signs in there. */
+/** Identifies the database that a connection leads to, regardless of the user. */
 export const placeOf = ({ engine, host, port, database, file, tunnel }: SavedConnection): string =>
     JSON.stringify([engine, host, port, database, file, tunnelServers(tunnel).map(({ host, port }) => [host, port])]);
 
 /**
- * What an open session keeps of its connection when that is edited: the server, the login and whether it may write. Of the databases only
- * Oracle's count, since a session there has a single one.
+ * The settings that an open session keeps when its connection is edited: the server, the login and whether it may write. The database is
+ * only included for Oracle, whose sessions can't switch to another one.
  */
 export const termsOf = (connection: SavedConnection): string =>
     JSON.stringify([
@@ -87,33 +87,38 @@ export const termsOf = (connection: SavedConnection): string =>
         connection.readOnly ?? false,
     ]);
 
-/** Refuses to go on with what was begun at `place` when the connection has been edited and leads to another one by now. */
+/** Throws if the connection has been edited and no longer leads to `place`, where the task was started. */
 export function checkPlace(connection: SavedConnection, place: string | undefined, next: string): void {
     if (placeOf(connection) !== place) {
         throw new Error(`The connection ${connection.name} leads elsewhere now. ${next}`);
     }
 }
 
-/** What stands between this computer and all others. It leads to the database, or to the first SSH server. */
+/** A proxy between this computer and the network. It leads to the database, or to the first SSH server. */
 export interface Proxy {
     kind: "http" | "socks5";
     host: string;
     port: number;
     user?: string;
     hasPassword?: boolean;
-    /** Hosts that are reached without it; ".example.com" means all whose names end so. This computer always is. */
+    /**
+     * Hosts that are reached directly; ".example.com" means all hosts whose names end like that. This computer is always reached directly.
+     */
     direct?: string[];
 }
 
-/** All that a session's process needs to reach its server. */
+/** Everything that a session's process needs to reach its server. */
 export interface Target {
     connection: SavedConnection;
     secrets: ConnectionSecrets;
     proxy?: Proxy & { password?: string };
-    /** Refuses whatever isn't a mere query, as far as the engine can. */
+    /** Refuses all statements except plain queries, as far as the engine can. */
     onlyQueries?: boolean;
-    /** Whether MySQL takes several statements in one text, which it otherwise refuses for safety. Only for sessions that run nobody else's texts. */
+    /**
+     * Whether MySQL accepts several statements in one text, which is off by default for safety. Only for sessions that run no text from
+     * outside Pelquin.
+     */
     takesSeveral?: boolean;
-    /** The fingerprint of an SSH server's key that the user has just approved: it is remembered when that server shows it. */
+    /** The fingerprint of an SSH server's key that the user has just approved. It is stored once the server has presented that key. */
     trustedHostKey?: string;
 }

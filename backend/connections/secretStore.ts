@@ -11,31 +11,31 @@ export interface SecretChange {
     change: (kept: string | undefined) => string | undefined;
 }
 
-/** Keeps texts that nobody else may read. */
+/** Stores texts that nobody else may read. */
 export interface SecretStore {
     read(name: string): Promise<string | undefined>;
-    /** In the order of the names. */
+    /** Returns the secrets in the order of the names. */
     readAll(names: readonly string[]): Promise<(string | undefined)[]>;
-    /** Without a text it forgets. Never fails: where there is no keyring, the text lasts until the program ends. */
+    /** Stores a secret, or deletes it if it is undefined. Never fails: without a keyring, the secret is kept until the program ends. */
     write(name: string, secret: string | undefined): Promise<void>;
     writeAll(secrets: readonly KeptSecret[]): Promise<void>;
     /** Changes texts. If the old text is needed but can't be read, the keyring stays as it is and the change lasts until the program ends. */
     changeAll(changes: readonly SecretChange[]): Promise<void>;
     /** Finds out whether there is a keyring. */
     look(): Promise<void>;
-    /** Why the keyring wasn't there when it was last needed. */
+    /** Returns why the keyring couldn't be used the last time it was needed. */
     whyNoKeyring(): string | undefined;
 }
 
 /**
- * The system's keyring, asked by `askKeyring`, and a memory of its own for this run of the program. If a text can't be written or removed,
- * the keyring still has the old one. The file `outdatedFile` has the names of such texts, so that no later start uses them.
+ * Combines the system's keyring, which `askKeyring` calls, with a cache for this run of the program. If a text can't be written or removed,
+ * the keyring still has the old one. The file `outdatedFile` contains the names of such texts, so that no later start uses them.
  */
 export function createSecretStore(
     askKeyring: (question: KeyringQuestion) => Promise<(string | undefined)[]>,
     outdatedFile?: string,
 ): SecretStore {
-    /** Undefined for a text that was removed here. */
+    /** The secrets known to this run; undefined for one that was removed. */
     const known = new Map<string, string | undefined>();
     /** Names whose text in the keyring could not be read before it was changed here. */
     const unread = new Set<string>();
@@ -52,7 +52,7 @@ export function createSecretStore(
             return answer;
         } catch (error) {
             const { message } = error as Error;
-            why = /dbus|org\.freedesktop/i.test(message) ? "none runs in this desktop session" : message;
+            why = /dbus|org\.freedesktop/i.test(message) ? "none is running in this desktop session" : message;
             return undefined;
         }
     }
@@ -101,13 +101,13 @@ export function createSecretStore(
             known.set(name, secret);
             unread.delete(name);
         }
-        // Each question has a process of its own, and an older one could end later.
+        // Each request runs in a separate process, and an older one could finish later.
         await writes.take("", async () => {
             const old = await outdatedNames();
             const names = secrets.map(([name]) => name);
             const left = [...old].filter((name) => !names.includes(name)).map((name): KeptSecret => [name, known.get(name)]);
             if (names.length > 0) {
-                // Noted first: the program may end while the user is asked to unlock the keyring.
+                // Saved before the change, since the program may end while the user is asked to unlock the keyring.
                 names.forEach((name) => old.add(name));
                 await keepOutdated(old);
                 if (!(await ask({ do: "write", secrets: [...secrets] }))) {

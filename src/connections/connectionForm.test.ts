@@ -20,7 +20,7 @@ describe.runIf(server)("a connection", () => {
             clipboardData.setData("text", text);
             field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
         }, `jdbc:mysql://localhost:${server!.port},other.example/nowhere?user=root`);
-        await form.getByText("1 more address. A connection goes to one server").waitFor();
+        await form.getByText("1 more address. A connection can only have one server").waitFor();
         await expect.poll(() => serverField.inputValue()).toBe(`localhost:${server!.port}`);
         await form.getByText("Encryption, tunnel").click();
         await form.getByLabel("Encryption", { exact: true }).selectOption("verify");

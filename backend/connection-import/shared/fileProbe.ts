@@ -5,10 +5,10 @@ import type { ForeignFormat, ImportFormat } from "../importerContract.ts";
 
 export type Probed = { format: "database" } | { format: Exclude<ImportFormat, "database">; text: string };
 
-/** The first word of an exported file's content. */
+/** The first word in the content of an exported file. */
 export const exportedKind = "Pelquin connections";
 
-/** In bytes. Thousands of connections have one or two million. */
+/** In bytes. A file with thousands of connections has one or two million. */
 const longestFile = 8 << 20;
 const startLength = 4096;
 
@@ -19,7 +19,7 @@ const signs: [format: ForeignFormat, name: RegExp, content: RegExp][] = [
     ["pgService", /^\.?pg_service\.conf$/i, /^\[[^\]\n]+\]\s*\n(?:[^[].*\n)*? *(?:host|hostaddr|dbname|service) *=/m],
 ];
 
-/** Tells a text by the name that its kind always has, else by what stands in its beginning. */
+/** Detects the format of a text by the file name, or else by its beginning. */
 export function formatOfText(text: string, name = ""): Exclude<ImportFormat, "database"> {
     const beginning = text.slice(0, 1 << 16);
     if (/^\s*\{/.test(beginning) && beginning.includes(exportedKind)) {
@@ -31,11 +31,11 @@ export function formatOfText(text: string, name = ""): Exclude<ImportFormat, "da
 
 const isUtf16 = ([first, second]: Uint8Array): boolean => (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff);
 
-/** Tells what a file is by its start, and reads it only when it is a text that can be one with connections. */
+/** Detects the format of a file by its beginning, and only reads the rest if it is a text that can contain connections. */
 export async function probeFile(path: string): Promise<Probed> {
     const found = await stat(path);
     if (!found.isFile()) {
-        throw new Error(`${path} is ${found.isDirectory() ? "a folder" : "no file"}.`);
+        throw new Error(`${path} is ${found.isDirectory() ? "a folder" : "not a file"}.`);
     }
     const file = await open(path);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(startLength), 0, startLength, 0).finally(() => file.close());
@@ -48,7 +48,7 @@ export async function probeFile(path: string): Promise<Probed> {
     }
     if (found.size > longestFile) {
         throw new Error(
-            `${path} has ${Math.ceil(found.size / (1 << 20))} MB, and a file with connections can have ${longestFile >> 20} MB. Copy the part with the connections and paste it.`,
+            `${path} has ${Math.ceil(found.size / (1 << 20))} MB; the limit for files with connections is ${longestFile >> 20} MB. Copy the part with the connections and paste it.`,
         );
     }
     const bytes = await readFile(path);

@@ -3,7 +3,7 @@ import type { LeftOut } from "../importerContract.ts";
 
 export interface Setting {
     name: string;
-    /** Missing where the name stands alone. */
+    /** Undefined if the line only contains a name. */
     value?: string;
     line: number;
 }
@@ -15,7 +15,7 @@ export interface Section {
     settings: Setting[];
 }
 
-/** Cuts "[section]" and "name = value" lines. `readValue` knows what quotes and signs mean in a value. */
+/** Splits a text into "[section]" and "name = value" lines. `readValue` handles quotes and escapes in values. */
 export function readSections(text: string, comment: RegExp, readValue: (written: string) => string): Section[] {
     let section: Section = { name: "", line: 1, settings: [] };
     const sections = [section];
@@ -37,7 +37,7 @@ export function readSections(text: string, comment: RegExp, readValue: (written:
 
 const isKnown = ({ name }: Setting): boolean => isKnownSetting(name);
 
-/** What one section says of its connection, and what of it Pelquin has no place for. */
+/** Separates the settings of a section that Pelquin supports from the others. */
 export function partSettings({ name, settings }: Section): { known: [name: string, value: string][]; unknown: LeftOut[] } {
     return {
         known: settings.filter(isKnown).map((setting) => [setting.name, setting.value ?? ""]),
@@ -45,9 +45,9 @@ export function partSettings({ name, settings }: Section): { known: [name: strin
             .filter((setting) => !isKnown(setting))
             .map((setting) => ({
                 line: setting.line,
-                // The first word: what else stands there may be a password without its "=".
+                // Only the first word: the rest may be a password whose "=" is missing.
                 what: `${setting.name.split(/\s/)[0]!.slice(0, 60)}${name && ` of ${name}`}`,
-                why: /\s/.test(setting.name) ? 'The line has no "=".' : "Pelquin's connections have no such setting.",
+                why: /\s/.test(setting.name) ? 'The line has no "=".' : "Pelquin doesn't have this setting.",
             })),
     };
 }
