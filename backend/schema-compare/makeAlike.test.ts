@@ -309,6 +309,11 @@ const pgsqlCases: [now: string, wanted: string][] = [
         "create table p (a int primary key, b int) partition by range (a); create table q (a int primary key, b int, c int); create table r partition of p for values from (1) to (5); create table s partition of p for values from (7) to (9)",
     ],
     [
+        "create table p (a int primary key) partition by range (a); create table q partition of p for values from (1) to (9)",
+        "create table p (a int primary key) partition by range (a); create table q partition of p for values from (1) to (5); create table r partition of p for values from (5) to (9)",
+    ],
+    ["create table t (a text)", "create sequence s; create table t (a text default 'A' || nextval('s')); alter sequence s owned by t.a"],
+    [
         "create type m as enum ('a', 'b'); create table t (x m default 'a', y m[] default '{a}'); create index i on t (x) where x <> 'a'",
         "create type m as enum ('z', 'b'); create table t (x m default 'z', y m[] default '{z}'); create index i on t (x) where x <> 'z'",
     ],

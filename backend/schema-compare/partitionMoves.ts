@@ -81,6 +81,8 @@ export async function partitionMoves(pair: ComparedPair, taken: ReadonlySet<stri
     /** The tables as they are when all else has run. */
     const after = [...new Set([...have!.keys(), ...want!.keys()])].map((key) => (taken.has(key) ? want! : have!).get(key));
     const [first, last]: Move[][] = [[], []];
+    /** Tables whose partitions take other rows. */
+    const divided = new Set<Table>();
     const replaced = new Map<SchemaObject, Table>();
     for (const key of taken) {
         const [own, other] = [have!.get(key), want!.get(key)];
@@ -101,6 +103,7 @@ export async function partitionMoves(pair: ComparedPair, taken: ReadonlySet<stri
             // It follows the changes of the whole table until then.
             last!.unshift(detach);
             last!.push(attach);
+            divided.add(next);
             replaced.set(own, { ...own, options: { ...own.options, "for values": shall![1]! } });
             continue;
         }
@@ -110,6 +113,15 @@ export async function partitionMoves(pair: ComparedPair, taken: ReadonlySet<stri
         if (next && attach) {
             replaced.set(other, attachable(from, other, next, sameness));
             last!.push(attach);
+        }
+    }
+    for (const key of taken) {
+        const table = want!.get(key);
+        const parent = !have!.has(key) && isTable(table) ? parentOf(table, after) : undefined;
+        if (isTable(table) && parent && divided.has(parent)) {
+            // Until the others have made room, there is no place for its rows.
+            replaced.set(table, alone(table, parent));
+            last!.push({ table, sql: `ALTER TABLE ${pathOf(parent)} ATTACH PARTITION ${pathOf(table)} ${table.options["for values"]}` });
         }
     }
     const [seen, wanted] = [target, source].map((schema) => ({

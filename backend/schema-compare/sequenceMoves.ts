@@ -77,6 +77,8 @@ export function sequenceMoves(
                 const name = nameInSql("pgsql", column);
                 const before = tables.find((other) => other.schema === table.schema && other.name === table.name);
                 const isNew = !own || (before && isOfIdentity({ table: before, column }));
+                // A text may have a number within it, such as ORD-17.
+                const isText = table.columns.some((other) => other.name === column && /^(?:text|character)/.test(other.type));
                 const sequencePath = pathInSql("pgsql", sequence.schema, sequence.name);
                 const [last, orBeyond] = countsDown(sequence.options) ? ["min", "<="] : ["max", ">="];
                 const number = `${last}(${name})`;
@@ -86,7 +88,7 @@ export function sequenceMoves(
                     statements: [
                         ownerOfSequence(sequence, `${path}.${name}`),
                         // It would give numbers that rows have already.
-                        ...(isNew && before ? [goOn] : []),
+                        ...(isNew && before && !isText ? [goOn] : []),
                     ],
                 };
             }),
