@@ -344,7 +344,7 @@ export class Completer {
             add(usualValues(engine), "keyword", 1);
             const isValue = new Set([...(expected?.words ?? []).map(({ word }) => word), ...usualValues(engine)]);
             const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
-            const usual = isAsked && isUsual ? this.usualAt(text, start, mayAggregate(before)) : [];
+            const usual = isAsked && isUsual ? this.usualAt(text, start, before) : [];
             const last = before
                 .slice(-2)
                 .map(({ key }) => key)
@@ -397,7 +397,10 @@ export class Completer {
             add(usualProcedures(engine), "function", beginsHere && isAsked ? -leastLikely : 1);
         }
         if (kinds.has("table")) {
-            offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
+            // In front of its FROM a query may name a table, but hardly does.
+            const isInList = takesValue && clauseBefore(before, /^(?:FROM|SELECT|;)$/) === "SELECT";
+            const score = nameScore + (isInList ? -1 : 1);
+            offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score })));
             add(usualTables(engine), "keyword");
             const isSource = !takesValue || /^(?:APPLY|FROM|JOIN|LATERAL)$/.test(before.at(-1)?.key ?? "");
             const sources = isAsked && isSource ? usualSources[engine] : [];
@@ -409,7 +412,7 @@ export class Completer {
     }
 
     /** What people write where a value may stand, the likeliest first: what is usual, and what the text has already. */
-    private usualAt(text: string, place: number, isOfRows: boolean): string[] {
+    private usualAt(text: string, place: number, before: readonly Word[]): string[] {
         const { engine, keywords } = this.knowledge;
         const usual = usualFunctions[engine];
         const weights = new Map(usual.map((word, index) => [word, mostUsual * lessUsual ** index]));
@@ -421,7 +424,10 @@ export class Completer {
                 names.set(key, /[A-Z].*[a-z]|[a-z].*[A-Z]/.test(name) ? name : key);
             }
         }
-        const weightOf = ([key, weight]: [string, number]): number => (isOfRows || !ofRows.test(key) ? weight : 0);
+        const isOfRows = mayAggregate(before);
+        const isWanted = wantedFunctions(before);
+        const weightOf = ([key, weight]: [string, number]): number =>
+            !isOfRows && ofRows.test(key) ? 0 : weight + (isWanted(key) ? mostUsual : 0);
         return [...weights].toSorted((one, other) => weightOf(other) - weightOf(one)).map(([key]) => names.get(key) ?? key);
     }
 
@@ -568,23 +574,29 @@ function lastHead(before: readonly Word[]): string {
     return "";
 }
 
+/** Functions of rows around one. A query that has one often has others. */
+const ofWindows = /^(?:DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|NTILE|RANK|ROW_NUMBER)$/;
 /** Functions of many rows. */
 const ofRows = /^(?:AVG|COUNT|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|MAX|MIN|NTILE|RANK|ROW_NUMBER|SUM|\w+_?AGG|GROUP_CONCAT)$/;
 const clause = /^(?:HAVING|SELECT|ORDER|DEFAULT|EXEC|GROUP|IF|ON|PRINT|RETURN|SET|VALUES|WHERE|WHILE|;|:=)$/;
 
-/** Whether a function of many rows may stand at a place: in what a query gives, in HAVING and ORDER BY. */
-function mayAggregate(before: readonly Word[]): boolean {
+/** The last of some words in front of a place that isn't in brackets of its own. */
+function clauseBefore(before: readonly Word[], wanted: RegExp): string | undefined {
     let depth = before.at(-1)?.depth ?? 0;
     for (let at = before.length - 1; at >= 0; at--) {
         const { key, depth: own } = before[at]!;
         depth = Math.min(depth, own);
-        // MySQL has a function IF.
-        if (own <= depth && clause.test(key) && !(key === "IF" && before[at + 1]?.key === "(")) {
-            return /^(?:HAVING|ORDER|SELECT)$/.test(key);
+        // MySQL has a function IF, and WITHIN GROUP (ORDER BY a) belongs to a function.
+        const isOther = (key === "IF" && before[at + 1]?.key === "(") || (key === "GROUP" && before[at - 1]?.key === "WITHIN");
+        if (own <= depth && wanted.test(key) && !isOther) {
+            return key;
         }
     }
-    return false;
+    return undefined;
 }
+
+/** Whether a function of many rows may stand at a place: in what a query gives, in HAVING and ORDER BY. */
+const mayAggregate = (before: readonly Word[]): boolean => /^(?:HAVING|ORDER|SELECT)$/.test(clauseBefore(before, clause) ?? "");
 
 /** No column can stand in such a statement but in a query of its own. */
 const holdsNoColumns = /^(?:CALL|DECLARE|EXEC|EXECUTE|IF|PRINT|RAISERROR|RETURN|SET|THROW|WHILE)$/;
@@ -622,7 +634,39 @@ const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly stri
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],
 ];
 
-const noFunction = /^(?:AS|FUNCTION|INDEX|INTO|KEY|ON|PROC|PROCEDURE|REFERENCES|TABLE|VIEW|WITH)$/;
+/** Behind these a word in front of a bracket is no function: `DBCC x (`, `GROUPING SETS (`, `FOR XML PATH (`. */
+const noFunction = /^(?:AS|DBCC|FUNCTION|GROUPING|INDEX|INTO|KEY|ON|PRAGMA|PROC|PROCEDURE|REFERENCES|TABLE|VIEW|WITH|XML)$/;
+
+/** Functions that make texts, or have to do with them. */
+const ofTexts =
+    /^(?:CASE|CAST|CHA?R|CHARACTER_LENGTH|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NCHAR|NVL|QUOTENAME|QUOTE_\w+|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|\w+_NAME|\w+_MESSAGE)$/;
+
+/** Functions that make dates, or have to do with them. */
+const ofDates =
+    /^(?:ADD_MONTHS|CURDATE|DATE|DATE_ADD|DATE_SUB|DATE_TRUNC|DATEADD|DATEFROMPARTS|EOMONTH|GETDATE|GETUTCDATE|LAST_DAY|NOW|STR_TO_DATE|SYSDATE|SYSDATETIME|SYSTIMESTAMP|SYSUTCDATETIME|TO_DATE|TO_TIMESTAMP|TRUNC|CURRENT_\w+)$/;
+
+/** What kind of function the words in front want: one that gives a text or a date, ranks rows, or gives what it is compared with: `schema_id = SCHEMA_ID(`. */
+function wantedFunctions(before: readonly Word[]): (name: string) => boolean {
+    const [third, second, last] = [before.at(-3), before.at(-2), before.at(-1)];
+    const start = before.findLastIndex(({ key }) => /^(?:SELECT|;)$/.test(key));
+    if (last?.key === "," && before.some(({ key }, at) => at > start && key === "OVER")) {
+        return (name) => ofWindows.test(name);
+    }
+    const isJoined = last?.key === "+" ? second?.kind === "string" : last?.key === "|" && second?.key === "|";
+    if (isJoined) {
+        return (name) => ofTexts.test(name);
+    }
+    if (last?.key === "/") {
+        // Nobody wants to divide by zero.
+        return (name) => name === "NULLIF";
+    }
+    if (!last || !/^(?:[<=>]|DEFAULT)$/.test(last.key)) {
+        return () => false;
+    }
+    const compared = (/^[<>!:]$/.test(second?.key ?? "") ? third : second)?.content ?? "";
+    const isDate = /(?:DATE|DATETIME2?|TIMESTAMP|TIME|_AT|_ON)$/.test(compared);
+    return (name) => name === compared || (isDate && ofDates.test(name));
+}
 
 /** How often the text around a place calls each function. */
 function callsAround(text: string, place: number, engine: EngineId): Map<string, { name: string; count: number }> {
