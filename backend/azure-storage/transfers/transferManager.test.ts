@@ -184,19 +184,19 @@ test("a transfer whose account was edited doesn't continue elsewhere until the u
         async *plan() {
             yield ["one", "two", "three"].map((path): TransferItem => ({ path, size: 5 }));
         },
-        async run(_, { path }) {
-            went.push(`${path} ${places}`);
+        async run(_, { path }, { ifThere }) {
+            went.push(`${path} ${places} ${ifThere}`);
             places = "there";
             return "done";
         },
     });
-    const id = manager.start(order("x"), "x", "");
+    const id = manager.start({ ...order("x"), ifThere: "replace" } as TransferOrder, "x", "");
     const state = (wanted: string) => expect.poll(() => stateOf(manager, id)!.state).toBe(wanted);
     await state("failed");
     expect(stateOf(manager, id)).toMatchObject({ files: { done: 1, failed: 0 }, why: expect.stringContaining("now leads elsewhere") });
     manager.retry(id);
     await state("done");
-    expect(went).toEqual(["one here", "two there", "three there"]);
+    expect(went).toEqual(["one here replace", "two there ask", "three there ask"]);
     await manager.end();
 });
 

@@ -129,11 +129,20 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
 
     /** Processes the waiting items, and also those in the state `again`. Does nothing if the transfer is already running. */
     function go(transfer: Listed, again?: ItemState): void {
-        const { kept, manifest, quiet, isAgain } = transfer;
+        const { kept, manifest, quiet, isAgain, isElsewhere: mayMove = false } = transfer;
         if (transfer.cancelling || transfer.rests === "stuck" || (transfer.run && !transfer.run.isStopped)) {
             return;
         }
-        const run = new TransferRun({ kept, manifest, backend: backends[manifest.order.kind], ready, changed: tell, isAgain, pauses });
+        const run = new TransferRun({
+            kept,
+            manifest,
+            backend: backends[manifest.order.kind],
+            ready,
+            changed: tell,
+            isAgain,
+            mayMove,
+            pauses,
+        });
         Object.assign(transfer, { run, isAgain: true, why: undefined, hasRemains: false, isElsewhere: false });
         transfer.quiet = (async () => {
             await quiet;
@@ -274,9 +283,6 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             const transfer = find(id);
             if (transfer.rests === "failed" && !transfer.run) {
                 transfer.manifest.answer = undefined;
-                if (transfer.isElsewhere) {
-                    transfer.manifest.places = undefined;
-                }
                 transfer.kept.forgetFailures();
                 go(transfer, "failed");
             }

@@ -19,6 +19,8 @@ export interface TransferManifest {
     answer?: Exclude<IfThere, "ask">;
     /** Where its accounts led at the beginning. If one leads elsewhere later, nothing is sent there without asking. */
     places?: string;
+    /** An account was changed during the transfer, which continues at the new place. No existing file there is replaced without asking. */
+    isMoved?: boolean;
     /** The number of items in each state when the last run ended. */
     counts?: ItemCounts;
 }

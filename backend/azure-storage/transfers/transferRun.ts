@@ -19,6 +19,8 @@ interface Surroundings {
     changed: () => void;
     /** Some items were tried before, and may be done without having been noted. */
     isAgain: boolean;
+    /** The user has been told that an account leads elsewhere, and continues there. */
+    mayMove: boolean;
     pauses: Pauses | undefined;
 }
 
@@ -93,7 +95,7 @@ export class TransferRun {
 
     /** Processes all waiting items, and those in the state `again`. Returns nothing if the run was stopped. */
     public async go(again?: ItemState): Promise<RunEnd | undefined> {
-        const { kept, manifest, ready, changed } = this.surroundings;
+        const { kept, manifest, ready, changed, mayMove } = this.surroundings;
         if (this.isStopped) {
             return undefined;
         }
@@ -101,7 +103,14 @@ export class TransferRun {
         try {
             const places = await this.patience.repeat(() => Promise.race([ready(manifest.order), this.stopped]));
             if ((manifest.places ??= places) !== places) {
-                throw new LeadsElsewhere();
+                if (!mayMove) {
+                    throw new LeadsElsewhere();
+                }
+                Object.assign(manifest, { places, isMoved: true });
+                if (manifest.order.kind === "delete") {
+                    // These say which changed files the user wants to delete, but at the earlier place.
+                    kept.itemsWithFacts().forEach((at) => kept.keepFacts(at, undefined));
+                }
             }
             await (manifest.isPlanned ? this.takeUp(again) : this.patience.repeat(() => this.plan()));
             await this.doItems();
@@ -216,9 +225,10 @@ export class TransferRun {
 
     private itemRun(at: number, { isFree }: TransferItem, isAgain: boolean): ItemRun<unknown> {
         const { kept, manifest, changed } = this.surroundings;
+        const agreed = ifThereOf(manifest.order);
         return {
             signal: this.stopping.signal,
-            ifThere: manifest.answer ?? (isFree ? "ask" : ifThereOf(manifest.order)),
+            ifThere: manifest.answer ?? (isFree || (manifest.isMoved && agreed === "replace") ? "ask" : agreed),
             isAgain,
             facts: kept.readFacts(at),
             keep: (facts, surely) => kept.keepFacts(at, facts, surely),
