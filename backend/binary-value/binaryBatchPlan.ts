@@ -2,12 +2,12 @@ import type { EngineId } from "../../language/engines.ts";
 import { binaryValueSql } from "./binaryValueSql.ts";
 
 export const MAX_BATCH_VALUES = 100;
-/** Of SQL text. */
+/** In characters of SQL text. */
 export const MAX_BATCH_BYTES = 16 * 1024 * 1024;
 
 /**
- * Writes binary values as SQL expressions, in batches that a server takes in one statement.
- * A value that is too large for any batch has one of its own.
+ * Writes binary values as SQL expressions, in batches that a server accepts in one statement. A value that is too large for any batch gets
+ * its own.
  */
 export function* binaryBatchPlan(engine: EngineId, values: Iterable<Uint8Array>): Generator<string[], void> {
     let batch: string[] = [];

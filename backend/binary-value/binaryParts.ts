@@ -1,18 +1,18 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** How an engine works with a part of a binary value. Names are written already. */
+/** How an engine reads and writes parts of a binary value. Names are passed as SQL. */
 interface BinaryParts {
-    /** In bytes. */
+    /** The length in bytes. */
     length: (name: string) => string;
-    /** `from` counts from 1. */
+    /** `from` starts at 1. */
     part: (name: string, from: number | string, count: number) => string;
-    /** Statements that put more bytes, written as expressions, behind those that are there. */
+    /** Statements that append bytes, given as expressions, to the existing ones. */
     append: (table: string, name: string, where: string, bytes: readonly string[]) => string;
-    /** So many bytes are read or written at once. */
+    /** How many bytes are read or written at once. */
     size: number;
 }
 
-/** With two digits a byte, seven of these stay below the 16 MB that MariaDB takes as one statement. */
+/** Each byte takes two digits, so seven parts fit into the 16 MB that MariaDB accepts as one statement. */
 const usualSize = 1 << 20;
 
 export const binaryParts: Record<EngineId, BinaryParts> = {
@@ -31,7 +31,7 @@ export const binaryParts: Record<EngineId, BinaryParts> = {
     sqlite: {
         length: (name) => `length(${name})`,
         part: (name, from, count) => `substr(${name}, ${from}, ${count})`,
-        // Bytes that are joined count as a text, whatever they are.
+        // SQLite treats concatenated bytes as text, so the result is converted back.
         append: (table, name, where, bytes) =>
             `UPDATE ${table} SET ${name} = CAST(${[name, ...bytes].join(" || ")} AS BLOB) WHERE ${where}`,
         size: usualSize,
@@ -54,15 +54,18 @@ export const binaryParts: Record<EngineId, BinaryParts> = {
                 ...bytes.map((more) => `DBMS_LOB.APPEND(whole, TO_BLOB(${more}));`),
                 "END;",
             ].join("\n"),
-        // Neither a RAW nor a literal holds more.
+        // Neither a RAW nor a literal can be longer.
         size: 2000,
     },
 };
 
-/** Whether a column's values may be as long as files are. */
+/** Whether a column's values may be as long as files. */
 export const mayBeLong = (type: string): boolean => /^(?:bytea|\w*blob|image|varbinary\(max\))$/i.test(type);
 
-/** All parts of one value in their order, in one statement, so that nobody changes it in between. `where` writes what names its row, with parameters of its own each time. */
+/**
+ * Reads all parts of one value in order. It is a single statement, so that the value can't change in between. `where` returns the condition
+ * that identifies the row, with new parameters for each call.
+ */
 export function valueInParts(engine: EngineId, table: string, name: string, where: () => string): string {
     const { length, part, size } = binaryParts[engine];
     const isRecursive = engine !== "mssql" && engine !== "oracle";

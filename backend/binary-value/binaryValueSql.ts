@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** Oracle's text literals end at 4000 bytes, two of which write one. */
+/** Oracle's text literals end at 4000 bytes, and each byte of the value takes two of them. */
 const maxOracleBytes = 2000;
 
 const literals: Record<EngineId, (hex: string) => string> = {
@@ -11,7 +11,7 @@ const literals: Record<EngineId, (hex: string) => string> = {
     sqlite: (hex) => `X'${hex}'`,
 };
 
-/** A binary value as an expression of the engine's SQL. */
+/** Writes a binary value as an expression in the engine's SQL. */
 export function binaryValueSql(engine: EngineId, bytes: Uint8Array): string {
     if (engine === "oracle" && bytes.byteLength > maxOracleBytes) {
         throw new RangeError(

@@ -9,21 +9,21 @@ import { openEngineSession } from "../sessions/openEngineSession.ts";
 
 export interface ValueFileOrder {
     target: Target;
-    /** Gives the value's parts in their order, one a row. */
+    /** Returns the value's parts in order, one per row. */
     statement: Statement;
     file: string;
 }
 
-/** How often the user is told (ms). */
+/** How often progress is reported (ms). */
 const tellEvery = 200;
-/** Others may read it as the user's settings say, like any file that a program saves for them. */
+/** Minus the user's umask, as for any file that a program saves. */
 const usualMode = 0o666;
 
-/** Writes a binary value into a file, whole or not at all. Answers its length in bytes. */
+/** Writes a binary value to a file, completely or not at all. Returns its length in bytes. */
 export default job(
     async ({ target, statement, file }: ValueFileOrder, send: (written: number) => Promise<void>, signal): Promise<number> => {
         watchParent();
-        // A run that loses its session tells so itself.
+        // If the session is lost, the query below reports it.
         const session = await openEngineSession(target, () => {});
         signal.addEventListener("abort", () => session.cancel());
         let written = 0;

@@ -116,7 +116,7 @@ test("the session keeps track of its transaction and database", async () => {
     await run("insert");
     expect(await run("deadlock")).toMatchObject([
         { severity: "error", code: "1205" },
-        { severity: "warning", text: "The server has rolled the transaction back: the 3 rows that it had changed are as before." },
+        { severity: "warning", text: "The server has rolled the transaction back: the 3 rows that it had changed have been restored." },
     ]);
     expect(session.transaction()).toBe("none");
     await run("begin");

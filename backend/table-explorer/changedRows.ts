@@ -7,7 +7,7 @@ import { explorerProviders } from "./explorerProviders.ts";
 import type { Saved } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
 
-/** So many rows are looked up at once. */
+/** How many rows are looked up at once. */
 const rowsAtOnce = 50;
 
 export type Key = readonly (string | null)[];
@@ -20,7 +20,7 @@ export function* lots<Item>(items: readonly Item[]): Generator<readonly Item[], 
     }
 }
 
-/** The rows of a table that are changed, found by their keys. */
+/** Finds the rows that are being changed by their keys. */
 export class ChangedRows {
     private readonly session: BackendSession;
     private readonly table: ChangedTable;
@@ -39,7 +39,7 @@ export class ChangedRows {
         return { text, ...(values.parameters.length > 0 && values) };
     }
 
-    /** Rows by the names of their keys, as they are now, with what `select` names. */
+    /** Reads the columns in `select` for rows with these keys. The result is indexed by the names of the keys. */
     public async read(keys: readonly Key[], select: readonly string[], isLocked: boolean): Promise<Map<string, Cell[]>> {
         const { engine, path, key } = this.table;
         const { locked } = explorerProviders[engine];
@@ -53,7 +53,7 @@ export class ChangedRows {
         return new Map(rows.map((row) => [nameOf(row.slice(0, key.length).map(shownText)), row.slice(key.length)]));
     }
 
-    /** The rows as the window shows them, as far as they are there. */
+    /** Reads rows in the form in which the window shows them. Missing rows are left out. */
     public async readBack(keys: ReadonlyMap<string, Key>, isLocked = false): Promise<Saved["rows"]> {
         const saved: Saved["rows"] = [];
         const shownColumns = new ShownColumns(this.table.engine, this.table.columns, this.table.key);

@@ -1,7 +1,7 @@
 import type { Cell } from "../sessions/engineSession.ts";
 import type { ValueColumn } from "./tableExplorerProvider.ts";
 
-/** What a text of the window stands for: bytes are shown as hexadecimal digits. */
+/** Converts a text from the window, which shows bytes as hexadecimal digits, to a value. */
 export function columnValue({ kind, storage }: ValueColumn, text: string): NonNullable<Cell> {
     const isBinary = storage === undefined ? kind === "binary" || kind === "spatial" : storage === "blob";
     if (!isBinary) {

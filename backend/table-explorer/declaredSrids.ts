@@ -4,23 +4,23 @@ import { StatementError } from "../sessions/backendSession.ts";
 import type { OpenedTable } from "./openedTable.ts";
 
 /**
- * Where a catalog tells the reference systems of a table's columns, one question for each form that it may have; `name` is the
- * table's as a literal. The other engines write the number into each value.
+ * Queries for the declared SRIDs of a table's columns, one for each possible form of the catalog. `name` is the table's name as a literal.
+ * The other engines store the SRID in each value.
  */
 const questions: Partial<Record<EngineId, (name: string) => string[]>> = {
-    // MariaDB's, then MySQL's.
+    // For MariaDB, then for MySQL.
     mysql: (name) => [
         `SELECT g_geometry_column, srid FROM information_schema.geometry_columns WHERE g_table_schema = DATABASE() AND g_table_name = ${name}`,
         `SELECT column_name, srs_id FROM information_schema.st_geometry_columns WHERE table_schema = DATABASE() AND table_name = ${name}`,
     ],
-    // GeoPackage's, then SpatiaLite's.
+    // For GeoPackage, then for SpatiaLite.
     sqlite: (name) => [
         `SELECT column_name, srs_id FROM gpkg_geometry_columns WHERE lower(table_name) = lower(${name})`,
         `SELECT f_geometry_column, srid FROM geometry_columns WHERE lower(f_table_name) = lower(${name})`,
     ],
 };
 
-/** Whether there is anything to ask. */
+/** Whether the engine has declared SRIDs. */
 export const hasDeclaredSrids = (engine: EngineId): boolean => questions[engine] !== undefined;
 
 export async function declaredSrids({ session, engine, place, signal }: OpenedTable): Promise<[column: string, srid: number][]> {
@@ -29,7 +29,7 @@ export async function declaredSrids({ session, engine, place, signal }: OpenedTa
             const rows = await session.rows(question, { signal });
             return rows.flatMap(([column, srid]): [string, number][] => (Number(srid) > 0 ? [[String(column), Number(srid)]] : []));
         } catch (error) {
-            // This server has the other form, or none.
+            // This server's catalog has the other form, or none.
             if (!(error instanceof StatementError)) {
                 throw error;
             }

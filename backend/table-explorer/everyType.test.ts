@@ -1,4 +1,5 @@
-// One law for all types of all engines that run here: pages, orders and filters give what the server's whole answer gives.
+// Checks all types of all engines that can run here against one rule: pages, orders and filters return the same as the server's complete
+// result.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -29,7 +30,7 @@ afterAll(async () => {
 });
 
 const quoted = (...texts: string[]): string[] => texts.map((text) => `'${text}'`);
-/** Servers order texts by their beginnings only. */
+/** Servers only sort by the beginning of a text. */
 const long = "x".repeat(1500);
 const texts = quoted("", "a", "B", "b", "Ä", "10", "9", `${long}2`, `${long}1`, 'say "no"', "it''s", " x");
 const moments = quoted("2024-05-01 10:30:00", "2024-05-01 10:30:01", "2024-05-01 00:00:00", "1999-12-31 23:59:59", "9999-12-31 00:00:00");
@@ -113,7 +114,7 @@ const types: Partial<Record<EngineId, Record<string, string[]>>> = {
 };
 const rowCount = 60;
 
-/** By the columns' names. */
+/** By column name. */
 const named = (row: (string | null)[]): [string, string | null][] => row.slice(1).map((value, at) => [`c${at}`, value]);
 const idsOf = (found: (string | null)[][]): (string | null)[] => found.map(([id]) => id!);
 
@@ -175,7 +176,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
                 const query = { order: [{ column, descending }] };
                 check(`${what}${direction}`, idsOf(await read([0], query, 7)), idsOf(whole as string[][]));
                 if (engine === "mysql" && /text|json|blob|2000/.test(type)) {
-                    // No index has these whole, so they are in no key.
+                    // These values are too long for an index, so they can't be part of a key.
                     continue;
                 }
                 const known = await session.rows(
@@ -187,7 +188,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
                     idsOf(known as string[][]),
                 );
             }
-            // By what is shown of its key each row is found, and no other.
+            // The displayed key finds each row, and only that row.
             const known = await read([at + 1, 0], { where: `${column} is not null` }, 1000);
             const keys = known.map((row) => [row[at + 1]!, row[0]!]);
             check(
@@ -226,7 +227,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
         }
     }
 
-    // What is shown of a value can be typed anywhere, and is that value there: each row gets those of the next one.
+    // A displayed value can be typed into any row and is saved unchanged. Here each row gets the values of the next one.
     const whole = await read([], { order: [{ column: "id" }] }, 1000);
     const edits = whole.map((row, at): RowEdit => {
         const before = named(row).map(([column, value], of): [string, string | null] => {

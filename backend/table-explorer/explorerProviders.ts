@@ -14,31 +14,31 @@ const isPlainNumber = (text: string): boolean => /^-?\d+(?:\.\d+)?(?:e[-+]?\d+)?
 
 const hexadecimal = (value: Uint8Array): string => Buffer.from(value).toString("hex");
 
-/** Adds a parameter and answers its number. */
+/** Adds a parameter and returns its number. */
 const numberOf = ({ parameters }: StatementValues, value: string): number => parameters.push(value);
 
-/** Wide enough that no value is cut on its way, and still of the column's own kind, so that its index serves. */
+/** Returns a type that is wide enough for any value, but still matches the column, so that its index can be used. */
 function mssqlType(type: string): string {
     const [, name = ""] = /^(n?(?:var)?char)\b/i.exec(type) ?? [];
     return name ? `${/^n/i.test(name) ? "n" : ""}varchar(max)` : type;
 }
 
-/** Of these the server makes what the column needs. */
+/** The server converts values for these types itself. */
 const unconverted = /^(?:n?text|xml|sql_variant|udt|geometry|geography|hierarchyid)\b/i;
 
-/** PostgreSQL neither compares nor orders these. */
+/** PostgreSQL can neither compare nor sort these types. */
 const incomparable = /^(?:json|jsonpath|xml|point|line|lseg|box|path|polygon|circle|aclitem|refcursor|txid_snapshot|pg_snapshot)$/;
 
 const asPgsqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
     incomparable.test(type) ? { name: `${name}::text`, column: { type: "text", kind: "text" } } : undefined;
 
-/** SQL Server refuses to compare the long ones, and takes each number in a variant for more than any text. */
+/** SQL Server can't compare the long types. In a sql_variant, it sorts every number after every text. */
 const asMssqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
     /^(?:n?text|xml|sql_variant)$/i.test(type)
         ? { name: `CONVERT(nvarchar(max), ${name}, 121)`, column: { type: "nvarchar(max)", kind: "text" } }
         : undefined;
 
-/** Oracle compares no long texts; more of them than this needn't fit into one that it compares. */
+/** Oracle can't compare long texts, and a longer beginning might not fit into a VARCHAR2. */
 const asOracleText = (name: string, { type }: ValueColumn): StandIn | undefined =>
     /^n?clob$/i.test(type) ? { name: `DBMS_LOB.SUBSTR(${name}, 1000, 1)`, column: { type: "VARCHAR2", kind: "text" } } : undefined;
 
@@ -50,25 +50,25 @@ const placedBy =
     };
 
 const mysqlNumber: ValueColumn = { type: "double", kind: "number" };
-/** MySQL orders texts and bytes by their first 1024 bytes only, and a letter takes two to four of these. */
+/** MySQL sorts texts and bytes only by their first 1024 bytes, and a character takes up to four of them. */
 const orderedLetters = 250;
 const mostOrderedLetters = 512;
 
-/** In bytes; the longest key has 3072, and a letter may be ordered by more bytes than it has. */
+/** In bytes. The longest key has 3072, and the sort key of a character may be longer than the character itself. */
 const orderedKey = "max_sort_length = 8192";
 
-/** MariaDB reads the first comment and MySQL the second one. */
+/** MariaDB evaluates the first comment, and MySQL the second one. */
 function mysqlByWholeKeys(query: string, key: readonly ResultColumn[]): string {
     const isLong = key.some(({ type }) => Number(/^var(?:char|binary)\((\d+)\)/.exec(type)?.[1]) > orderedLetters);
     return isLong ? `/*M! SET STATEMENT ${orderedKey} FOR */ ${query.replace("SELECT", `SELECT /*+ SET_VAR(${orderedKey}) */`)}` : query;
 }
 
-/** In seconds; no clock is ever set back by more. */
+/** In seconds. Clocks are never set back by more than this. */
 const mostSetBack = 3 * 3600;
 const lastMysqlSecond = 2 ** 31 - 1;
 
 function mysqlPlacing(name: string, { type, kind }: ValueColumn): Placing | undefined {
-    // In the hour in which the clocks are set back, two moments are written in the same way.
+    // In the hour when the clocks are set back, two different times look the same.
     if (type.startsWith("timestamp")) {
         const seconds = `UNIX_TIMESTAMP(${name})`;
         return {
@@ -82,7 +82,7 @@ function mysqlPlacing(name: string, { type, kind }: ValueColumn): Placing | unde
             },
         };
     }
-    // Their order is that of their numbers, but a text is compared with their letters; and a float is written with six digits.
+    // These types are sorted by number, but compared with a text by their letters. A float is also rounded to six digits when written.
     if (/^(?:enum|set|bit|float)\b/.test(type)) {
         return { name, column: mysqlNumber, value: `${name} + 0` };
     }
@@ -101,14 +101,17 @@ function mysqlAsShown(name: string, { type }: ValueColumn): StandIn | undefined 
     return type === "json" ? { name: `CONCAT(${name})`, column: { type: "text", kind: "text" } } : undefined;
 }
 
-/** The driver would write texts into the statement by rules that the server needn't share, and take every `?` of the user's own SQL for a parameter. */
+/**
+ * Returns a literal instead of a parameter. The driver would escape texts by rules that may differ from the server's, and would treat every
+ * `?` in the user's own SQL as a parameter.
+ */
 function mysqlValue({ type, kind }: ValueColumn, value: NonNullable<Cell>): string {
     if (typeof value !== "string") {
-        // Bits equal a number, and no text of bytes.
+        // BIT values equal numbers, but not binary strings.
         return type.startsWith("bit") ? String(BigInt(`0x0${Buffer.from(value).toString("hex")}`)) : binaryValueSql("mysql", value);
     }
     if ((kind === "integer" || kind === "number" || kind === "boolean") && isPlainNumber(value)) {
-        // The nearest number with more digits is another one.
+        // Without the cast, the number would be compared with more digits than a float has.
         return type.startsWith("float") ? `CAST(${value} AS FLOAT)` : value;
     }
     const truth = kind === "boolean" ? booleanSql("mysql", value) : undefined;
@@ -116,8 +119,8 @@ function mysqlValue({ type, kind }: ValueColumn, value: NonNullable<Cell>): stri
 }
 
 /**
- * A declared type binds no value, so each is written as what it is: like the one that stood there, or, in a column without a
- * type, like the others. A sign in front keeps the column from changing it.
+ * Declared column types don't restrict values in SQLite. So each value is written with the storage class of the previous one or, in a
+ * column without a type, of the other values. The leading `+` prevents the column from converting it.
  */
 function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string {
     if (typeof value !== "string") {
@@ -131,14 +134,14 @@ function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Ce
     }
     const parameter = `?${numberOf(values, value)}`;
     const isNumber = storage === undefined ? type === "" && kind === "number" : storage === "integer" || storage === "real";
-    // With more digits than a number keeps it stays a text.
+    // A number with more digits than SQLite can store stays a text.
     if (!isNumber || !/^-?\d/.test(value) || !isSqliteNumber(value)) {
         return parameter;
     }
     return `+CAST(${parameter} AS ${/^-?\d+$/.test(value) && storage !== "real" ? "INTEGER" : "REAL"})`;
 }
 
-/** Numbers of processes come again. */
+/** Process ids are reused, so the start time is included. */
 const pgsqlSession = "pid || ' ' || extract(epoch from backend_start)";
 
 const longPgsqlText = /^(?:text|character varying|jsonb?|xml)$/;
@@ -148,7 +151,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
     pgsql: {
         nullsFirst: false,
         dropsNullOrder: false,
-        // The server takes the type from the column that stands beside it.
+        // The server infers the type from the column.
         value: ({ kind }, value, values) =>
             `$${numberOf(values, typeof value === "string" ? value : `${kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`,
         first: limited,
@@ -178,7 +181,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         asShown: mysqlAsShown,
         textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
-        // A 0 that somebody gives stays one, too.
+        // Also keeps a 0 that the user enters, instead of replacing it with the next number.
         strictly: "SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO')",
         begin: "START TRANSACTION",
         commit: "COMMIT",
@@ -199,7 +202,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             off: "PRAGMA foreign_keys = OFF",
             tried: (path) => `EXPLAIN DELETE FROM ${path}`,
         },
-        // Nobody else can write from here on.
+        // Locks the database for writing right away.
         begin: "BEGIN IMMEDIATE",
         commit: "COMMIT",
         rollback: "ROLLBACK",
@@ -213,7 +216,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
                 return binaryValueSql("mssql", value);
             }
             const parameter = `@p${numberOf(values, value)}`;
-            // 121 reads times as ISO writes them, whatever the login's language.
+            // Style 121 reads times in ISO format, whatever the login's language.
             return unconverted.test(type) || kind === "binary" ? parameter : `CONVERT(${mssqlType(type)}, ${parameter}, 121)`;
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
@@ -235,7 +238,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         value({ type, kind }, value, values) {
             if (typeof value !== "string" || (kind !== "text" && kind !== "json" && kind !== "xml")) {
                 const written = valueSql("oracle", { kind }, value);
-                // Compared with a timestamp, a DATE's index wouldn't serve.
+                // If a DATE column were compared with a timestamp, its index couldn't be used.
                 return /^date$/i.test(type) ? `CAST(${written} AS DATE)` : written;
             }
             return `:${numberOf(values, value)}`;

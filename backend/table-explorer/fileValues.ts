@@ -1,4 +1,4 @@
-// Files as values: the row's own statement takes the first part of a file, and statements behind it put the others there.
+// Files as values: the row's own statement contains the first part of a file, and further statements append the rest.
 import { nameInSql } from "../../language/sqlNames.ts";
 import { binaryBatchPlan } from "../binary-value/binaryBatchPlan.ts";
 import { binaryParts } from "../binary-value/binaryParts.ts";
@@ -6,7 +6,7 @@ import type { FileProcess } from "../files/fileProcess.ts";
 import { fileOf, type ChangedTable } from "./changeGenerator/changeUtils.ts";
 import type { ExplorerColumn, RowEdit } from "./requests.ts";
 
-/** In bytes; so much is asked of a disk at once. */
+/** In bytes. How much is read from disk at once. */
 const readAtOnce = 16 << 20;
 
 export interface FileValue {
@@ -17,7 +17,7 @@ export interface FileValue {
     beginning: Uint8Array;
 }
 
-/** The files that an edit names. */
+/** The files that an edit refers to. */
 export function filesIn({ engine, columns }: ChangedTable, { values }: RowEdit, files: FileProcess): Promise<FileValue[]> {
     return Promise.all(
         columns.flatMap((column) => {
@@ -31,7 +31,7 @@ export function filesIn({ engine, columns }: ChangedTable, { values }: RowEdit, 
     );
 }
 
-/** Statements that put the rest of a file behind its beginning. They get the condition that names the row. */
+/** Statements that append the rest of a file to its first part. Each takes the condition that identifies the row. */
 export async function* restOf(
     { column, path, size, modified, beginning }: FileValue,
     { engine, path: table }: ChangedTable,
@@ -42,7 +42,7 @@ export async function* restOf(
     for (let at = beginning.length; at < size; at += readAtOnce) {
         const { bytes, ...now } = await files.ask("readPart", path, at, readAtOnce);
         if (now.size !== size || now.modified !== modified) {
-            throw new Error(`${path} was changed while it was read.`);
+            throw new Error(`${path} was changed while it was being read.`);
         }
         const parts = Array.from({ length: Math.ceil(bytes.length / partSize) }, (_, part) =>
             bytes.subarray(part * partSize, (part + 1) * partSize),

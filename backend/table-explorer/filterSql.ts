@@ -3,16 +3,16 @@ import type { ColumnFilter } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn } from "./requests.ts";
 import type { StatementValues, TableExplorerProvider } from "./tableExplorerProvider.ts";
 
-/** A year, a month, a day, a minute or a second. Only whole minutes are written, never whole hours. */
+/** A year, month, day, minute or second. There is no form for an hour alone. */
 const stretch = /^(\d{4})(?:-(\d\d)(?:-(\d\d)(?:([ T])(\d\d):(\d\d)(?::(\d\d))?)?)?)?$/;
 
 interface Moments {
     from: string;
-    /** The first one behind; nothing where all that is known of time ends. */
+    /** The first moment after the period. Undefined if it is later than the engine supports. */
     to: string | undefined;
 }
 
-/** What a written time means: all that begins like it. Nothing for a single moment, and for dates that no calendar has. */
+/** The period that a written time stands for: everything that begins with it. Undefined for exact times and invalid dates. */
 function momentsOf(provider: TableExplorerProvider, text: string, isDate: boolean): Moments | undefined {
     const [found, year, month, day, sign = " ", ...clock] = stretch.exec(text.trim()) ?? [];
     if (found === undefined || (isDate && day !== undefined)) {
@@ -28,7 +28,7 @@ function momentsOf(provider: TableExplorerProvider, text: string, isDate: boolea
         if (whole.startsWith("+")) {
             return provider.hasLaterYears ? `${whole.slice(2, isDate ? 12 : 21).replace("T", " ")}` : undefined;
         }
-        // Where times are texts, one without seconds sorts before the same one with them. A year alone would be a number.
+        // If times are stored as texts, a time without seconds sorts before the same one with seconds. A year alone would be a number.
         const length = provider.hasTimesAsTexts ? Math.max(5, found.length) : isDate ? 10 : 19;
         return whole.slice(0, length).replace("T", sign);
     };
@@ -37,18 +37,18 @@ function momentsOf(provider: TableExplorerProvider, text: string, isDate: boolea
     return isReal ? { from, to: written(1) } : undefined;
 }
 
-/** LIKE takes these for signs of its own. */
+/** Escapes the characters that have a special meaning in LIKE. */
 const escaped = ({ hasLetterChoices }: TableExplorerProvider, text: string): string =>
     text.replaceAll(hasLetterChoices ? /[!%_[]/g : /[!%_]/g, "!$&");
 
-/** A word in small letters, in capitals, and with a capital in front. */
+/** The text in lower case, in upper case, and with a capital first letter. */
 function spellingsOf(text: string): string[] {
     const small = text.toLowerCase();
     const [first = "", ...rest] = small;
     return /^[ -~]*$/.test(text) ? [text] : [...new Set([text, small, text.toUpperCase(), first.toUpperCase() + rest.join("")])];
 }
 
-/** A condition of the engine's SQL that keeps the rows which fit. */
+/** Writes a filter as a condition in the engine's SQL. */
 export function filterSql(
     provider: TableExplorerProvider,
     name: string,

@@ -3,7 +3,10 @@ import type { MetaInfoState } from "../metaInfo/requests.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import type { TablePlace } from "./requests.ts";
 
-/** The database's whole structure, as soon as it is known. What an earlier start knew is good enough if it has the table. */
+/**
+ * Returns the database's complete structure as soon as it is known. The structure stored by an earlier start is used if it contains the
+ * table.
+ */
 export function knownObjects(
     metaInfo: Pick<MetaInfoStore, "watch" | "objects" | "renew">,
     { connection, database, schema, name }: TablePlace,
@@ -14,7 +17,7 @@ export function knownObjects(
         let names: NonNullable<MetaInfoState["names"]> = [];
         const finish = (): void => {
             signal.removeEventListener("abort", cancel);
-            // The first call comes before there is a way to stop.
+            // The first callback may come before `stop` is assigned.
             queueMicrotask(() => stop?.());
         };
         const cancel = (): void => {
@@ -22,7 +25,7 @@ export function knownObjects(
             reject(signal.reason as Error);
         };
         signal.addEventListener("abort", cancel);
-        // An earlier failure says nothing: watching starts another try.
+        // An earlier failure is ignored, since watching starts another attempt.
         let isTried = false;
         let isRenewed = false;
         stop = metaInfo.watch(connection, database, true, ({ provenance, isReading, failure, names: newest }) => {
@@ -34,7 +37,7 @@ export function knownObjects(
                 finish();
                 resolve(metaInfo.objects(connection, database, names));
             } else if (provenance?.source === "catalog" && !isReading && !isRenewed) {
-                // Another program has created the table since.
+                // Another program may have created the table since.
                 isRenewed = true;
                 queueMicrotask(() => metaInfo.renew(connection, database));
             }

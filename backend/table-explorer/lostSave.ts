@@ -1,4 +1,4 @@
-// What became of a save whose commit got no answer.
+// Determines the outcome of a save whose commit got no response.
 import { setTimeout as wait } from "node:timers/promises";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ChangedTable } from "./changeGenerator/changeUtils.ts";
@@ -7,13 +7,13 @@ import { explorerProviders } from "./explorerProviders.ts";
 import type { RowEdit, Saved, SaveOutcome } from "./requests.ts";
 import type { LeftRow, SaveNote } from "./saveNotes.ts";
 
-/** Rows may be locked, and sessions take a while to end (ms). */
+/** Rows may be locked, and sessions may take a while to end (ms). */
 const patience = 5000;
 const pause = 100;
-/** A transaction is committed as a whole, so a few rows tell enough. */
+/** A transaction is committed as a whole, so it is enough to check a few rows. */
 const mostLeft = 50;
 
-/** The rows to look for if the answer to the commit is lost. */
+/** The rows to check if the response to the commit is lost. */
 export function rowsToLookFor(edits: readonly RowEdit[], keys: ReadonlyMap<string, Key>, rows: Saved["rows"]): LeftRow[] {
     const values = new Map(rows.map((row) => [row.name, row.values]));
     const of = (does: RowEdit["does"]): LeftRow[] =>
@@ -44,12 +44,14 @@ async function look(
     if (left.every((row) => values.get(row.name) === JSON.stringify(row.values))) {
         return { saved: together, unclear: [] };
     }
-    // Oracle shows no row of an open transaction and doesn't wait for its end, so a missing one may still come.
+    // Oracle doesn't show rows of an open transaction and doesn't wait for it to end, so a missing row may still appear.
     const areMissing = added.includes(left[0]!.name) && now.length === 0 && table.engine !== "oracle";
     return { saved: [], unclear: areMissing ? [] : added };
 }
 
-/** Without new rows it needn't be known: a row that was changed or deleted is compared before that happens again. */
+/**
+ * If no rows were added, the outcome doesn't have to be certain, since changed and deleted rows are compared before they are saved again.
+ */
 export async function findOutcome(
     { saved, sent }: SaveNote,
     table: ChangedTable,

@@ -1,4 +1,4 @@
-// What can be shown without a SQL Server and an Oracle: that their statements are valid SQL, and what becomes of the answers.
+// Covers what can be tested without SQL Server and Oracle: that their statements are valid SQL, and how their responses are handled.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -53,7 +53,7 @@ const shapes: Record<"mssql" | "oracle", TableShape> = {
 const made = "2026-01-02 03:04:05";
 
 test.each(["mssql", "oracle"] as const)(
-    "every statement for %s is valid, and no value stands in it that could end its text",
+    "every statement for %s is valid, and contains no value that could break out of a string",
     async (engine) => {
         const shape = shapes[engine];
         const [id, state, time, data, more] = shape.columns.map(({ name }) => name) as [string, string, string, string, string];
@@ -95,13 +95,13 @@ test.each(["mssql", "oracle"] as const)(
     },
 );
 
-test("SQL Server's triggers may count rows of their own; one row is still one row", async () => {
+test("on SQL Server, rows changed by triggers don't affect the count of one changed row", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const answers = [
         Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
         textRows(["id", "state"], ["7", "open"]),
         Buffer.concat([say.done({ rows: 12, kind: "update" }), textRows([""], ["1"])]),
-        // A new row whose key was given.
+        // A new row with a given key.
         Buffer.concat([say.done({ rows: 3, kind: "insert" }), say.done({ rows: 1, kind: "insert", last: true })]),
         textRows(["id"], ["9"]),
         textRows(["id", "id", "state", "made", "data"], ["7", "7", "sold", made, "x"], ["9", "9", "new", made, "x"]),

@@ -1,5 +1,5 @@
-// Pages go by the values where the last one ended, never by counting rows. The form of the condition matters: with OR at its
-// front PostgreSQL, and with a comparison of whole rows MariaDB, read the table from its beginning.
+// Pages continue after the last values of the previous page instead of counting rows. The form of the condition matters: PostgreSQL reads
+// the table from the beginning if the condition starts with OR, and MariaDB does so if it compares entire rows.
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Statement } from "../sessions/engineSession.ts";
@@ -12,7 +12,7 @@ import type { ExplorerColumn, PageEnd, TableShape } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
 import type { Placing, QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
-/** What the rows are ordered by. */
+/** A column or key column that the rows are sorted by. */
 interface Term {
     column: ExplorerColumn;
     name: string;
@@ -21,11 +21,14 @@ interface Term {
 }
 
 export interface PageQueries {
-    /** How the first values of each row are read. The values after them say where a page ends. */
+    /** How the first values of each row are read. The values after them mark the end of the page. */
     columns: ShownColumns;
-    /** How many of these there are; in SQLite as many follow which say how each is stored. Without a key there are none. */
+    /**
+     * The number of values that mark the end of the page. In SQLite, the same number of storage classes follows. Without a key there are
+     * none.
+     */
     places: number;
-    /** Asked one after the other until the page is full. */
+    /** Executed one after the other until the page is full. */
     statements: ((rows: number) => Statement)[];
 }
 
@@ -83,11 +86,11 @@ export class TableQueries {
         const filters = query.filters.map((filter) => {
             const column = shape.columns.find(({ name }) => name === filter.column);
             if (!column) {
-                throw new Error(`There is no column ${filter.column} any more. Remove its filter.`);
+                throw new Error(`The column ${filter.column} no longer exists. Remove its filter.`);
             }
             return filterSql(provider, nameInSql(engine, column.name), column, filter, values);
         });
-        // A comment at its end must not take the bracket along.
+        // The line break keeps a comment at the end of the condition from hiding the closing parenthesis.
         const own = query.where?.trim() ? [`(${query.where}\n)`] : [];
         return {
             select: shape.columns.map(({ name }) => nameInSql(engine, name)).join(", "),
@@ -97,7 +100,9 @@ export class TableQueries {
         };
     }
 
-    /** Behind the wanted order comes the key, so that each row has one place only; in the same direction, so that an index serves. */
+    /**
+     * The key follows the requested order, so that each row has a unique position. It has the same direction, so that an index can be used.
+     */
     private termsOf({ order }: TableQuery): Term[] {
         const { columns, key } = this.shape;
         const wanted = order.flatMap(({ column, descending = false }) => {
@@ -110,13 +115,16 @@ export class TableQueries {
             const { column } = term;
             const name = nameInSql(this.engine, column.name);
             const placing = this.provider.placing?.(name, column);
-            // A key's own index has its whole order, and only the whole value tells a row from the next one.
+            // A key's index covers complete values, and only the complete value distinguishes a row from the next one.
             const isUsable = placing && !(placing.isPart && key.includes(columns.indexOf(column)));
             return { ...term, name, placing: isUsable ? placing : { name, column, value: name } };
         });
     }
 
-    /** SQLite allows any number of NULLs in most keys. There each row has a number besides, by whichever name no column has. */
+    /**
+     * SQLite allows any number of NULLs in most keys. In that case rows are also sorted by their row id, under whichever of its names isn't
+     * used by a column.
+     */
     private lastColumn(): ExplorerColumn[] {
         const { columns, key } = this.shape;
         const name = ["rowid", "oid", "_rowid_"].find((other) => !columns.some((column) => column.name.toLowerCase() === other));
@@ -126,7 +134,7 @@ export class TableQueries {
             : [];
     }
 
-    /** NULLs are a stretch of their own: in one condition with the rest they would cost the index. */
+    /** Rows with NULL are read by a separate query. If both were combined into one condition, no index could be used. */
     private stretchesBehind(terms: Term[], after: PageEnd): { order: Term[]; where: (values: StatementValues) => string }[] {
         const [{ name, placing, descending, column }] = terms as [Term];
         const nullsFirst = this.provider.nullsFirst !== descending;
@@ -155,7 +163,7 @@ export class TableQueries {
         ];
     }
 
-    /** Rows that are equal up to the term at `at`, and from there on behind the page's end. */
+    /** Writes the condition for rows that follow the end of the page, given that all terms before `at` are equal. */
     private behind(terms: readonly Term[], after: PageEnd, at: number, values: StatementValues): string {
         const term = terms[at];
         if (!term) {

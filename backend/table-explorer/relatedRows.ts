@@ -8,12 +8,12 @@ import { filterSql } from "./filterSql.ts";
 import type { KnownTable, OpenedTable } from "./openedTable.ts";
 import { MOST_COUNTED, type ExplorerColumn, type ExplorerRelation, type RelatedCount, type TableShape } from "./requests.ts";
 
-/** How long one table is searched (ms) for rows that name others, or that others name. */
+/** How long one table may be searched for related rows (ms). */
 const searchTime = 2000;
-/** Of a telling value; it stands beside another one. */
+/** The maximum length of a row's label, in characters. */
 const longestLabel = 60;
 
-/** SQLite's foreign keys may write them in another case; elsewhere such a column is another one. */
+/** SQLite's foreign keys may write column names in a different case. In other engines, a different case means a different column. */
 const columnsNamed = ({ columns }: TableShape, names: readonly string[]): ExplorerColumn[] =>
     names.flatMap(
         (name) =>
@@ -22,7 +22,7 @@ const columnsNamed = ({ columns }: TableShape, names: readonly string[]): Explor
             ?? [],
     );
 
-/** The telling values of the rows that these values of a column name. */
+/** Returns the labels of the rows that these values refer to. */
 export async function labelsOf(
     { session, engine, shape, signal }: OpenedTable,
     { columns, targetSchema, targetTable, targetColumns, telling }: ExplorerRelation,
@@ -36,17 +36,17 @@ export async function labelsOf(
     const [key, label] = [targetColumns[0]!, telling].map((name) => nameInSql(engine, name));
     const wanted = given.map((value) => explorerProviders[engine].value(column, columnValue(column, value), values));
     const text = `SELECT ${key}, ${label} FROM ${pathInSql(engine, targetSchema, targetTable)} WHERE ${key} IN (${wanted.join(", ")})`;
-    // A name only explains: nothing else of the tab waits long for one.
+    // Labels are optional, so they must not block the tab's other queries for long.
     const rows = await session.rows({ text, ...values }, { signal: withTimeLimit(signal, searchTime) });
     return rows.flatMap(([value, label]) =>
         typeof label === "string" && label !== "" ? [[shownText(value!)!, label.slice(0, longestLabel)]] : [],
     );
 }
 
-/** More are found by typing more. */
+/** The user can type more to find others. */
 const mostChoices = 50;
 
-/** Rows that a value of this column could name, in the order of what tells them apart. */
+/** Returns rows that a value of this column could refer to, sorted by label. */
 export async function choicesOf(
     { session, engine, shape, signal }: OpenedTable,
     { columns, targetSchema, targetTable, targetColumns, telling }: ExplorerRelation,
@@ -90,7 +90,7 @@ function countOf({ engine, shape }: KnownTable, row: readonly (string | null)[],
     return { text: `SELECT COUNT(*) FROM (${found}) rows_found`, ...values };
 }
 
-/** Counts the rows that name this one, table by table; one that takes too long is told without a number. */
+/** Counts the rows that refer to this one, table by table. If a table takes too long, it is reported without a count. */
 export async function countRelated(
     table: OpenedTable,
     row: readonly (string | null)[],
@@ -107,7 +107,7 @@ export async function countRelated(
             const [[rows] = []] = await session.rows(statement, { signal: withTimeLimit(signal, searchTime) });
             told({ relation, rows: Number(rows) });
         } catch {
-            // Nobody loses anything by a number that is missing, say for want of a right.
+            // A missing count is harmless. The login may have no right to read the table, for example.
             signal.throwIfAborted();
             told({ relation });
         }

@@ -6,171 +6,186 @@ import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 
 export interface TablePlace {
     connection: string;
-    /** Nothing for the one that the connection begins in. */
+    /** Undefined for the connection's default database. */
     database?: string;
     schema: string;
     name: string;
-    /** Where the connection led when the table was opened. Requests are refused once it leads elsewhere. */
+    /** Where the connection led when the table was opened. Requests fail if it has changed since. */
     from?: string;
 }
 
-/** Who gives a column its values when nobody else can, as part of a sentence. */
+/** Why the user can't set a column's values, as part of a sentence. */
 export const fixedColumns = {
     computed: "the database computes it",
-    numbered: "the database gives its numbers",
+    numbered: "the database generates its numbers",
 } as const;
 
 export interface ExplorerColumn extends ResultColumn {
-    /** As far as the catalog tells. */
+    /** As far as the catalog shows. */
     nullable: boolean;
-    /** Whether the database gives a value where nobody does. */
+    /** Whether the database supplies a value if none is given. */
     hasDefault: boolean;
-    /** Whether an index begins with it: then the server finds its order without reading all rows. */
+    /** Whether an index starts with this column, so that the server can sort by it without reading all rows. */
     isIndexed: boolean;
-    /** Why a saved row's value can't be changed. A new row can have one unless the column is computed. */
+    /** Why a saved row's value can't be changed. In a new row it can be set, unless the column is computed. */
     fixed?: keyof typeof fixedColumns;
 }
 
-/** A relation as one of its two tables sees it. */
+/** A foreign key, seen from one of its two tables. */
 export interface ExplorerRelation extends Relation {
     isLoose: boolean;
-    /** The column of the target that tells people which row it is. */
+    /** The column of the target table that serves as a label for its rows. */
     telling?: string;
 }
 
 export interface TableShape {
     columns: ExplorerColumn[];
-    /** The numbers of the columns that tell each row from all others. */
+    /** The indexes of the columns that identify a row. */
     key: number[];
-    /** Why there is none, and so no row can be changed. */
+    /** Why there is no key, so that rows can't be changed. */
     whyNoKey?: string;
-    /** From this table to others. */
+    /** Foreign keys from this table to others. */
     references: ExplorerRelation[];
-    /** From other tables to this one. */
+    /** Foreign keys from other tables to this one. */
     referencedBy: ExplorerRelation[];
 }
 
 export interface OpenedShape extends TableShape {
-    /** Where the connection led, for the table's later requests. */
+    /** Where the connection led. Later requests for the table include it. */
     from: string;
 }
 
-/** Where a page ended. Only the next question understands it. */
+/** The end of a page, to be passed to the next request. */
 export interface PageEnd {
     values: (string | null)[];
-    /** SQLite's: how each value is stored. */
+    /** Only for SQLite: the storage class of each value. */
     storage?: string[];
 }
 
 export interface TablePage extends RowWindow {
-    /** Missing behind the last row. */
+    /** Undefined after the last row. */
     end?: PageEnd;
 }
 
-/** In front of a path this is a binary column's value: all bytes of that file. Digits never begin so. */
+/** Followed by a path, it means all bytes of that file as a binary column's value. It can't be mistaken for hexadecimal digits. */
 export const FILE_VALUE = "file:";
 
-/** A long binary value as it is compared later: its first bytes and its length. The others needn't pass the window for that. */
+/**
+ * The first bytes and the length of a long binary value. They are enough for a later comparison, so the other bytes needn't go through the
+ * window.
+ */
 export const begunValue = (digits: string, length: number): string => `${digits}…${length}`;
 
-/** Values by their columns' names and nothing else: other objects have a "constructor", too, and so may a table. */
+/** Returns values by column name in an object without inherited properties. Otherwise a column called "constructor" would cause errors. */
 export const byName = <Value>(values: Record<string, Value>): Record<string, Value> =>
     Object.assign(Object.create(null) as Record<string, Value>, values);
 
-/** What becomes of one row. Columns go by their names. */
+/** A change to one row. Columns are identified by name. */
 export interface RowEdit {
     /** The window's name for the row. */
     name: string;
     does: "insert" | "update" | "delete";
-    /** The values of the key as they were read; none for a new row. */
+    /** The key's values as they were read. Empty for a new row. */
     key: (string | null)[];
-    /** A new row lacks those that are left to the database. */
+    /** For a new row, columns with a value from the database are missing. */
     values: Record<string, string | null>;
-    /** What stood there, by the same columns; `begunValue` of long binary values. */
+    /** The previous values of the same columns. Long binary values are in the form of `begunValue`. */
     before: Record<string, string | null>;
-    /** A row to be deleted as it was shown, where that is still known. */
+    /** The displayed values of a row to delete, if they are still known. */
     seen?: (string | null)[];
 }
 
-/** The SQL for one row, or why there can't be any. */
+/** The SQL for one row, or the reason why there is none. */
 export type WrittenEdit = { sql: string } | { problem: string };
 
-/** What somebody else has done to a row meanwhile. */
+/** A change that others have made to a row in the meantime. */
 export interface Conflict {
     name: string;
-    /** The row's values as they are now, by their columns; nothing when the row is gone. */
+    /** The row's current values by column. Undefined if the row no longer exists. */
     now?: Record<string, string | null>;
-    /** Of those that `now` has only the beginnings of: their lengths, and as much as a changed row is compared with. */
+    /** For truncated values in `now`: their lengths, and the form that later comparisons need. */
     cut?: Record<string, { length: number; whole: string }>;
 }
 
 export interface Saved {
-    /** When there are any, nothing was changed. */
+    /** If there are any, nothing was changed. */
     conflicts: Conflict[];
     /**
-     * The row whose statement the database refused, and its reason. Then nothing was changed either, but for the rows that
-     * `stays` names: they were saved before, and the table's engine takes nothing back. There the refused row itself may be
-     * partly saved, too: a long file is written by several statements, and the answer to one may be lost.
+     * The row whose statement the database rejected, and the reason. Nothing was changed, except for the rows in `stays`: they were saved
+     * earlier, and the table's storage engine can't roll them back. In such a table the rejected row itself may also be partly saved, since
+     * a long file takes several statements, and the response to one may be lost.
      */
     refused?: { name: string; why: string; stays?: string[]; isPartlySaved?: boolean };
-    /** New and changed rows as the database has them now, as far as they could be read back. */
+    /** The current values of new and changed rows, if they could be read back. */
     rows: { name: string; values: (string | null)[]; cut: [column: number, length: number][] }[];
 }
 
-/** What became of a save whose answer was lost, by the names of the rows. All others weren't saved. */
+/** The outcome of a save whose response was lost, by row name. All other rows weren't saved. */
 export interface SaveOutcome {
     saved: string[];
-    /** The connection was lost during the commit, and the table doesn't tell either. */
+    /**
+     * New rows that may or may not have been saved: the connection was lost during the commit, and the table doesn't show the outcome
+     * either.
+     */
     unclear: string[];
 }
 
-/** How many rows name a row; nothing when counting took too long. */
+/** How many rows refer to a row. Undefined if counting took too long. */
 export interface RelatedCount {
     relation: number;
     rows?: number;
 }
 
-/** What the program can write for a table. */
+/** The scripts that the program can write for a table. */
 export type ScriptKind = "select" | "insert" | "update" | "delete" | "create";
 
-/** Each tab has a session of its own, which is opened when something is asked and closed when nothing was for some minutes. */
+/** Each tab has its own session, which is opened on the first request and closed after a few minutes without requests. */
 export interface TableExplorerRequests {
     shape: (tab: string, place: TablePlace, isNew: boolean) => Lasting<never, OpenedShape>;
-    /** The rows behind `after`, or the first ones. Without a key there is no `after`: then the first `count` are read whole. */
+    /**
+     * Returns the rows after `after`, or the first ones. Without a key there is no `after`, and the first `count` rows are returned with
+     * complete values.
+     */
     page: (tab: string, place: TablePlace, query: TableQuery, after: PageEnd | undefined, count: number) => Lasting<never, TablePage>;
     count: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, number>;
-    /** The whole of a value that a page has cut; bytes for a binary one. */
+    /** Returns the complete value that a page has truncated. Binary values are returned as bytes. */
     value: (tab: string, place: TablePlace, key: (string | null)[], column: number) => Lasting<never, string | Uint8Array | null>;
-    /** Writes a binary value into a new file. Tells and answers how many bytes it has. */
+    /** Writes a binary value to a new file. Reports the bytes written so far and returns their total. */
     valueToFile: (tab: string, place: TablePlace, key: (string | null)[], column: number, file: string) => Lasting<number, number>;
-    /** Those of several rows at once, in the order of their keys; null for a row that is gone. */
+    /** Returns the complete values of several rows, in the order of their keys. Null if a row no longer exists. */
     values: (tab: string, place: TablePlace, keys: (string | null)[][], column: number) => Lasting<never, (string | Uint8Array | null)[]>;
-    /** The reference systems that the database declares for columns of shapes. */
+    /** Returns the SRIDs that the database declares for spatial columns. */
     srids: (tab: string, place: TablePlace) => Lasting<never, [column: string, srid: number][]>;
-    /** All rows, for a session that writes them into a file. */
+    /** Returns the query for all rows, for a session that exports them. */
     wholeQuery: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, Statement>;
-    /** The telling values of the rows that the values of a reference name. */
+    /** Returns the labels of the rows that a foreign key's values refer to. */
     labels: (tab: string, place: TablePlace, reference: number, values: string[]) => Lasting<never, [value: string, label: string][]>;
-    /** Rows that a reference could name, by a part of their telling value or of their key. */
+    /** Searches for rows that a foreign key could refer to, by a part of their label or key. */
     choices: (tab: string, place: TablePlace, reference: number, typed: string) => Lasting<never, [value: string, label: string][]>;
-    /** Counts up to `MOST_COUNTED` rows of each table that names this row, given by its values in the table's columns. */
+    /**
+     * Counts the rows of other tables that refer to this row, up to `MOST_COUNTED` per table. `row` contains the row's values in column
+     * order.
+     */
     related: (tab: string, place: TablePlace, row: (string | null)[]) => Lasting<RelatedCount>;
-    /** The SQL that `save` would run. */
+    /** Returns the SQL that `save` would execute. */
     written: (tab: string, place: TablePlace, edits: RowEdit[]) => Lasting<never, WrittenEdit[]>;
-    /** All or nothing, in one transaction; the parts tell how many rows are done. `id` is a new UUID, by which `outcome` knows the save. */
+    /**
+     * Saves all edits in one transaction, or none. Reports how many rows are done. `id` is a new UUID that identifies the save in
+     * `outcome`.
+     */
     save: (tab: string, place: TablePlace, edits: RowEdit[], id: string) => Lasting<number, Saved>;
-    /** For a window that got no answer from `save`. Waits for the end of one that still runs. */
+    /** Returns the outcome of a save for a window that got no response. If the save is still running, waits for it to end. */
     outcome: (tab: string, place: TablePlace, id: string) => Lasting<never, SaveOutcome>;
-    /** The window has noted what became of the save. */
+    /** Deletes the record of a save once the window has stored its outcome. */
     forgetSave: (id: string) => void;
     script: (tab: string, place: TablePlace, kind: ScriptKind) => Lasting<never, string>;
     addRelation: (connection: string, database: string | undefined, relation: Relation) => void;
     removeRelation: (connection: string, database: string | undefined, relation: Relation) => void;
-    /** Ends the tab's sessions. */
+    /** Closes the tab's sessions. */
     end: (tab: string) => void;
 }
 
-/** Nobody needs to know by how many more they are. */
+/** Beyond this, the exact number doesn't matter. */
 export const MOST_COUNTED = 1000;
 
 export const TABLE_EXPLORER_CHANNELS = {

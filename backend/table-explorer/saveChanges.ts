@@ -16,19 +16,19 @@ import { begunValue, byName, type Conflict, type RowEdit, type Saved } from "./r
 import type { NoteSave } from "./saveNotes.ts";
 import { ShownColumns } from "./shownColumns.ts";
 
-/** Nobody reads how far it is more often (ms). */
+/** How often progress is reported (ms). */
 const tellingPause = 200;
-/** So long the end of a transaction may take (ms) when nobody waits for it any more. */
+/** How long the end of a transaction may take after the user has cancelled it (ms). */
 const endPatience = 5000;
 
-/** What the database made of an edit can't stay. */
+/** An edit whose result in the database is wrong and has to be rolled back. */
 class RefusedEdit extends Error {
     row?: string;
 }
 
 const wordsOf = (error: Error): string => [error.message, (error as Partial<StatementError>).detail].filter(Boolean).join(" ");
 
-/** Changes rows of one table: all of them, each exactly once, or none. */
+/** Saves changes to the rows of one table: each row exactly once, or none of them. */
 export class ChangeRun {
     private readonly session: BackendSession;
     private readonly table: ChangedTable;
@@ -36,7 +36,7 @@ export class ChangeRun {
     private readonly signal: AbortSignal;
     private readonly note: NoteSave;
     private readonly rows: ChangedRows;
-    /** The first statement for a row has changed it, and others may follow. */
+    /** Whether the current row's first statement has changed it. Others may follow. */
     private hasBegunRow = false;
 
     public constructor(session: BackendSession, table: ChangedTable, files: FileProcess, signal: AbortSignal, note: NoteSave) {
@@ -56,11 +56,11 @@ export class ChangeRun {
         if (strictly) {
             await this.session.query(strictly, { signal });
         }
-        // Both in one message: the server may be far away.
+        // Both statements are sent in one message, since the server may be far away.
         const begun = begin && (await this.session.query([begin, lostSession?.name].filter(Boolean).join("; "), { signal }));
         const session = (begun && shownText(begun.results.at(-1)?.rows[0]?.[0] ?? null)) || undefined;
         let isCommitting = false;
-        /** The edits that are done, in their order. */
+        /** The completed edits, in order. */
         const done: RowEdit[] = [];
         let inOrder: RowEdit[] = [];
         let takesBack = true;
@@ -75,7 +75,7 @@ export class ChangeRun {
             }
             const keys = new Map<string, Key>();
             let toldAt = 0;
-            // A value that a deleted row gives free may come back in a new one.
+            // Rows are deleted first, since a new row may reuse their unique values.
             inOrder = (["delete", "update", "insert"] as const).flatMap((does) => edits.filter((edit) => edit.does === does));
             const together = inOrder.map(({ name }) => name);
             const added = inOrder.filter(({ does }) => does === "insert").map(({ name }) => name);
@@ -118,12 +118,12 @@ export class ChangeRun {
             }
             const next = inOrder[done.length];
             const stays = takesBack ? [] : done.map(({ name }) => name);
-            // The answer to its statement may be lost.
+            // If the session was lost, the response to the row's statement may be missing.
             this.hasBegunRow ||= !takesBack && next !== undefined && this.session.isLost();
             const isUnclear = !takesBack && this.hasBegunRow && next?.does === "insert";
             await this.note({ saved: stays, ...(isUnclear && { sent: { together: [], added: [next.name], left: [] } }) });
             if (!takesBack && (done.length > 0 || this.hasBegunRow)) {
-                const why = this.signal.aborted ? "You stopped it" : (error as Error).message;
+                const why = this.signal.aborted ? "You cancelled the save" : (error as Error).message;
                 const refused = next && { name: next.name, why, stays, ...(this.hasBegunRow && { isPartlySaved: true }) };
                 return { conflicts: [], ...(refused && { refused }), rows: [] };
             }
@@ -138,7 +138,10 @@ export class ChangeRun {
         }
     }
 
-    /** Stopping doesn't cancel it, for then nobody would know what it did. It only ends the wait for an answer that doesn't come. */
+    /**
+     * Commits the transaction. Cancelling doesn't interrupt the commit, because its outcome would then be unknown. It only limits how long
+     * to wait for a response.
+     */
     private async commit(statement: string): Promise<void> {
         let ending: NodeJS.Timeout | undefined;
         const stop = (): void => {
@@ -153,7 +156,7 @@ export class ChangeRun {
         }
     }
 
-    /** A server that doesn't answer takes it back with the end of the session. */
+    /** Rolls the transaction back. If the server doesn't respond, it does so itself when the session ends. */
     private async takeBack(statement: string): Promise<void> {
         await this.session.query(statement, { signal: AbortSignal.timeout(endPatience) });
     }
@@ -168,13 +171,13 @@ export class ChangeRun {
                 if (!(error instanceof StatementError)) {
                     throw error;
                 }
-                // One that names a table or a key that isn't there would refuse every change.
+                // A foreign key that refers to a missing table or key would make every change fail.
                 await this.session.query(foreignKeys.off);
             }
         }
     }
 
-    /** Compares what is there with what the user saw, and keeps others from changing it until the end. */
+    /** Compares the current values with those that the user saw, and locks the rows until the transaction ends. */
     private async look(edits: readonly RowEdit[]): Promise<{ conflicts: Conflict[]; storage: Map<string, Map<string, string>> }> {
         const { engine, columns, key: keyColumns } = this.table;
         const conflicts: Conflict[] = [];
@@ -197,7 +200,7 @@ export class ChangeRun {
                     }
                     const { values: shown, cut } = shownColumns.read(row);
                     const lengths = new Map(cut);
-                    /** What the row holds now, in the forms in which it may have been read: whole, and begun where it is long. */
+                    /** The row's current value in every form in which it may have been read: complete, and truncated if it is long. */
                     const formsOf = (at: number): (string | null)[] => {
                         const value = row[at]!;
                         const length = lengths.get(at);
@@ -228,7 +231,7 @@ export class ChangeRun {
         return { conflicts, storage };
     }
 
-    /** Answers the key that the row has now; nothing for one that is gone. */
+    /** Returns the row's new key. Undefined for a deleted row. */
     private async change(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
         const files = await filesIn(this.table, edit, this.files).catch((error: Error) => {
             throw new RefusedEdit(error.message);
@@ -253,7 +256,7 @@ export class ChangeRun {
         }
         if (!key) {
             throw new RefusedEdit(
-                `The database doesn't tell the new row's key, so only the first ${beginning.length} bytes of ${path} could be written. Save the row without the file first.`,
+                `The database didn't return the new row's key, so only the first ${beginning.length} bytes of ${path} could be written. Save the row without the file first.`,
             );
         }
         const inRow = (write: (where: string) => string): Statement =>
@@ -265,14 +268,14 @@ export class ChangeRun {
         const [[kept] = []] = await this.session.rows(inRow((where) => `SELECT ${length} FROM ${this.table.path} WHERE ${where}`));
         if (Number(kept) !== size) {
             throw new RefusedEdit(
-                `${path} has ${size} bytes, and the database kept ${Number(kept)}. Its longest value may be shorter${engine === "mysql" ? " (max_allowed_packet)" : ""}.`,
+                `${path} has ${size} bytes, but the database stored only ${Number(kept)}. The file may exceed its maximum length${engine === "mysql" ? " (max_allowed_packet)" : ""}.`,
             );
         }
     }
 
     private async changeRow(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
         const { engine, key } = this.table;
-        // Whoever keeps a NULL tells nothing of the kind of the value that takes its place.
+        // A NULL doesn't show which storage class the new value should have.
         const kept = storage && new Map([...storage].filter(([, kind]) => kind !== "null"));
         const { text, ...values } = this.rows.statement((write) => changeText(this.table, edit, write, kept));
         const isInsert = edit.does === "insert";
@@ -289,7 +292,7 @@ export class ChangeRun {
             throw new RefusedEdit(
                 count === 0
                     ? `The row with ${what} wasn't changed: a trigger or a rule of the database prevented it.`
-                    : `The statement for ${what} would have changed ${count} rows.`,
+                    : `The statement for ${what} would have changed ${count} rows instead of one.`,
             );
         }
         return edit.does === "delete" ? undefined : key.map(({ name }, at) => (name in edit.values ? edit.values[name]! : edit.key[at]!));
@@ -299,11 +302,11 @@ export class ChangeRun {
         const { engine, key } = this.table;
         const { lastKey } = changeGenerators[engine] as { lastKey?: string };
         const missing = key.filter(({ name }) => (edit.values[name] ?? null) === null);
-        // SQL Server counts the rows of triggers, too, or none at all; there the new row itself tells.
+        // SQL Server's count may include rows changed by triggers, or be missing. So the new row is looked up instead.
         const isSought = engine === "mssql" && missing.length === 0;
         const rows = isSought ? (await this.rows.read([key.map(({ name }) => edit.values[name]!)], [], false)).size : count;
         if (!given && rows !== 1) {
-            throw new RefusedEdit(`Adding one row gave ${rows} rows, because of a trigger or a rule of the database.`);
+            throw new RefusedEdit(`Adding one row resulted in ${rows} rows, because of a trigger or a rule of the database.`);
         }
         if (given?.length === key.length && (engine === "pgsql" || engine === "sqlite")) {
             return given;

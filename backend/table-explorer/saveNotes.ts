@@ -3,34 +3,37 @@ import { join } from "node:path";
 import { createTextFiles } from "../../desktop/safeFiles.ts";
 import type { Key } from "./changedRows.ts";
 
-/** A row as a transaction leaves it. */
+/** A row after the transaction. */
 export interface LeftRow {
     name: string;
     key: Key;
-    /** As it is shown; nothing for a row that is gone. */
+    /** The row's displayed values. Undefined for a deleted row. */
     values?: (string | null)[] | undefined;
 }
 
-/** What is known of a save at a moment, by the names of the rows. */
+/** What is currently known about a save, by row name. */
 export interface SaveNote {
     saved: string[];
-    /** Changes that have been sent, and perhaps done. */
+    /** Changes that have been sent, but not confirmed. */
     sent?: {
-        /** Those of one transaction. */
+        /** The rows that are saved in one transaction. */
         together: string[];
-        /** The new rows, which could be added a second time. */
+        /** The new rows, which could otherwise be added twice. */
         added: string[];
-        /** Some rows of the transaction: the new ones if their keys are known, else others. If these are there, it was committed. */
+        /**
+         * Some rows of the transaction: the new ones if their keys are known, otherwise changed or deleted ones. If the table matches them,
+         * the transaction was committed.
+         */
         left: LeftRow[];
-        /** The session, as its server knows it. */
+        /** The server's identifier for the session. */
         session?: string | undefined;
     };
 }
 
-/** Takes down how a save stands. */
+/** Records the current state of a save. */
 export type NoteSave = (note: SaveNote) => Promise<void>;
 
-/** Notes about saves, kept on the disk until the window has heard what became of each. */
+/** Records of saves, stored on disk until the window knows their outcome. */
 export class SaveNotes {
     private readonly folder: string;
     private readonly files = createTextFiles();
@@ -40,7 +43,7 @@ export class SaveNotes {
         this.folder = join(userData, "saves");
     }
 
-    /** Runs a save that can be asked for by its id later. */
+    /** Runs a save whose outcome can later be requested by its id. */
     public async during<Result>(id: string, save: (note: NoteSave) => Promise<Result>): Promise<Result> {
         const path = this.pathOf(id);
         const saving = save(async (note) => {
@@ -52,7 +55,7 @@ export class SaveNotes {
                     await this.files.remove(path);
                 }
             } catch (error) {
-                // A full disk keeps nobody from changing a database.
+                // A full disk must not prevent changes to a database.
                 console.error(error);
             }
         });
@@ -64,7 +67,7 @@ export class SaveNotes {
         }
     }
 
-    /** Nothing if nothing was saved. Waits for the end of a save that still runs. */
+    /** Returns the record of a save, or undefined if nothing was saved. If the save is still running, waits for it to end. */
     public async read(id: string): Promise<SaveNote | undefined> {
         await this.running.get(id)?.catch(() => {});
         const text = await this.files.read(this.pathOf(id));
@@ -77,7 +80,7 @@ export class SaveNotes {
 
     private pathOf(id: string): string {
         if (!/^[\da-f-]{36}$/.test(id)) {
-            throw new Error(`"${id}" is no id of a save.`);
+            throw new Error(`"${id}" isn't the id of a save.`);
         }
         return join(this.folder, `${id}.json`);
     }

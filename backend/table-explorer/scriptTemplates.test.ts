@@ -36,7 +36,7 @@ test.each([
     expect(updateScriptTemplate({ ...table, metadata: { columns: [] } })).toBe(updateScriptTemplate(table));
 });
 
-test("MySQL gets names that it doesn't take for texts, and an engine without schemas the name alone", () => {
+test("MySQL gets names in backticks, and an engine without schemas gets only the table name", () => {
     const columns = [column("id", "key"), column("b`c")];
     const input = { engine: "mysql" as const, schema: "", tableName: "orders", metadata: { columns } };
     expect(updateScriptTemplate(input)).toBe("UPDATE `orders`\nSET\n    `b``c` = <value>\nWHERE `id` = <value>;");

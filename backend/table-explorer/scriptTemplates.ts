@@ -2,19 +2,19 @@ import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 
 export interface ScriptTemplateInput {
-    /** MySQL takes what stands in double quotes for a text, and a condition on texts may hold for every row. */
+    /** MySQL treats text in double quotes as a string, and a condition that compares strings may be true for every row. */
     engine?: EngineId;
-    /** Empty where the engine has none. */
+    /** Empty if the engine has no schemas. */
     schema: string;
     tableName: string;
     /** Columns in table order. */
     metadata?: { columns: readonly { name: string; isPrimaryKey: boolean; isIdentity: boolean }[] };
 }
 
-/** A template shows how to go on; the user adds further columns. */
+/** The template only shows the pattern. The user adds further columns. */
 const maxAssignments = 3;
 
-/** All other engines take double quotes. */
+/** All other engines accept double quotes. */
 const quoted = ({ engine }: ScriptTemplateInput, name: string): string => quotedName(engine === "mysql" ? "mysql" : "pgsql", name);
 
 const targetOf = (input: ScriptTemplateInput): string =>
@@ -31,7 +31,7 @@ function whereClause(input: ScriptTemplateInput): string {
     return `WHERE ${placeholdersFor(input, keys).join(" AND ") || "<search_condition>"};`;
 }
 
-/** An UPDATE with values and condition left for the user to fill in. */
+/** Returns an UPDATE statement whose values and condition the user fills in. */
 export function updateScriptTemplate(input: ScriptTemplateInput): string {
     const columns = input.metadata?.columns ?? [];
     const assignments = columns.filter(({ isPrimaryKey, isIdentity }) => !isPrimaryKey && !isIdentity).slice(0, maxAssignments);

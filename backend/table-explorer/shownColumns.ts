@@ -5,35 +5,35 @@ import { binaryParts, mayBeLong } from "../binary-value/binaryParts.ts";
 import { encodeApart, liesApart, shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 
-/** In bytes; the window shows no more of a binary value. */
+/** In bytes. The window shows no more of a binary value. */
 const shownBytes = 250;
-/** One more than the window shows of a text, so that it can be seen to go on. */
+/** One more character than the window shows, to detect that a text continues. */
 const lettersRead = 501;
-/** In bytes or letters. Without a key nothing can ask for the rest of a value, so more of it comes with its row. */
+/** In bytes or characters. Without a key, the rest of a value can't be requested later, so more of it is read with its row. */
 const readWithoutKey = 100_000;
-/** So many characters of whole values come with one page; more would fill the memory. */
+/** The limit for complete values on one page, in characters. More would use too much memory. */
 const mostWhole = 50_000_000;
 
 export interface ShownRow {
     values: (string | null)[];
-    /** The whole lengths of the values that were cut. */
+    /** The full lengths of truncated values. */
     cut: [column: number, length: number][];
 }
 
 /**
- * Selects rows as the window shows them: only the beginnings of files and long texts leave the server. The key's columns come
- * whole, and so do other values where no key could ask for the rest, as far as there is room for them.
+ * Selects rows in the form in which the window shows them: only the beginnings of files and long texts are read from the server. Key
+ * columns are read in full. Without a key, so are the other columns, as long as there is enough memory.
  */
 export class ShownColumns {
-    /** Columns and lengths, in the order in which `read` expects them. */
+    /** The columns, followed by the lengths of long values, in the order that `read` expects. */
     public readonly select: readonly string[];
     private readonly count: number;
     private readonly long: readonly number[];
     private readonly whole: ReadonlySet<number>;
-    /** For whole values, in characters. */
+    /** The remaining space for complete values, in characters. */
     private room: number;
 
-    /** `key` has those of the columns that tell a row from others, in any order; nothing where none do. */
+    /** `key` contains the columns that identify a row, in any order. Undefined if there is no key. */
     public constructor(
         engine: EngineId,
         columns: readonly ResultColumn[],
@@ -48,7 +48,7 @@ export class ShownColumns {
         this.long = columns.flatMap(({ type }, at) => (mayBeLong(type) && !this.whole.has(at) ? [at] : []));
         const beginning = (name: string): string => {
             const bytes = part(name, 1, key ? shownBytes : readWithoutKey);
-            // There a column may hold anything, a number isn't cut, and the beginning of no bytes is NULL.
+            // A SQLite column may contain any type. Numbers must not be truncated, and the beginning of an empty blob would be NULL.
             return engine === "sqlite" ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${name} END` : bytes;
         };
         this.select = [
@@ -89,7 +89,7 @@ export class ShownColumns {
         return { values, cut };
     }
 
-    /** Whether a value is here as a whole and stays so. `length` is that of a long binary one. */
+    /** Whether a value has been read in full and there is enough space for it. `length` is the length of a long binary value. */
     private hasRoom(value: string | Uint8Array, length: number): boolean {
         const isText = typeof value === "string";
         const isBegun = isText ? value.length > readWithoutKey : value.length < length;

@@ -16,7 +16,7 @@ import type { KnownTable, OpenedTable } from "./openedTable.ts";
 import type { TablePlace } from "./requests.ts";
 import { hiddenKey, tableShape } from "./tableShape.ts";
 
-/** A session without questions for this long (ms) is closed. */
+/** A session without queries for this long (ms) is closed. */
 const idleTime = 5 * 60_000;
 
 export interface TabTablesSurroundings {
@@ -26,11 +26,11 @@ export interface TabTablesSurroundings {
     annotations: SchemaAnnotationStore;
 }
 
-/** A tab has one session for reading rows and one for counting, since neither should wait for the other. */
+/** Each tab has one session for reading rows and one for counting, so that neither waits for the other. */
 type Way = "rows" | "counts";
 
 interface ShownTable extends KnownTable {
-    /** Where the connection led when the table was looked at. */
+    /** Where the connection led when the table's structure was read. */
     from: string;
 }
 
@@ -39,7 +39,7 @@ const keyOf = (...parts: unknown[]): string => JSON.stringify(parts);
 /** The tables that tabs show, and the tabs' sessions. */
 export class TabTables {
     private readonly surroundings: TabTablesSurroundings;
-    /** By tab, way, connection and database. */
+    /** By tab, purpose, connection and database. */
     private readonly sessions = createKeptSessions(idleTime);
     /** By tab and place. */
     private readonly tables = new Map<string, Promise<ShownTable>>();
@@ -48,18 +48,18 @@ export class TabTables {
         this.surroundings = surroundings;
     }
 
-    /** The table as the tab has it. With `isNew` the database is asked again. */
+    /** Returns the table as the tab knows it. With `isNew`, its structure is read from the database again. */
     public async find(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<ShownTable> {
         const { tables } = this;
         const key = keyOf(tab, place.connection, place.database, place.schema, place.name);
         const known = isNew ? undefined : await tables.get(key);
-        // The table may have been opened again, or forgotten, since the rows of this request were read.
+        // The table may have been reopened or forgotten since the rows of this request were read.
         const from = isNew ? [] : [known?.from, place.from].filter((led) => led !== undefined);
         if (from.length > 0) {
             const { connection } = inDatabase(await this.surroundings.targetOf(place.connection), place.database);
             const leadsTo = placeOf(connection);
             if (from.some((led) => led !== leadsTo)) {
-                // What was read and changed in the tab belongs to another database.
+                // The rows and changes in the tab belong to another database.
                 throw new Error(
                     `${connection.name} has been edited and now leads to another database. Refresh to see that database's rows.`,
                 );
@@ -71,7 +71,7 @@ export class TabTables {
         const before = tables.get(key);
         const looking = this.look(tab, place, isNew, signal);
         if (before) {
-            // Until the answer is there, other requests use the table as it was.
+            // Other requests use the previous structure until the new one has arrived.
             looking.then(
                 () => tables.get(key) === before && tables.set(key, looking),
                 () => {},
@@ -83,7 +83,7 @@ export class TabTables {
         return looking;
     }
 
-    /** Runs a task with the table and the tab's session for this way. */
+    /** Runs a task with the table and the tab's session for this purpose. */
     public async within<Result>(
         tab: string,
         place: TablePlace,
@@ -102,7 +102,7 @@ export class TabTables {
         await Promise.all(this.sessions.keys().filter(own).map(this.sessions.close));
     }
 
-    /** The task only reads, so it can be done again. */
+    /** Runs a task in the tab's session. The task only reads, so it can be repeated. */
     private async withSession<Result>(
         tab: string,
         { connection, database }: TablePlace,
@@ -113,7 +113,7 @@ export class TabTables {
         const key = keyOf(tab, way, (await targetOf(connection)).connection, database);
         const ask = (): Promise<Result> => this.sessions.within(key, () => open(connection, database), task);
         return ask().catch((error: unknown) => {
-            // An earlier question couldn't be stopped and has taken the session with it.
+            // The session was closed because an earlier query couldn't be cancelled.
             if (error instanceof UnsentError) {
                 return ask();
             }
@@ -136,7 +136,7 @@ export class TabTables {
             hidden.length === 0
                 ? shown
                 : await this.columnsOf(tab, place, engine, all, signal).catch((error: Error) => {
-                      // A column that is gone leaves the table without a key.
+                      // If a key column no longer exists, the table has no key.
                       if (error instanceof StatementError) {
                           return shown;
                       }
@@ -145,7 +145,7 @@ export class TabTables {
         return { from: placeOf(connection), engine, place, shape: tableShape(engine, place, columns, objects, looseRelations) };
     }
 
-    /** The columns that selecting this from the table gives. */
+    /** Returns the columns of a query on the table. */
     private async columnsOf(
         tab: string,
         place: TablePlace,
@@ -154,7 +154,7 @@ export class TabTables {
         signal: AbortSignal,
     ): Promise<ResultColumn[]> {
         const from = pathInSql(engine, place.schema, place.name);
-        // SQLite only tells the type of an expression with a value.
+        // SQLite only reports an expression's type together with a value.
         const statement =
             engine === "sqlite" ? explorerProviders.sqlite.first({ select, from }, 1) : `SELECT ${select} FROM ${from} WHERE 1 = 0`;
         let columns: ResultColumn[] = [];
@@ -170,7 +170,7 @@ export class TabTables {
         return columns;
     }
 
-    /** The known structure with the table as the catalog has it now: other programs may have changed its key. */
+    /** Returns the known structure with this table's current state in the catalog, since other programs may have changed its key. */
     private async withFreshTable(
         tab: string,
         place: TablePlace,
@@ -190,7 +190,7 @@ export class TabTables {
                 throw error;
             } finally {
                 if (engine === "pgsql") {
-                    // Reading has changed these settings, and people write names as their own sessions understand them.
+                    // Reading the catalog has changed these settings. The user's own conditions need the defaults to resolve names.
                     await session.query("RESET search_path; RESET lock_timeout");
                 }
             }

@@ -116,7 +116,7 @@ describe.each(engines)("%s", (engine) => {
             edits.map((edit, at) => ({ name: String(at), does: "update", key: [], values: {}, before: {}, ...edit })),
         );
 
-    test("pages go through all rows once, in every order, NULLs and equal values among them", async () => {
+    test("pages contain every row once in any order, including NULLs and equal values", async () => {
         const values = Array.from(
             { length: 40 },
             (_, at) => `(${at + 1}, ${at % 4 === 0 ? "null" : at % 5}, ${at % 3 === 0 ? "null" : `'t${at % 2}'`})`,
@@ -149,7 +149,7 @@ describe.each(engines)("%s", (engine) => {
         }
     });
 
-    test("filters mean what their column is, and a free condition is the user's own", async () => {
+    test("filters depend on the column's type, and a custom condition is used as written", async () => {
         const all = await page({}, undefined, 100);
         const expected = (fits: (row: (string | null)[]) => boolean): number => all.rows.filter(fits).length;
         expect(await ids({ filters: [{ column: "k", is: "more", value: "2" }] })).toBe(expected(([, k]) => Number(k) > 2));
@@ -163,7 +163,7 @@ describe.each(engines)("%s", (engine) => {
         expect(await ids({ filters: [{ column: "a b", is: "equal", value: "'; drop table loose; -- ?" }] })).toBe(0);
     });
 
-    test("an edit changes one row, exactly as it is written; new keys and the database's values are read back", async () => {
+    test("an edit changes exactly one row as written, and new keys and values from the database are read back", async () => {
         const total = "12345678901234567.0000000001";
         const saved = await save(
             { key: ["2"], values: { total, "a b": "it's \\ ? ä\n", data: "00ff" }, before: { total: null, "a b": "t1", data: null } },
@@ -194,7 +194,7 @@ describe.each(engines)("%s", (engine) => {
         ]);
     });
 
-    test("what others have changed meanwhile is shown and nothing is saved; a failure takes all back", async () => {
+    test("changes made by others are shown and nothing is saved; a failure rolls everything back", async () => {
         await run(engine, `update ${path} set state = 'sold' where id = 5`);
         const conflicts = await save(
             { key: ["4"], values: { state: "lost" }, before: { state: "open" } },
@@ -210,7 +210,7 @@ describe.each(engines)("%s", (engine) => {
         expect(await run(engine, `select state from ${path} where id = 4`)).toEqual([["open"]]);
     });
 
-    test("without a key nothing can be changed, and rows come whole", async () => {
+    test("without a key nothing can be changed, and rows are read with complete values", async () => {
         await run(engine, `insert into ${engine === "pgsql" ? "explorer." : ""}loose values (1, 'x'), (1, 'x')`);
         const loose = place(engine, "loose");
         expect(await explorer.shape.lasting(call, "tab", loose, false)).toMatchObject({
@@ -230,7 +230,7 @@ describe.each(engines)("%s", (engine) => {
 
 const shapeOf = (of: TablePlace, isNew: boolean) => Promise.resolve(explorer.shape.lasting(call, "rekeyed", of, isNew));
 
-test.each(engines)("%s: a key that another program has changed is known once the table is read again", async (engine) => {
+test.each(engines)("%s: a key changed by another program is recognised once the table is refreshed", async (engine) => {
     const schema = engine === "pgsql" ? "explorer." : "";
     await run(engine, `create table ${schema}rekeyed (id int primary key, code int not null, data varchar(9) default 'x')`);
     const rekeyed = place(engine, "rekeyed");
@@ -250,10 +250,10 @@ test.each(engines)("%s: a key that another program has changed is known once the
 const script = (of: TablePlace, kind: "create" | "select"): Promise<string> =>
     Promise.resolve(explorer.script.lasting(call, "tab", of, kind));
 
-test.each(engines)("%s: the CREATE that is written makes the tables anew", async (engine) => {
+test.each(engines)("%s: the generated CREATE statements recreate the tables", async (engine) => {
     const odd = place(engine, 'Odd "name.1');
     const lines = place(engine, "lines");
-    // Without rows SQLite tells less of what its values are.
+    // The new tables have no rows, and without them SQLite reports less about the columns' types.
     const shapeOf = async (): Promise<unknown> => {
         const { columns, ...shape } = await explorer.shape.lasting(call, "tab", odd, true);
         return {
@@ -271,7 +271,7 @@ test.each(engines)("%s: the CREATE that is written makes the tables anew", async
     expect([await script(odd, "create"), await script(lines, "create")]).toEqual(texts);
 });
 
-test.each(engines)("%s: a file goes into a column and comes back from there, longer than any statement", async (engine) => {
+test.each(engines)("%s: a file longer than any statement can be stored in a column and read back", async (engine) => {
     const columns = "id int primary key, photo";
     const type = { pgsql: "bytea", mysql: "longblob", sqlite: "blob" }[engine];
     await run(engine, `create table ${engine === "pgsql" ? "explorer." : ""}photos (${columns} ${type}, size int)`);
@@ -295,7 +295,7 @@ test.each(engines)("%s: a file goes into a column and comes back from there, lon
 });
 
 test.each(engines)(
-    "%s: whole values of many rows come in the order of their keys, and columns tell their reference systems",
+    "%s: complete values of many rows are returned in the order of their keys, and columns report their SRIDs",
     async (engine) => {
         const type = { pgsql: "text", mysql: "geometry ref_system_id=25832", sqlite: "geometry" }[engine];
         const path = `${engine === "pgsql" ? "explorer." : ""}areas`;
@@ -326,7 +326,7 @@ test.each(engines)(
     },
 );
 
-test.each(engines)("%s: rows whose long keys begin alike are told apart, and foreign keys hold", async (engine) => {
+test.each(engines)("%s: rows whose long keys have the same beginning are told apart, and foreign keys are enforced", async (engine) => {
     const schema = engine === "pgsql" ? "explorer." : "";
     const key = "u".repeat(550);
     await run(
@@ -354,13 +354,13 @@ test.each(engines)("%s: rows whose long keys begin alike are told apart, and for
     expect(await save(away, place(engine, "visits"))).toMatchObject({ refused: { why: expect.stringMatching(/foreign key/i) } });
 });
 
-test("SQLite's rows can be changed although a foreign key names a table that was never made", async () => {
+test("SQLite rows can be changed even if a foreign key refers to a table that doesn't exist", async () => {
     await run("sqlite", "create table orphans (id integer primary key, parent references nowhere)", "insert into orphans values (1, 1)");
     const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { parent: "1" }, values: { parent: "2" } };
     expect(await saveRows("tab", place("sqlite", "orphans"), [edit])).toMatchObject({ rows: [{ values: ["1", "2"] }] });
 });
 
-test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {
+test("SQLite values keep their storage class, whatever the column's type", async () => {
     await run(
         "sqlite",
         "create table kinds (id primary key, v, n int)",
@@ -387,7 +387,7 @@ test("SQLite keeps each value of the kind that it was, whatever its column says"
         after = page.end;
     } while (after);
     expect(rows).toEqual(["1", "2.5", "1a", "00ff"]);
-    // Its keys may be NULL, as often as one likes.
+    // SQLite allows any number of NULLs in this key.
     await run("sqlite", "insert into kinds (v) values (1), (2), (3), (4), (5)");
     const first = await explorer.page.lasting(call, "tab", kinds, everything, undefined, 3);
     const next = await explorer.page.lasting(call, "tab", kinds, everything, first.end, 3);
@@ -401,7 +401,7 @@ test("SQLite keeps each value of the kind that it was, whatever its column says"
     ]);
 });
 
-test.runIf(postgresql)("who isn't told until the end that it was refused is told that nothing was saved", async () => {
+test.runIf(postgresql)("a save rejected only at the commit reports that nothing was saved", async () => {
     await run(
         "pgsql",
         "create table explorer.late (id int primary key, friend int references explorer.late deferrable initially deferred)",
@@ -412,7 +412,7 @@ test.runIf(postgresql)("who isn't told until the end that it was refused is told
     expect(await run("pgsql", "select friend from explorer.late")).toEqual([["1"]]);
 });
 
-test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can't take back is told", async () => {
+test.runIf(mariadb)("MySQL doesn't alter values to make them fit, and changes that a table can't roll back are reported", async () => {
     const { key, before, ...edit } = { name: "a", does: "update", key: ["1"], before: {} } as const;
     await run(
         "mysql",
@@ -447,7 +447,7 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
     ]);
 });
 
-test.runIf(mariadb)("a new row of a table without transactions is there although the rest of its file was refused", async () => {
+test.runIf(mariadb)("a new row in a table without transactions stays even if the rest of its file is rejected", async () => {
     await run(
         "mysql",
         "create table old_photos (id int primary key, photo longblob) engine=MyISAM",
@@ -464,14 +464,14 @@ test.runIf(mariadb)("a new row of a table without transactions is there although
     expect(await run("mysql", "select id, length(photo) < 9000000 from old_photos")).toEqual([["1", "1"]]);
 });
 
-test.runIf(mariadb)("a key that MySQL hides from SELECT * is shown, since rows are found by it", async () => {
+test.runIf(mariadb)("a key that MySQL hides from SELECT * is shown, since it identifies the rows", async () => {
     await run("mysql", "create table hidden (id int auto_increment primary key invisible, a int)", "insert into hidden (a) values (5)");
     const hidden = place("mysql", "hidden");
     expect(await explorer.shape.lasting(call, "tab", hidden, true)).toMatchObject({ key: [0], columns: [{ name: "id" }, { name: "a" }] });
     expect((await explorer.page.lasting(call, "tab", hidden, everything, undefined, 5)).rows).toEqual([["1", "5"]]);
 });
 
-test.runIf(mariadb)("MySQL gives each row once where equal ones are ordered by long keys", async () => {
+test.runIf(mariadb)("MySQL returns each row once when equal rows are sorted by long keys", async () => {
     await run(
         "mysql",
         "create table long_keys (id varchar(700) character set utf8mb4 primary key, n int)",
@@ -488,8 +488,8 @@ test.runIf(mariadb)("MySQL gives each row once where equal ones are ordered by l
     expect(ids.size).toBe(3000);
 });
 
-test.runIf(mariadb)("MySQL gives each moment once, also of the hour in which the clocks are set back", async () => {
-    // At the second 10,000 two hours ahead become one.
+test.runIf(mariadb)("MySQL returns each timestamp once, even in the hour when the clocks are set back", async () => {
+    // At the second 10,000, the time zone's offset changes from two hours to one.
     await run(
         "mysql",
         "replace into mysql.time_zone values (9999, 'N')",
@@ -522,7 +522,7 @@ test.runIf(mariadb)("MySQL gives each moment once, also of the hour in which the
     await explorer.end("autumn");
 });
 
-test("a tab whose connection leads to another database reads and saves nothing there before it was read anew", async () => {
+test("a tab whose connection now leads to another database reads and saves nothing there until it is refreshed", async () => {
     const other = join(folder, "other.db");
     await run("sqlite", "create table moved (id integer primary key, note text)", "insert into moved values (1, 'first')");
     copyFileSync(file, other);
@@ -539,7 +539,7 @@ test("a tab whose connection leads to another database reads and saves nothing t
     const save = async (of: TablePlace) => saveRows("moving", of, [edit]);
     await expect(save(before)).rejects.toThrow("now leads to another database");
     const now = await read(true);
-    // Whoever still has the old rows in front of them can't save them here either.
+    // Rows that were read before the change can't be saved here either.
     await expect(save(before)).rejects.toThrow("now leads to another database");
     connections.moving = { ...connections.moving, name: "Renamed", user: "other" };
     await save(now);
@@ -552,7 +552,7 @@ test.each([
     ["pgsql", "commit"],
     ["mysql", "answer"],
     ["mysql", "commit"],
-])("%s: whether new rows are there can be asked when the %s was lost", async (engine, lost) => {
+])("%s: the outcome for new rows can be requested when the %s was lost", async (engine, lost) => {
     const server = engine === "pgsql" ? postgresql : mariadb;
     if (!server) {
         return;
@@ -569,7 +569,7 @@ test.each([
                 to.on("data", () => client.destroy());
                 if (lost === "commit") {
                     client.destroy();
-                    // PostgreSQL isn't told: there the session is ended by whoever asks.
+                    // PostgreSQL keeps the old session until the request for the outcome ends it.
                     return engine === "mysql" && to.destroy();
                 }
             }

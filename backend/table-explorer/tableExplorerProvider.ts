@@ -1,14 +1,14 @@
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 
-/** Gathers the values of a statement while its text is written. */
+/** Collects a statement's values while its text is written. */
 export interface StatementValues {
     parameters: string[];
 }
 
-/** A column and how a value lies in it, which SQLite decides for each value. */
+/** A column and the storage class of a value, which can differ for each value in SQLite. */
 export type ValueColumn = Pick<ResultColumn, "type" | "kind"> & { storage?: string };
 
-/** The parts of a query, without their keywords. */
+/** The clauses of a query without their keywords. */
 export interface QueryParts {
     select: string;
     from: string;
@@ -16,66 +16,69 @@ export interface QueryParts {
     order?: string;
 }
 
-/** An expression in a column's place, and the kind of its values. */
+/** An expression that replaces a column, and the type of its values. */
 export interface StandIn {
     name: string;
     column: ValueColumn;
 }
 
-/** How rows are put in the order of a column by `name`, and found behind a value. */
+/** How rows are sorted by a column, and how the rows after a value are found. */
 export interface Placing extends StandIn {
-    /** Gives the value that says where a row comes in that order. */
+    /** The expression for the value that marks a row's position. */
     value: string;
-    /** What is compared with such a value, if it isn't `name`. */
+    /** The expression that is compared with such a value, if it isn't `name`. */
     compared?: string;
-    /** Holds for all rows from such a value on, and for few others; for an index that doesn't serve `compared`. */
+    /** A condition that is true for all rows from this value on, and for few others. Used when `compared` can't use an index. */
     near?: (value: string, descending: boolean) => string | undefined;
-    /** Whether rows with different values may come at the same place. */
+    /** Whether rows with different values may have the same position. */
     isPart?: boolean;
 }
 
-/** What the table explorer must know of an engine's SQL. */
+/** What the table explorer needs to know about an engine's SQL. */
 export interface TableExplorerProvider {
-    /** Where NULLs stand in an ascending order; in a descending one they stand at the other end. */
+    /** Whether NULLs come first in ascending order. In descending order they are at the other end. */
     nullsFirst: boolean;
-    /** Whether a page of NULLs alone is quick only when it isn't ordered by them. */
+    /** Whether a page with only NULLs is slow if it is also sorted by them. */
     dropsNullOrder: boolean;
-    /** A value for a comparison or an assignment. No text can end it: it goes as a parameter, or as digits. */
+    /** Writes a value for a comparison or an assignment. It is passed as a parameter or as digits, so no text can break out of it. */
     value(column: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string;
-    /** Ends behind so many rows. */
+    /** Returns a query for the first `rows` rows. */
     first(query: QueryParts, rows: number): string;
-    /** For columns that the server orders differently than it compares them with the value that they show. */
+    /** For columns whose order in the server differs from the comparison with their displayed values. */
     placing?(name: string, column: ResultColumn): Placing | undefined;
-    /** Has a query order its rows by all of their keys, where the server would else stop after their beginnings. */
+    /** Makes a query sort by complete keys, if the server would otherwise only use their beginnings. */
     byWholeKeys?(query: string, key: readonly ResultColumn[]): string;
-    /** For columns that don't equal the very value that they show. */
+    /** For columns that don't compare as equal to their displayed values. */
     asShown?(name: string, column: ResultColumn): StandIn | undefined;
-    /** So many letters of a column's long texts, and shorter ones whole; nothing for columns that have no long texts. */
+    /** The first `letters` characters of a long text. Undefined for columns without long texts. */
     beginning?(name: string, column: ResultColumn, letters: number): string | undefined;
-    /** The column's values as texts, so that a part can be sought. */
+    /** The column's values as text, to search for a part of them. */
     textOf(name: string, column: ResultColumn): string;
-    /** Whether LIKE knows the capitals of English letters only. */
+    /** Whether LIKE ignores case only for ASCII letters. */
     foldsOnlyAscii?: boolean;
-    /** Whether times are kept as texts. */
+    /** Whether times are stored as texts. */
     hasTimesAsTexts?: boolean;
-    /** Whether there are years behind 9999. */
+    /** Whether years after 9999 are supported. */
     hasLaterYears?: boolean;
-    /** Whether a bracket in a pattern of LIKE begins a choice of letters. */
+    /** Whether a bracket in a LIKE pattern starts a set of characters. */
     hasLetterChoices?: boolean;
-    /** Looks for a pattern of LIKE, whose own signs have a `!` in front, without regard to case. */
+    /** Compares with a LIKE pattern, ignoring case. The pattern's special characters are escaped with `!`. */
     like(text: string, pattern: string): string;
-    /** Run before anything is changed, where the server would else cut values that don't fit, or make others of them. */
+    /** Executed before any changes. Without it, the server would truncate or convert values that don't fit. */
     strictly?: string;
-    /** Where the session says whether foreign keys hold. `tried` is refused where those of a table can't work at all. */
+    /**
+     * For engines in which the session decides whether foreign keys are enforced. `tried` fails if the table's foreign keys can't work at
+     * all.
+     */
     foreignKeys?: { on: string; off: string; tried: (path: string) => string };
     begin?: string;
     /**
-     * Names the session, and ends the one of that name as long as it is there. A session that has lost its client may still commit. It
-     * has to be ended where `locked` doesn't wait for rows that it has added.
+     * Returns the session's identifier, and terminates the session with that identifier if it still exists. A session that has lost its
+     * client may still commit. This is only needed if `locked` doesn't wait for rows that the session has added.
      */
     lostSession?: { name: string; end: (name: string) => string };
     commit: string;
     rollback: string;
-    /** Keeps others from changing the rows that a query of the transaction has read. */
+    /** Locks the rows that a query reads until the transaction ends. */
     locked(query: Required<Pick<QueryParts, "select" | "from" | "where">>): string;
 }

@@ -10,7 +10,7 @@ import { deleteScriptTemplate, updateScriptTemplate } from "./scriptTemplates.ts
 
 const list = (lines: readonly string[]): string => lines.map((line) => `    ${line}`).join(",\n");
 
-/** Servers that write their tables' statements themselves. The text is the last value of each row. */
+/** Queries for engines that generate a table's statements themselves. The text is the last value of each row. */
 const askedStatements: Partial<Record<EngineId, (place: TablePlace) => Statement>> = {
     sqlite: ({ name }) => ({
         text: "SELECT sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type = 'table' DESC, name",
@@ -19,7 +19,7 @@ const askedStatements: Partial<Record<EngineId, (place: TablePlace) => Statement
     oracle: ({ schema, name }) => ({ text: "SELECT DBMS_METADATA.GET_DDL('TABLE', :1, :2) FROM DUAL", parameters: [name, schema] }),
 };
 
-/** What is made and dropped with a table, though it stands beside it in the catalog. */
+/** Whether an object is created and dropped together with the table, although the catalog lists it separately. */
 function belongsTo(table: SchemaObject, { kind, schema, signature, options }: SchemaObject): boolean {
     const ownedBy = options["owned by"]?.replaceAll('"', "") ?? "";
     return (
@@ -39,7 +39,7 @@ async function createScript(
         return rows.map((row) => `${String(row.at(-1)).trim().replace(/;$/, "")};`).join("\n\n");
     }
     if (!object) {
-        throw new Error(`The structure of ${place.name} isn't known. Read the database anew.`);
+        throw new Error(`The structure of ${place.name} isn't known. Refresh the database.`);
     }
     const { statements, missing } = schemaDdl(engine, [object, ...objects.filter((other) => belongsTo(object, other))]);
     if (statements.length === 0) {
@@ -48,7 +48,7 @@ async function createScript(
     return [...missing.map((sentence) => `-- ${sentence}`), scriptText(engine, statements)].join("\n");
 }
 
-/** Text for a script on the table, to be completed and run by the user. */
+/** Returns a script template for the table, to be completed and executed by the user. */
 export async function tableScript(kind: ScriptKind, table: OpenedTable, objects: readonly SchemaObject[]): Promise<string> {
     const { engine, place, shape } = table;
     const { schema, name } = place;

@@ -24,7 +24,7 @@ const columns = [column("a", true), column("b"), column("c"), column("d")];
 test.each<[string, Index[], number[]]>([
     ["the primary key", [index("unique key", ["b"]), index("primary key", ["c", "d"])], [2, 3]],
     ["a unique key without NULLs, the shortest", [index("unique index", ["b", "c"]), index("unique key", ["d"])], [3]],
-    // Rows with NULL there are as many as one likes.
+    // SQLite allows any number of rows with NULL here.
     ["no key that may hold NULL", [index("unique index", ["b", "a"])], []],
     ["no index on a part of the rows", [index("unique index", ["b"], { options: { where: "c > 1" } })], []],
     [

@@ -9,7 +9,7 @@ type Named = Pick<ObjectName, "schema" | "name">;
 
 const hasColumns = (object: SchemaObject): object is Table | View => "columns" in object;
 
-/** SQLite finds its tables by names in any case. */
+/** Table names in SQLite are case-insensitive. */
 const isSame = (engine: EngineId, one: string, other: string): boolean =>
     one === other || (engine === "sqlite" && one.toLowerCase() === other.toLowerCase());
 
@@ -21,10 +21,10 @@ function whyFixed(engine: EngineId, column: Column | undefined, type: string): E
     return isGiven ? "numbered" : undefined;
 }
 
-/** Others only lie in the index beside its key. */
+/** Included columns are stored in the index, but aren't part of its key. */
 const keyParts = ({ parts }: Pick<Index, "parts">): Index["parts"] => parts.filter(({ options }) => options.include === undefined);
 
-/** Tells each row from all others: no part may be an expression, the beginning of a text, or NULL. */
+/** Whether an index identifies each row. None of its parts may be an expression, a prefix of a text, or NULL. */
 function isKey({ role, options, ...index }: Index, columns: ReadonlyMap<string, Column>): boolean {
     const parts = keyParts(index);
     const isWhole =
@@ -36,13 +36,13 @@ function isKey({ role, options, ...index }: Index, columns: ReadonlyMap<string, 
     return isUnique && isWhole && options.where === undefined && parts.every(({ column }) => !columns.get(column)!.nullable);
 }
 
-/** The columns by which each row is found, or why there are none. */
+/** The columns that identify a row, or the reason why there are none. */
 export function keyOf(object: Table | View | undefined): { key: string[]; whyNoKey?: string } {
     if (!object) {
         return { key: [], whyNoKey: "The database's structure isn't known, so rows can't be told apart." };
     }
     if (object.kind !== "table") {
-        return { key: [], whyNoKey: "These are rows of a view. Change them in its tables." };
+        return { key: [], whyNoKey: "These rows belong to a view. Change them in its tables." };
     }
     const columns = new Map(object.columns.map((column) => [column.name, column]));
     const keys = object.indexes.filter((index) => isKey(index, columns));
@@ -55,7 +55,7 @@ export function keyOf(object: Table | View | undefined): { key: string[]; whyNoK
 const objectNamed = (engine: EngineId, { schema, name }: Named, objects: readonly SchemaObject[]): Table | View | undefined =>
     objects.filter(hasColumns).find((other) => other.schema === schema && isSame(engine, other.name, name));
 
-/** Columns of the key that `SELECT *` leaves out. */
+/** Key columns that `SELECT *` leaves out. */
 export function hiddenKey(
     engine: EngineId,
     place: Named,
@@ -67,7 +67,7 @@ export function hiddenKey(
 
 const isText = ({ type }: Column): boolean => /char|text|string|clob/i.test(type);
 
-/** The column by which people know a row, if there is one: its name, or a text that no other row has. */
+/** The column that serves as a label for a row, if there is one: its name, or a unique text. */
 function tellingColumn(table: Table): string | undefined {
     const keys = new Set(
         table.indexes.filter(({ role }) => role === "primary key").flatMap(({ parts }) => parts.map(({ column }) => column)),
@@ -79,7 +79,7 @@ function tellingColumn(table: Table): string | undefined {
     return tellingName(texts) ?? own?.parts[0]!.column;
 }
 
-/** The relations that a table has, from its side or the other one; those that the database declares first. */
+/** A table's foreign keys in both directions. Those declared in the database come first. */
 function relationsOf(
     { schema, name }: Named,
     isNamed: (one: string, other: string) => boolean,
@@ -103,7 +103,8 @@ function relationsOf(
                     columns,
                     targetSchema,
                     targetTable: target?.name ?? targetTable,
-                    // SQLite lets them out where they are the primary key, and writes them as the foreign key does.
+                    // SQLite leaves the target columns empty if they are the primary key. Otherwise it returns them as written in the
+                    // foreign key.
                     targetColumns: targetColumns.some((name) => name !== "")
                         ? targetColumns.map((name) => target?.columns.find((column) => isNamed(column.name, name))?.name ?? name)
                         : primary,
@@ -117,7 +118,7 @@ function relationsOf(
     });
 }
 
-/** What the window must know of a table or view before it shows its rows. `columns` are those of its rows just now. */
+/** What the window needs to know about a table or view before it shows its rows. `columns` are the current columns of its rows. */
 export function tableShape(
     engine: EngineId,
     { schema, name }: Named,

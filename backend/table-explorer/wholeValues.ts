@@ -5,7 +5,7 @@ import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import type { OpenedTable } from "./openedTable.ts";
 
-/** What a column has in the rows with these keys, in their order; undefined for a row that isn't there any more. */
+/** A column's complete values for the rows with these keys, in the same order. Undefined if a row no longer exists. */
 export async function wholeValues(opened: OpenedTable, keys: readonly (string | null)[][], column: number): Promise<(Cell | undefined)[]> {
     const { session, engine, shape, signal } = opened;
     const table = changedTable(opened);

@@ -1,21 +1,23 @@
 import type { Message } from "../sessions/engineSession.ts";
 
-/** What SQL Server tells at the end of a statement. */
+/** What SQL Server reports at the end of a statement. */
 export interface MssqlStatementEnd {
-    /** The statement's kind, by the server's own number. */
+    /** The server's number for the kind of statement. */
     curCmd: number;
-    /** Absent where the statement has none, and under SET NOCOUNT ON. */
+    /** Undefined if the statement has no count, and under SET NOCOUNT ON. */
     rowCount?: number;
 }
 
-/** INSERT, DELETE, UPDATE and MERGE count the rows that they change, even when they show some. */
+/** INSERT, DELETE, UPDATE and MERGE return the number of changed rows, even if they also return rows. */
 const dataChanges = new Set([0xc3, 0xc4, 0xc5, 0x117]);
 const rollback = 0xd2;
 
-/** Follows the statements of a session and of its transaction. */
+/** Tracks the statements of a session and its transaction. */
 export interface MssqlStatementMetadata {
     transactionRolledBack(): void;
-    /** Answers how many rows the statement changed, if it is of such a kind. `showedRows` tells whether it gave a result. */
+    /**
+     * Returns how many rows the statement changed, if it is a statement that changes rows. `showedRows` is true if it returned a result.
+     */
     statementEnded(
         end: MssqlStatementEnd,
         showedRows: boolean,
@@ -25,7 +27,7 @@ export interface MssqlStatementMetadata {
 }
 
 export function createMssqlStatementMetadata(): MssqlStatementMetadata {
-    /** Changed by the transaction so far. */
+    /** Rows changed by the current transaction. */
     let pendingRows = 0;
     let isRolledBack = false;
     return {
@@ -34,8 +36,8 @@ export function createMssqlStatementMetadata(): MssqlStatementMetadata {
         },
         statementEnded({ curCmd, rowCount }, showedRows, inTransaction, tell) {
             if (isRolledBack && curCmd !== rollback) {
-                const rows = pendingRows === 1 ? "the row that it had changed is" : `the ${pendingRows} rows that it had changed are`;
-                const undone = pendingRows > 0 ? `: ${rows} as before` : "";
+                const rows = pendingRows === 1 ? "the row that it had changed has" : `the ${pendingRows} rows that it had changed have`;
+                const undone = pendingRows > 0 ? `: ${rows} been restored` : "";
                 tell({ severity: "warning", text: `The server has rolled the transaction back${undone}.` });
             }
             isRolledBack = false;

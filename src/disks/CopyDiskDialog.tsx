@@ -8,7 +8,7 @@ import { diskRequests, groupNamed, regionName, type DiskPlace } from "./diskStor
 import { startCopy } from "./diskTransfers.ts";
 import { NewDiskForm, useDiskDraft } from "./NewDiskForm.tsx";
 
-/** What a copy in the region would be; nothing while Azure is asked. */
+/** Returns what a copy to the region involves. Undefined while Azure is being asked. */
 function usePlan({ signIn }: DiskPlace, disk: Disk, region: string): DiskCopyPlan | undefined {
     const [known, setKnown] = useState<{ region: string; plan: DiskCopyPlan }>();
     useEffect(() => {
@@ -24,7 +24,7 @@ function usePlan({ signIn }: DiskPlace, disk: Disk, region: string): DiskCopyPla
 
 export default function CopyDiskDialog({ place, disk }: { place: DiskPlace; disk: Disk }): ReactNode {
     const { ref, location = "", sku = "" } = disk;
-    // A snapshot's own type says only how it is kept.
+    // A snapshot's own type only describes how it is stored.
     const type = ref.kind === "disk" ? sku : "Premium_LRS";
     const [draft, change] = useDiskDraft({
         name: `${ref.name}-copy`,
@@ -35,7 +35,7 @@ export default function CopyDiskDialog({ place, disk }: { place: DiskPlace; disk
     const plan = usePlan(place, disk, draft.region);
     const approval = plan && "approval" in plan ? plan.approval : undefined;
     const isNear = draft.region === location;
-    // Only a disk that lies in one zone can be bound to it.
+    // Only locally redundant disks can be bound to a zone. Such a copy stays in the zone of the original.
     const zone = isNear && draft.sku.endsWith("_LRS") ? disk.zone : undefined;
     return (
         <DialogFrame title={`Copy ${ref.name}`}>

@@ -17,7 +17,7 @@ import { copyDisk, downloadDisk } from "./diskTransfers.ts";
 import { copiedShare, diskId, stateText, summaryOf, typeText } from "./diskWords.ts";
 import "./disks.css";
 
-/** Between two looks at copies that are under way (ms). */
+/** How often the progress of copies is checked (ms). */
 const lookAgain = 15_000;
 
 function SubscriptionChoice({ state, setState }: Pick<TabProps<DisksTabState>, "state" | "setState">): ReactNode {
@@ -49,7 +49,7 @@ const State = ({ disk }: { disk: Disk }): ReactNode => {
     ) : (
         <span className="disk-copying">
             <Ring label="Copying" />
-            <Track share={share} label={`${disk.ref.name} is copied`} />
+            <Track share={share} label={`Copying ${disk.ref.name}`} />
             {Math.floor(100 * share)} %
         </span>
     );
@@ -69,11 +69,11 @@ function ChosenDisk({ disk }: { disk: Disk }): ReactNode {
     const { ref, sku, osType, zone, isIncremental } = disk;
     const facts = [
         sku && typeText(sku),
-        isIncremental && "holds only what changed since the snapshot before",
-        osType && `${osType} starts from it`,
+        isIncremental && "contains only changes since the previous snapshot",
+        osType && `contains ${osType}`,
         zone && `zone ${zone}`,
         `resource group ${ref.resourceGroup}`,
-        disk.dataAccessAuthMode === "AzureActiveDirectory" && "data only for people who sign in",
+        disk.dataAccessAuthMode === "AzureActiveDirectory" && "data access requires signing in",
         disk.networkAccessPolicy === "DenyAll" && "no access over the network",
         disk.networkAccessPolicy === "AllowPrivate" && "access only through a private endpoint",
     ];
@@ -168,7 +168,7 @@ export default function DisksPage(props: TabProps<DisksTabState>): ReactNode {
     const { state, setState } = props;
     const { signIn, subscription } = state;
     useEffect(() => void readDisks({ signIn, subscription }), [signIn, subscription]);
-    // The buttons apply as soon as the disks and places are known.
+    // Loads the disks and places, which the buttons depend on.
     useDisks(state);
     return (
         <div className="disks-page">

@@ -18,14 +18,14 @@ interface Props {
     place: DiskPlace;
     draft: DiskDraft;
     change: (changed: Partial<DiskDraft>) => void;
-    /** What the button does. */
+    /** The label of the button. */
     verb: string;
-    /** Whether all but the fields of this form allows it. */
+    /** Whether the disk can be created, apart from the fields in this form. */
     mayStart?: boolean;
     start: (disk: NewDisk) => void;
-    /** More fields. */
+    /** Additional fields. */
     rows?: ReactNode;
-    /** Stands below the fields. */
+    /** Content below the fields. */
     children?: ReactNode;
 }
 
@@ -34,17 +34,17 @@ export function useDiskDraft(first: DiskDraft): [DiskDraft, Props["change"]] {
     return [draft, (changed) => setDraft((before) => ({ ...before, ...changed }))];
 }
 
-/** Azure's names know no letter case. */
+/** Names in Azure are case-insensitive. */
 const isSame = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 
 function problemOf(place: DiskPlace, { name, group }: DiskDraft): string | undefined {
     const isTaken = disksOf(place).disks?.some(
         ({ ref }) => ref.kind === "disk" && isSame(ref.name, name) && isSame(ref.resourceGroup, group),
     );
-    return isTaken ? `There is a disk ${name} in ${group} already.` : nameProblem(name);
+    return isTaken ? `There is already a disk ${name} in ${group} already.` : nameProblem(name);
 }
 
-/** Asks what a new disk is called, where it goes and what it is. */
+/** Asks for the name, location and type of a new disk. */
 export function NewDiskForm({ place, draft, change, verb, mayStart = true, start, rows, children }: Props): ReactNode {
     const { name, region, group, sku } = draft;
     const { places } = disksOf(place);

@@ -8,13 +8,13 @@ import { disksOf, groupNamed, type DiskPlace } from "./diskStore.ts";
 import { startUpload } from "./diskTransfers.ts";
 import { NewDiskForm, useDiskDraft } from "./NewDiskForm.tsx";
 
-/** What can be on the disk. Azure has to know it before a machine can start from it. */
+/** What the disk can contain. Azure needs to know this before a machine can start from it. */
 const systems: Record<string, { words: string; system?: DiskUploadOrder["system"] }> = {
     data: { words: "Data only" },
-    windows2: { words: "Windows, starts by UEFI", system: { type: "Windows", generation: "V2" } },
-    windows1: { words: "Windows, starts by BIOS", system: { type: "Windows", generation: "V1" } },
-    linux2: { words: "Linux, starts by UEFI", system: { type: "Linux", generation: "V2" } },
-    linux1: { words: "Linux, starts by BIOS", system: { type: "Linux", generation: "V1" } },
+    windows2: { words: "Windows, boots with UEFI", system: { type: "Windows", generation: "V2" } },
+    windows1: { words: "Windows, boots with BIOS", system: { type: "Windows", generation: "V1" } },
+    linux2: { words: "Linux, boots with UEFI", system: { type: "Linux", generation: "V2" } },
+    linux1: { words: "Linux, boots with BIOS", system: { type: "Linux", generation: "V1" } },
 };
 
 interface Props {
@@ -30,7 +30,7 @@ export default function UploadDiskDialog({ place, path, size }: Props): ReactNod
     const [held, setHeld] = useState("data");
     const [draft, change] = useDiskDraft({
         name: file.replace(/\.vhd$/i, "").replaceAll(/[^\w.-]+/g, "-"),
-        // Where the others are.
+        // The region of the existing disks.
         region: disks[0]?.location ?? places!.regions[0]?.name ?? "",
         group: groupNamed(place, disks[0]?.ref.resourceGroup) ?? places!.groups[0] ?? "",
         sku: "Premium_LRS",
@@ -53,7 +53,7 @@ export default function UploadDiskDialog({ place, path, size }: Props): ReactNod
                     />
                 }
             >
-                {draft.group === "" && <p className="failed">The subscription has no resource group. Make one in Azure first.</p>}
+                {draft.group === "" && <p className="failed">The subscription has no resource group. Create one in Azure first.</p>}
             </NewDiskForm>
         </DialogFrame>
     );

@@ -1,4 +1,4 @@
-// What was last seen of each subscription's disks.
+// The latest list of disks of each subscription.
 import { create } from "zustand";
 import type { Disk, Subscription } from "../../backend/azure-disks/diskPort.ts";
 import { DISK_CHANNELS, type DiskPlaces, type DiskRequests } from "../../backend/azure-disks/requests.ts";
@@ -7,7 +7,7 @@ import { backend } from "../backend/index.ts";
 
 export const diskRequests = backend.client<DiskRequests>(DISK_CHANNELS);
 
-/** Whose disks are meant: those that a sign-in sees in a subscription; without one, in the first that it sees. */
+/** The disks that a sign-in can see in a subscription. Without a subscription, the first visible one is used. */
 export interface DiskPlace {
     signIn: string;
     subscription?: string;
@@ -16,14 +16,14 @@ export interface DiskPlace {
 interface Reading {
     disks?: readonly Disk[];
     places?: DiskPlaces;
-    /** When they were read, in milliseconds since 1970. */
+    /** When the list was read, in milliseconds since 1970. */
     at?: number;
     isComing?: boolean;
     failure?: string;
 }
 
 interface Known {
-    /** By sign-ins. */
+    /** By sign-in. */
     subscriptions: ReadonlyMap<string, readonly Subscription[]>;
     /** By sign-in and subscription. */
     readings: ReadonlyMap<string, Reading>;
@@ -48,11 +48,11 @@ const readingIn = (known: Known, place: DiskPlace): Reading => known.readings.ge
 export const useDisks = (place: DiskPlace): Reading => useKnown((known) => readingIn(known, place));
 export const disksOf = (place: DiskPlace): Reading => readingIn(useKnown.getState(), place);
 
-/** "West Europe", as soon as that is known. */
+/** The region's display name, such as "West Europe", once it is known. */
 export const regionName = (place: DiskPlace, name: string): string =>
     disksOf(place).places?.regions.find((region) => region.name === name)?.title ?? name;
 
-/** Resources write the name of their group in changing letter case; here it is as the group itself has it. */
+/** Resources write the name of their group in varying case. Returns the name as the group itself has it. */
 export const groupNamed = (place: DiskPlace, name = ""): string | undefined =>
     disksOf(place).places?.groups.find((group) => group.toLowerCase() === name.toLowerCase());
 
@@ -62,7 +62,7 @@ function put(key: string, changed: Reading): void {
 
 const byName = ({ ref: one }: Disk, { ref: other }: Disk): number => one.name.localeCompare(other.name, "en", { numeric: true });
 
-/** Reads the list anew. The one before stays in sight until the new one is whole. */
+/** Reads the list again. The previous list stays visible until the new one is complete. */
 export async function readDisks(place: DiskPlace): Promise<void> {
     const { signIn } = place;
     let key = keyOf(signIn, subscriptionOf(place)?.id);
@@ -79,7 +79,9 @@ export async function readDisks(place: DiskPlace): Promise<void> {
             const found = await follow(diskRequests.subscriptions(signIn));
             useKnown.setState(({ subscriptions }) => ({ subscriptions: new Map(subscriptions).set(signIn, found) }));
             if (found.length === 0) {
-                throw new Error("This sign-in sees no subscription. Ask your Azure administrator for a role in one, such as Reader.");
+                throw new Error(
+                    "This sign-in can't see any subscriptions. Ask your Azure administrator for a role in one, such as Reader.",
+                );
             }
             put(key, { isComing: false });
             key = keyOf(signIn, subscriptionOf(place)!.id);
@@ -109,7 +111,7 @@ export async function readDisks(place: DiskPlace): Promise<void> {
     }
 }
 
-/** Ends a reading that takes too long. */
+/** Cancels reading the list. */
 export function stopReadingDisks({ signIn }: DiskPlace): void {
     running.get(signIn)?.cancel();
 }

@@ -9,7 +9,7 @@ import { useStorageDialog } from "../storage/properties/storageDialogs.ts";
 import { startTransfer } from "../transfers/startTransfer.ts";
 import { diskRequests, readDisks, type DiskPlace } from "./diskStore.ts";
 
-/** Shows what the form of a new disk asks for. */
+/** Opens the form for a copy. */
 export const copyDisk = (place: DiskPlace, disk: Disk): void => useStorageDialog.setState({ open: { is: "copyDisk", place, disk } });
 
 export async function startCopy(place: DiskPlace, { ref: from }: Disk, to: NewDisk, approval: DiskCopyApproval): Promise<void> {
@@ -21,7 +21,7 @@ export async function startCopy(place: DiskPlace, { ref: from }: Disk, to: NewDi
     );
 }
 
-/** Has the user choose a file, and refuses one that Azure would refuse after hours. */
+/** Lets the user choose a file. Refuses files that Azure would only reject after hours of uploading. */
 export async function uploadVhd(place: DiskPlace): Promise<void> {
     const chosen = await chooseFile({ title: "Upload a VHD as a managed disk", verb: "Choose" });
     if (chosen) {
@@ -49,7 +49,7 @@ export async function startUpload(
 }
 
 export async function downloadDisk(place: DiskPlace, { ref }: Disk): Promise<void> {
-    const asked = tellWork(`Looking whether ${ref.name} can be downloaded`, () => looking.cancel());
+    const asked = tellWork(`Checking whether ${ref.name} can be downloaded`, () => looking.cancel());
     const looking = diskRequests.downloadProblem(place.signIn, ref);
     try {
         const problem = await looking.finally(asked.end);

@@ -16,7 +16,7 @@ const states: Record<string, string> = {
     Frozen: "Frozen",
 };
 
-/** From 0 to 1, as long as its data is still arriving. */
+/** The progress from 0 to 1 while the disk's data is still arriving. */
 export const copiedShare = ({ completionPercent = 100 }: Disk): number | undefined =>
     completionPercent < 100 ? completionPercent / 100 : undefined;
 
@@ -27,7 +27,7 @@ export function stateText({ ref, state = "", copyFailure }: Disk): string {
     return ref.kind === "snapshot" && state === "Unattached" ? "Ready" : (states[state] ?? (state || "Ready"));
 }
 
-/** What a new disk can be. */
+/** The types that a new disk can have. */
 export const diskTypes: Readonly<Record<string, string>> = {
     Premium_LRS: "Premium SSD",
     StandardSSD_LRS: "Standard SSD",
@@ -47,7 +47,7 @@ export function summaryOf(disks: readonly Disk[]): string {
     return `${counted(disks.length - snapshots, "disk")}, ${counted(snapshots, "snapshot")}, ${sizeText(size)}`;
 }
 
-/** Why Azure wouldn't take the name, or nothing. */
+/** Why Azure wouldn't accept the name. Undefined if it would. */
 export const nameProblem = (name: string): string | undefined =>
     /^[a-z\d](?:[\w.-]{0,78}\w)?$/i.test(name)
         ? undefined

@@ -28,7 +28,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-test("whoever has signed in sees the disks, copies one near because it may not go far, and uploads a VHD", async () => {
+test("a signed-in user can see the disks, copy one within its region but not elsewhere, and upload a VHD", async () => {
     const { page, userData } = window;
     await disks.add({ name: "ledger-data", properties: { networkAccessPolicy: "DenyAll" } as never }, "disks", vhd);
     await disks.add(

@@ -8,13 +8,13 @@ import { copyDisk, downloadDisk, uploadVhd } from "./diskTransfers.ts";
 import { diskId } from "./diskWords.ts";
 
 export interface DisksTabState extends DiskPlace {
-    /** The whole id of a disk or snapshot. */
+    /** The full id of a disk or snapshot. */
     chosen?: string;
 }
 
 const kind = "disks";
 
-/** Shows the disks that the account's sign-in sees, or goes to the tab that does so already. */
+/** Shows the disks that the account's sign-in can see, in an existing tab if there is one. */
 export function openDisks({ signIn = "" }: StorageAccount): void {
     const open = useWorkspaceStore.getState().tabs.find((tab) => tab.kind === kind && (tab.state as DisksTabState).signIn === signIn);
     if (open) {
@@ -31,7 +31,7 @@ const DisksPage = lazy(() => import("./DisksPage.tsx"));
 export const disksTab: TabKind<DisksTabState> = {
     name: "Disks",
     icon: "drive",
-    // It begins from a storage account.
+    // Disk tabs are opened from a storage account.
     beginnings: [],
     restore(stored) {
         const { signIn, subscription, chosen } = (stored ?? {}) as Partial<Record<keyof DisksTabState, unknown>>;

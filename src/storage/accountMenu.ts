@@ -61,7 +61,7 @@ export async function removeAccount({ id, name, hasSecret, access }: StorageAcco
 
 /** From the sign-in to the key: the user's own act, for a key opens more than a person's rights do. */
 async function switchToKey({ id, name }: StorageAccount): Promise<void> {
-    const checked = tellWork(`Looking whether ${name} can be reached by its key`, () => looking.cancel());
+    const checked = tellWork(`Checking whether ${name} can be reached by its key`, () => looking.cancel());
     const looking = keyAccessRequests.problem(id);
     try {
         const problem = await looking.finally(checked.end);

@@ -27,18 +27,18 @@ async function cancel({ id, title, kind, state, files }: Transfer): Promise<void
     const question: Question<"stop"> =
         state === "failed"
             ? {
-                  title: `Take ${title} out of the list?`,
-                  text: `It won't say any more which ${counted(files.failed, "file")} failed, nor try ${files.failed === 1 ? "it" : "them"} again.`,
+                  title: `Remove ${title} from the list?`,
+                  text: `You won't be able to see which ${counted(files.failed, "file")} failed or try ${files.failed === 1 ? "it" : "them"} again.`,
                   stay: "Keep it",
-                  choices: [{ id: "stop", label: "Take it out", kind: "danger" }],
+                  choices: [{ id: "stop", label: "Remove", kind: "danger" }],
               }
             : {
-                  title: `Stop ${title} for good?`,
+                  title: `Stop ${title} permanently?`,
                   text:
                       files.done > 0
                           ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} already ${looks[kind].done} and stay${files.done === 1 ? "s" : ""}.`
-                          : "Nothing of it is done yet.",
-                  stay: "Let it go on",
+                          : "Nothing has been transferred yet.",
+                  stay: "Continue",
                   choices: [{ id: "stop", label: "Stop and remove incomplete files", kind: "danger" }],
               };
     if (isOver || (await ask(question))) {
@@ -46,7 +46,7 @@ async function cancel({ id, title, kind, state, files }: Transfer): Promise<void
     }
 }
 
-/** What stands in its way, with what can be done about it. */
+/** Shows why a transfer can't continue, and what the user can do about it. */
 function Problem({ transfer }: { transfer: Transfer }): ReactNode {
     const { id, state, why, files } = transfer;
     const [names, setNames] = useState<readonly string[]>();
@@ -68,7 +68,7 @@ function Problem({ transfer }: { transfer: Transfer }): ReactNode {
                 <p className="transfer-problem">
                     <Icon name="warning" />
                     <span>
-                        {counted(files.there, "file")} of the same name {files.there === 1 ? "is" : "are"} there already.
+                        {counted(files.there, "file")} with the same name already {files.there === 1 ? "exists" : "exist"}.
                     </span>
                     <button
                         type="button"
@@ -139,7 +139,7 @@ function TransferRow({ transfer }: { transfer: Transfer }): ReactNode {
     );
 }
 
-/** Belongs to the window: transfers go on whatever tab is in front. */
+/** The panel is part of the window, not of a tab, since transfers continue whichever tab is active. */
 export function TransferPanel(): ReactNode {
     const { transfers } = useTransfers();
     const [isOpen, setOpen] = useState(true);
@@ -156,7 +156,7 @@ export function TransferPanel(): ReactNode {
                 <span className="push" />
                 {transfers.some(({ state }) => state === "done") && (
                     <button type="button" className="quiet-button" onClick={() => void inTransfers(transferRequests.clear)}>
-                        Clear what is done
+                        Clear completed
                     </button>
                 )}
                 <IconButton

@@ -20,12 +20,12 @@ const takenNames: Record<IfThere, string> = {
 };
 
 const blobTypes: Record<BlobType, string> = {
-    block: "Block blob, the usual one",
+    block: "Block blob, the default",
     append: "Append blob, which only grows",
     page: "Page blob, for disks",
 };
 
-/** What stays folded as long as it is the usual. */
+/** Summarizes the options that differ from the defaults while they are collapsed. */
 function summaryOf({ ifThere, blobType, tier, contentType, metadata }: UploadOptions): string {
     const names = Object.keys(metadata);
     return [
@@ -43,14 +43,14 @@ interface Props {
     change: (options: UploadOptions) => void;
 }
 
-/** All about an upload besides its files. Nobody has to look at it. */
+/** All options of an upload besides its files. None of them is required. */
 export function UploadFields({ holder, start, change }: Props): ReactNode {
     const [options, setOptions] = useState(start);
     const [added, setAdded] = useState<NewNamed[]>(Object.entries(start.metadata).map(([name, value]) => ({ name, value })));
     const [isOpen, setOpen] = useState(added.length > 0);
     const [offer, setOffer] = useState<UploadOffer>({ blobTypes: [], tiers: [] });
     useEffect(() => {
-        // An account that can't be reached is told when the upload begins.
+        // If the account can't be reached, the upload itself reports it.
         uploadRequests.offer(holder).then(setOffer, () => {});
     }, [holder]);
     function set(changed: Partial<UploadOptions>): void {
@@ -64,7 +64,7 @@ export function UploadFields({ holder, start, change }: Props): ReactNode {
     }
     const note = options.tier && tiers[options.tier as Tier];
     return (
-        <section className="upload-options" aria-label="Options of the upload">
+        <section className="upload-options" aria-label="Upload options">
             <button type="button" className="quiet-button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
                 <Icon name={isOpen ? "choose" : "unfold"} />
                 Options

@@ -5,7 +5,7 @@ import { ask, type Choice } from "../pieces/questions.tsx";
 import { tellWork } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 
-/** What is known of a transfer before it begins. */
+/** What is known about a transfer before it starts. */
 interface Plan {
     files: number;
     bytes: number;
@@ -18,9 +18,9 @@ interface Plan {
 export const someOf = (first: readonly string[], count: number): string =>
     first.join(", ") + (count > first.length ? ` and ${(count - first.length).toLocaleString("en")} more` : "");
 
-/** Looks through what there is to do. It may take long, so it can be ended. */
+/** Checks what a transfer involves. This may take long, so the user can cancel it. */
 export async function planned<Found>(what: string, planning: Pending<number, Found>): Promise<Found> {
-    const text = `Checking what is to be ${what}`;
+    const text = `Checking the files to be ${what}`;
     const shown = tellWork(text, () => planning.cancel());
     try {
         return await planning.onPart((files) => shown.update(`${text}: ${counted(files, "file")} so far`, 0));
@@ -29,7 +29,7 @@ export async function planned<Found>(what: string, planning: Pending<number, Fou
     }
 }
 
-/** Asks where something would be lost or fail, and answers what happens to names that are taken. Nothing for a user who stays. */
+/** Asks the user if anything would be lost or fail. Returns what to do about existing names, or undefined if the user cancels. */
 export async function askPlan(
     title: string,
     verb: "Copy" | "Download",

@@ -9,7 +9,7 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 const emulator = (await databaseServer("storage"))!;
 const window = windowForEachTest();
 
-test("several files are uploaded with metadata, then copied and pasted beside themselves and elsewhere", async () => {
+test("several files are uploaded with metadata, then copied and pasted in the same folder and elsewhere", async () => {
     const client = await emulatorClients(emulator).blob("shopfiles");
     const [source, target] = ["copies-from", "copies-to"].map((name) => client.getContainerClient(name));
     await Promise.all([source!.create(), target!.create()]);

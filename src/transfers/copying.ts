@@ -14,37 +14,37 @@ import { startTransfer } from "./startTransfer.ts";
 
 const copyRequests = backend.client<CopyRequests>(COPY_CHANNELS);
 
-/** More than these are never copied unasked. */
+/** Larger copies always need a confirmation. */
 const manyFiles = 1000;
 const manyBytes = 1024 ** 3;
 
 const titleOf = (paths: readonly string[], holder: StorageHolder): string =>
     paths.length === 1 ? nameOf(paths[0]!) || holder.name : counted(paths.length, "item");
 
-/** Remembers what is to be copied. Nothing happens before it is pasted. */
+/** Remembers what to copy. Nothing happens until it is pasted. */
 export const copyItems = (from: StorageHolder, paths: string[]): Promise<void> =>
     tellFailure(async () => {
         await copyRequests.copy({ kind: "items", from, paths });
-        tell(`${titleOf(paths, from)} can be pasted into any folder, also of another account.`);
+        tell(`${titleOf(paths, from)} can be pasted into any folder, even in another account.`);
     });
 
-/** What people should know before it begins; nothing for a copy without surprises. */
+/** What the user should know before the copy starts. Empty if there is nothing unusual. */
 function notesOn({ files, bytes, unfit, firstUnfit, isThroughHere }: CopyPlan): string[] {
     const isMuch = files >= manyFiles || bytes >= manyBytes;
     return [
         ...(unfit > 0 ? [`These names can't be used there, and will fail: ${someOf(firstUnfit, unfit)}.`] : []),
         ...(isMuch && isThroughHere ? ["Everything goes through this computer, since the services can't copy it between them."] : []),
-        ...(isMuch && !isThroughHere ? ["The service copies it by itself; nothing goes through this computer."] : []),
+        ...(isMuch && !isThroughHere ? ["The service copies everything itself, so nothing goes through this computer."] : []),
     ];
 }
 
-/** Copies into a folder what was copied last. It is looked through first, and asks where something would be lost or fail. */
+/** Copies the remembered items into a folder. Checks them first, and asks the user if anything would be lost or fail. */
 export const pasteInto = (to: StorageHolder, folder: string): Promise<void> =>
     tellFailure(async () => {
         const looked = Date.now();
         const plan = await planned("copied", copyRequests.plan(to, folder));
         if (!plan) {
-            tell("No files have been copied yet. Choose some in a container or a share, then copy them.");
+            tell("No files have been copied yet. Select some in a container or a share, then copy them.");
             return;
         }
         const { from, items } = plan;
@@ -63,10 +63,10 @@ export const pasteInto = (to: StorageHolder, folder: string): Promise<void> =>
 export const copyTable = (account: StorageAccount, table: string): Promise<void> =>
     tellFailure(async () => {
         await copyRequests.copy({ kind: "table", account: account.id, table });
-        tell(`${table} can be pasted into any account, by its menu.`);
+        tell(`${table} can be pasted into any account from the account's menu.`);
     });
 
-/** Copies the table that was copied last, under any name. */
+/** Copies the remembered table under a name that the user enters. */
 export const pasteTable = (account: StorageAccount): Promise<void> =>
     tellFailure(async () => {
         const clip = await copyRequests.copied();
@@ -96,8 +96,8 @@ export const pasteTable = (account: StorageAccount): Promise<void> =>
                   text: `${table} already exists. Its entities stay, except those whose keys are in ${from.table} as well.`,
                   stay: "Don't copy",
                   choices: [
-                      { id: "replace", label: "Copy, replace those", kind: "danger" },
-                      { id: "skip", label: "Copy, keep those", kind: "next" },
+                      { id: "replace", label: "Copy and replace them", kind: "danger" },
+                      { id: "skip", label: "Copy and keep them", kind: "next" },
                   ],
               })
             : "skip";

@@ -14,7 +14,7 @@ import { countItems, tellFailure } from "../storage/folder/folderChanges.ts";
 import { askPlan, planned, someOf } from "./askPlan.ts";
 import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts";
 
-/** Starts a transfer and calls back when it has come to its end. */
+/** Starts a transfer, and calls `ended` when it has ended. */
 export async function startTransfer(order: TransferOrder, title: string, target: string, ended: () => void = () => {}): Promise<void> {
     await inTransfers(async () => {
         const id = await transferRequests.start(order, title, target);
@@ -56,7 +56,7 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
     if (archived.length > 0) {
         await ask({
             title: `${titleOf(archived)} can't be read yet`,
-            text: "Archived files have to be moved to another tier first, which takes hours. You find the tier in the panel below the list.",
+            text: "Archived files have to be moved to another tier first, which takes hours. The tier is in the panel below the list.",
             stay: "Don't download",
             choices: [],
         });
@@ -92,13 +92,19 @@ export async function deleteItems(from: StorageHolder, items: readonly StorageIt
         const choice = await ask({
             title: `Delete ${titleOf(items)} from ${from.name}?`,
             text: [
-                files === 0 ? "No file is in it." : `${counted(files, "file")}, ${sizeText(bytes)}.`,
+                files === 0 ? "It contains no files." : `${counted(files, "file")}, ${sizeText(bytes)}.`,
                 ...(items.length > 1
                     ? [`${names.join(", ")}${items.length > names.length ? ` and ${items.length - names.length} more` : ""}.`]
                     : []),
-                ...(staying > 0 ? [`${counted(staying, "file")} will stay, held by somebody else's lease.`] : []),
-                ...(held > 0 ? [`You hold the lease of ${counted(held, "file")}, which won't stop you.`] : []),
-                "They come back only if the account keeps deleted files for a while.",
+                ...(staying > 0
+                    ? [
+                          `${counted(staying, "file")} will stay, because somebody else holds ${staying === 1 ? "its lease" : "their leases"}.`,
+                      ]
+                    : []),
+                ...(held > 0
+                    ? [`${counted(held, "file")} ${held === 1 ? "has a lease" : "have leases"} that you hold, which doesn't prevent this.`]
+                    : []),
+                "They can only be restored if the account keeps deleted files for a while.",
             ].join(" "),
             stay: "Keep them",
             choices:

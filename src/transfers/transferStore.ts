@@ -12,14 +12,14 @@ import { tell } from "../pieces/toasts.tsx";
 
 export const transferRequests = backend.client<TransferRequests>(TRANSFER_CHANNELS);
 
-/** All transfers, from the newest to the oldest. */
+/** All transfers, newest first. */
 export const useTransfers = create<{ transfers: readonly Transfer[] }>(() => ({ transfers: [] }));
 
 const take = (transfers: readonly Transfer[]): void => useTransfers.setState({ transfers: transfers.toReversed() });
 
 const hasEnded = ({ state }: Transfer): boolean => state === "done" || state === "failed" || state === "asks";
 
-/** Calls back whenever the transfer has come to an end, until it is done or out of the list. */
+/** Calls back each time the transfer ends, until it is done or removed from the list. */
 export function onTransferEnd(id: string, ended: () => void): void {
     let known: Transfer | undefined;
     const look = (): void => {
@@ -38,14 +38,14 @@ export function onTransferEnd(id: string, ended: () => void): void {
 
 const follow = createFollower(transferRequests.watch, take);
 
-/** Shows what earlier starts have left. Without anything of it, the process for transfers starts with the first one. */
+/** Shows transfers left from earlier starts. If there are none, the transfer process only starts with the first new transfer. */
 export async function followTransfers(): Promise<void> {
     if (await backend.client<KeptTransferRequests>(KEPT_TRANSFER_CHANNELS).any()) {
         follow();
     }
 }
 
-/** Does something to transfers, and tells why it can't be done. */
+/** Runs an action on transfers, and shows the error if it fails. */
 export async function inTransfers(work: () => Promise<unknown>): Promise<void> {
     follow();
     try {

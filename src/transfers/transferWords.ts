@@ -2,13 +2,13 @@ import type { Transfer } from "../../backend/azure-storage/transfers/transferMan
 import { sizeText } from "../files/fileFacts.ts";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 
-/** How much of it is done, from 0 to 1. Where bytes don't count, files do. */
+/** The progress from 0 to 1, measured in bytes if possible, otherwise in files. */
 export function shareOf({ files, bytes }: Transfer): number {
     const [done, all] = bytes.all > 0 ? [bytes.done, bytes.all] : [files.done + files.skipped, files.all];
     return all === 0 ? 0 : Math.min(1, done / all);
 }
 
-/** Nobody knows how many entities a table has before they have all been read. */
+/** The number of entities in a table is unknown until all of them have been read. */
 function tableText({ state, bytes, speed }: Transfer): string {
     const amount = bytes.done === 1 ? "1 entity" : `${bytes.done.toLocaleString("en")} entities`;
     switch (state) {
@@ -52,13 +52,13 @@ export function progressText(transfer: Transfer): string {
                     : files.all > 1
                       ? `${counted(files.done, "file")}, ${sizeText(bytes.done)}`
                       : sizeText(bytes.done),
-                ...(files.skipped > 0 ? [`${counted(files.skipped, "file")} left out`] : []),
+                ...(files.skipped > 0 ? [`${counted(files.skipped, "file")} skipped`] : []),
             ].join(", ");
         case "failed":
         case "asks":
             return files.all === 1 ? "Not done" : `${files.done} of ${counted(files.all, "file")} done`;
         case "stopping":
-            return "Removing what isn't whole";
+            return "Removing incomplete files";
         case "stuck":
             return "Can't continue";
     }

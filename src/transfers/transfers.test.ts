@@ -10,7 +10,7 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 const emulator = (await databaseServer("storage"))!;
 const window = windowForEachTest();
 
-test("a folder is uploaded, downloaded and deleted, and names that are taken are asked about", async () => {
+test("a folder is uploaded, downloaded and deleted, and the user is asked about existing names", async () => {
     const { page, app, userData } = window;
     const { account, secrets } = emulatorAccess(emulator);
     const container = (await emulatorClients(emulator).blob(account.id)).getContainerClient("window-transfers");
@@ -37,11 +37,11 @@ test("a folder is uploaded, downloaded and deleted, and names that are taken are
     await page.getByRole("grid").getByText("scans").waitFor();
 
     await upload();
-    await transfers.getByText("2 files of the same name are there already.").waitFor();
+    await transfers.getByText("2 files with the same name already exist.").waitFor();
     await transfers.getByRole("button", { name: "Which ones" }).click();
     await transfers.getByText("scans/one.txt").waitFor();
     await transfers.getByRole("button", { name: "Leave them as they are" }).click();
-    await transfers.getByText("Done, 0 files, 0 bytes, 2 files left out").waitFor();
+    await transfers.getByText("Done, 0 files, 0 bytes, 2 files skipped").waitFor();
 
     await page.getByRole("grid").getByText("scans").click();
     await page.getByRole("button", { name: "Download…" }).click();
@@ -57,7 +57,7 @@ test("a folder is uploaded, downloaded and deleted, and names that are taken are
     await page.getByRole("button", { name: "Delete 2 files" }).click();
     await transfers.getByText("Done, 2 files", { exact: true }).waitFor();
     await page.getByText("is empty.").waitFor();
-    await transfers.getByRole("button", { name: "Clear what is done" }).click();
+    await transfers.getByRole("button", { name: "Clear completed" }).click();
     await transfers.waitFor({ state: "detached" });
     await container.delete();
 }, 90_000);

@@ -6,10 +6,10 @@ import type { KnownTable } from "../openedTable.ts";
 import { FILE_VALUE, fixedColumns, type ExplorerColumn, type RowEdit } from "../requests.ts";
 import type { ValueColumn } from "../tableExplorerProvider.ts";
 
-/** Writes a value into a statement: for the server as a parameter, for people as a literal. */
+/** Writes a value into a statement: as a parameter for the server, or as a literal for display. */
 export type WriteValue = (column: ValueColumn, value: ReturnType<typeof columnValue>) => string;
 
-/** The table as its changes are written. */
+/** A table with everything needed to write changes to it. */
 export interface ChangedTable {
     engine: EngineId;
     name: string;
@@ -18,10 +18,10 @@ export interface ChangedTable {
     key: readonly ExplorerColumn[];
 }
 
-/** How an engine adds a row and tells its key. */
+/** How an engine inserts a row and returns its key. */
 export interface ChangeGenerator {
     insert(table: ChangedTable, edit: RowEdit, write: WriteValue): string;
-    /** Asked behind an insert whose own result doesn't give the key. */
+    /** The query that returns the key after an insert, if the insert itself doesn't. */
     lastKey?: string;
 }
 
@@ -41,23 +41,23 @@ const columnOf = ({ columns }: ChangedTable, name: string): ExplorerColumn => {
     return column;
 };
 
-/** The file whose bytes a column gets. */
+/** The path of the file whose bytes a column should get. */
 export const fileOf = ({ kind }: ValueColumn, value: string | null): string | undefined =>
     kind === "binary" && value?.startsWith(FILE_VALUE) ? value.slice(FILE_VALUE.length) : undefined;
 
-/** Texts and bytes can be empty; anywhere else an empty text says that there is no value. */
+/** Text and binary columns can be empty. In all others, an empty text means NULL. */
 function written(column: ExplorerColumn, value: string | null, write: WriteValue, storage?: string): string {
     const mayBeEmpty = ["text", "json", "xml", "binary"].includes(column.kind) || storage !== undefined;
     const typed: ValueColumn = { ...column, ...(storage !== undefined && { storage }) };
     const file = fileOf(column, value);
     if (file !== undefined) {
-        // Whoever runs the statement puts the bytes in its place; people read where they come from.
+        // For display only. When the statement is executed, the bytes replace this text.
         return `/* all bytes of ${file.replaceAll("*/", "* /")} */`;
     }
     return value === null || (value === "" && !mayBeEmpty) ? "NULL" : write(typed, columnValue(typed, value));
 }
 
-/** The columns that get a value, and the values. */
+/** The columns that get a value, and their values. */
 export function givenValues(
     table: ChangedTable,
     { values }: RowEdit,
@@ -75,11 +75,11 @@ export function givenValues(
     };
 }
 
-/** The key's columns that nobody has given a value. */
+/** The key columns without a given value. */
 export const missingKey = ({ engine, key }: ChangedTable, { values }: RowEdit): string[] =>
     key.filter(({ name }) => (values[name] ?? null) === null).map(({ name }) => nameInSql(engine, name));
 
-/** True for one row at most. */
+/** The condition that identifies a row by its key. */
 export function keyCondition({ engine, key }: ChangedTable, values: readonly (string | null)[], write: WriteValue): string {
     if (key.length === 0) {
         throw new Error("The table has no key, so rows can't be told apart.");
@@ -88,10 +88,10 @@ export function keyCondition({ engine, key }: ChangedTable, values: readonly (st
         .map((column, at) => {
             const value = values[at] ?? null;
             if (value === null) {
-                throw new Error(`${column.name} is NULL, so the row can't be told from others.`);
+                throw new Error(`${column.name} is NULL, so the row can't be told apart from others.`);
             }
             const name = nameInSql(engine, column.name);
-            // Without a type SQLite keeps numbers and texts as they come, and a text equals no number.
+            // Columns without a type store numbers and texts as they are, and a text never equals a number.
             if (engine === "sqlite" && column.type === "") {
                 return `CAST(${name} AS TEXT) = ${write({ type: "TEXT", kind: "text" }, value)}`;
             }
@@ -104,7 +104,7 @@ export function keyCondition({ engine, key }: ChangedTable, values: readonly (st
 export const deleteText = (table: ChangedTable, { key }: RowEdit, write: WriteValue): string =>
     `DELETE FROM ${table.path} WHERE ${keyCondition(table, key, write)}`;
 
-/** `storage` tells how SQLite keeps what is there, since the new value shall be of the same kind. */
+/** `storage` is SQLite's storage class of the existing value. The new value should get the same one. */
 export function updateText(
     table: ChangedTable,
     { key, values }: RowEdit,

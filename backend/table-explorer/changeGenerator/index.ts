@@ -16,7 +16,7 @@ export const changeGenerators = {
     sqlite: sqliteChangeGenerator,
 } as const satisfies Record<EngineId, ChangeGenerator>;
 
-/** The statement for one row. */
+/** Returns the statement for one row. */
 export function changeText(table: ChangedTable, edit: RowEdit, write: WriteValue, storage?: ReadonlyMap<string, string>): string {
     switch (edit.does) {
         case "insert":
@@ -28,7 +28,7 @@ export function changeText(table: ChangedTable, edit: RowEdit, write: WriteValue
     }
 }
 
-/** The statements as people read them, with their values in place. */
+/** Returns the statements for display, with their values as literals. */
 export function writtenEdits(table: ChangedTable, edits: readonly RowEdit[]): WrittenEdit[] {
     const literal: WriteValue = (column, value) => valueSql(table.engine, column, value);
     return edits.map((edit) => {

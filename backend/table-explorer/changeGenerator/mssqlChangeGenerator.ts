@@ -7,7 +7,7 @@ export const mssqlChangeGenerator: ChangeGenerator = {
         const missing = missingKey(table, edit);
         const given = names.length > 0 ? ` VALUES (${values.join(", ")})` : " DEFAULT VALUES";
         const list = names.length > 0 ? ` (${names.join(", ")})` : "";
-        // A table with triggers gives its new values only into another one.
+        // If a table has triggers, SQL Server's OUTPUT clause requires INTO.
         const types = table.key
             .filter(({ name }) => missing.includes(nameInSql("mssql", name)))
             .map(({ type }, at) => `${missing[at]} ${type}`);

@@ -4,7 +4,7 @@ import { givenValues, missingKey, type ChangeGenerator } from "./changeUtils.ts"
 export const oracleChangeGenerator: ChangeGenerator = {
     insert(table, edit, write) {
         const { names, values } = givenValues(table, edit, write);
-        // There must be one column at least.
+        // At least one column is required.
         const [list, given] = names.length > 0 ? [names, values] : [[nameInSql("oracle", table.columns[0]!.name)], ["DEFAULT"]];
         const insert = `INSERT INTO ${table.path} (${list.join(", ")}) VALUES (${given.join(", ")})`;
         const missing = missingKey(table, edit);

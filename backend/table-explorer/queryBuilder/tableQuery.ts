@@ -1,16 +1,16 @@
-/** A condition on one column, by its name. NULL is neither equal, nor less, nor more than a value. */
+/** A condition on one column, by name. NULL is neither equal to, less than nor greater than a value. */
 export interface ColumnFilter {
     column: string;
     is: "null" | "equal" | "contained" | "less" | "more";
-    /** Turns it round. Rows with NULL then fit only where the value was to be equal or contained. */
+    /** Negates the condition. Rows with NULL then match only if the condition was "equal" or "contained". */
     not?: boolean;
     value?: string;
 }
 
-/** Which rows of a table are wanted, and in what order. */
+/** The filters and order of a table's rows. */
 export interface TableQuery {
     filters: ColumnFilter[];
-    /** A condition in the user's own SQL. */
+    /** A condition written by the user in SQL. */
     where?: string;
     order: { column: string; descending?: boolean }[];
 }
