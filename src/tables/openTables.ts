@@ -4,7 +4,7 @@ import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { arrangeAsLeft, keepArrangement } from "./keptArrangements.ts";
 import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
-import { learnOutcome } from "./pendingChanges.ts";
+import { learnOutcome, saveEnded } from "./pendingChanges.ts";
 import { cellEntries } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
@@ -72,6 +72,7 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
     if (before?.is === "open") {
         // The new model gets the unsaved changes. A save in progress has to finish first, so that its changes aren't saved again.
         before.model.finishEditing();
+        await saveEnded(before.model);
         await before.model.works.ended("changes");
         if (tables.get(tab) !== own || own.get(at) !== before) {
             return;

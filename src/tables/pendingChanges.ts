@@ -24,6 +24,11 @@ export function refusedIn(model: TableModel): Saved["refused"] {
 
 export const isSaving = (model: TableModel): boolean => saving.has(model);
 
+/** Settles when the table isn't being saved any more, and no question about a save is open. */
+export async function saveEnded(model: TableModel): Promise<void> {
+    await saving.get(model)?.catch(() => {});
+}
+
 export const editsOf = (model: TableModel, rows: Iterable<[string, RowChange]> = model.changes.rows): RowEdit[] =>
     Array.from(rows, ([name, change]) => {
         const seen = change.isDeleted ? model.tableRows.rowNamed(name) : undefined;
@@ -102,8 +107,8 @@ async function findOut(tab: string, model: TableModel, signal?: AbortSignal): Pr
     const { save } = model.tableRows;
     const { saved, unclear } =
         save === undefined ? { saved: [], unclear: [] } : await until(signal, tableRequests.outcome(tab, model.place, save));
-    if (save === undefined || model.tableRows.save !== save) {
-        // Another request has already settled it.
+    if (save === undefined || model.tableRows.save !== save || model.tableRows.isReplaced) {
+        // Another request has already settled it, or the table has been opened again and asks for itself.
         return [];
     }
     if (saved.length > 0) {

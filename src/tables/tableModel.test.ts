@@ -1,9 +1,9 @@
 // Tests changes to a table's rows with a real back end and without a window.
-import { mkdtempSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { Target } from "../../backend/connections/savedConnection.ts";
 import { createFileProcess } from "../../backend/files/fileProcess.ts";
 import { createMetaInfoStore } from "../../backend/metaInfo/metaInfoStore.ts";
@@ -13,6 +13,7 @@ import { createSessions } from "../../backend/sessions/sessions.ts";
 import { registerTableExplorerIpcHandlers } from "../../backend/table-explorer/ipcHandlers.ts";
 import { SaveNotes } from "../../backend/table-explorer/saveNotes.ts";
 import { createTableExplorer } from "../../backend/table-explorer/tableExplorer.ts";
+import { registerWorkspaceIpcHandlers } from "../../backend/workspace/ipcHandlers.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import { remove } from "../../tools/systems.ts";
@@ -21,11 +22,16 @@ import { tableOf } from "../grid/cellSelection.ts";
 import { copySelection } from "../grid/copying.ts";
 import { deleteRows, fill, paste, undo } from "../grid/editing.ts";
 import { findNext } from "../grid/finding.ts";
+import { ask } from "../pieces/questions.tsx";
+import { loadWorkspace, openTab } from "../stores/workspaceStore.ts";
 import { keepChanges, keptChanges } from "./keptChanges.ts";
+import { modelInFront, openTable } from "./openTables.ts";
 import { conflictsIn, keepMine, saveChanges } from "./pendingChanges.ts";
 import { activeRow } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
+
+vi.mock("../pieces/questions.tsx", () => ({ ask: vi.fn() }));
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
 const file = join(folder, "shop.db");
@@ -65,7 +71,11 @@ beforeAll(async () => {
         metaInfo,
         annotations: createSchemaAnnotationStore(folder),
     });
-    end = await openBackend(backend, (ipc) => registerTableExplorerIpcHandlers(ipc, explorer));
+    end = await openBackend(backend, (ipc) => {
+        registerWorkspaceIpcHandlers(ipc, folder);
+        registerTableExplorerIpcHandlers(ipc, explorer);
+    });
+    await loadWorkspace({ kind: "script", state: null });
     Object.defineProperty(globalThis, "navigator", { value: { clipboard: { write: keepText } }, configurable: true });
     Object.assign(globalThis, { ClipboardItem });
     const columns = Array.from({ length: 40 }, (_, at) => `c${at} text`).join(", ");
@@ -196,6 +206,35 @@ test("rows that are being saved are neither saved twice nor confused with others
     undo(model);
     await filling;
     expect(model.changes.rows.size).toBe(0);
+});
+
+test("a table isn't opened again while the user is asked about its last save, so its new row is saved once", async () => {
+    const state = { connection: "shop", schema: "", name: "many", tree: [], at: 0 };
+    const tab = openTab("table", "Table", state);
+    await openTable(tab, state);
+    const model = modelInFront(tab, state)!;
+    const added = model.changes.add(1);
+    // The connection was lost during a save, and nobody knows whether the row was added.
+    const save = crypto.randomUUID();
+    mkdirSync(join(folder, "saves"), { recursive: true });
+    writeFileSync(join(folder, "saves", `${save}.json`), JSON.stringify({ saved: [], sent: { together: added, added, left: [] } }));
+    model.tableRows.save = save;
+    let answer: (choice: string) => void;
+    vi.mocked(ask).mockReturnValueOnce(
+        new Promise((resolve) => {
+            answer = resolve;
+        }),
+    );
+    const saving = saveChanges(tab, model);
+    await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+    const opening = openTable(tab, state, true);
+    await new Promise(setImmediate);
+    expect(modelInFront(tab, state)).toBe(model);
+    answer!("save");
+    expect(await saving).toBe(true);
+    await opening;
+    expect(modelInFront(tab, state)!.changes.rows.size).toBe(0);
+    expect(sql("select count(*) as added from many where id > 1000")).toEqual([{ added: 1 }]);
 });
 
 test("a long binary value is compared only by its beginning, and changes made by others aren't overwritten", async () => {
