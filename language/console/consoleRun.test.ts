@@ -177,6 +177,8 @@ test("variables are asked for once, and one that is defined further up or in a r
     given.asked.length = 0;
     await planRun({ text, engine: "oracle", pieces: statements.slice(1) }, given);
     expect(given.asked).toEqual([]);
+    await planRun({ text: "select &x from t;\nundefine x\nselect &x from t;\nundefine x\nselect &x from t;", engine: "oracle" }, given);
+    expect(given.asked.map(({ name }) => name)).toEqual(["x", "x"]);
     expect(await planRun({ text: "select &y from t;", engine: "oracle" }, { ...given, ask: async () => undefined })).toBeUndefined();
 });
 

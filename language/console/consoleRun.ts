@@ -133,6 +133,8 @@ class Walk {
     readonly #questions = new Map<string, Question>();
     /** How often each variable was asked for by a command. */
     readonly #timesAsked = new Map<string, number>();
+    /** How often each variable was removed. After that, its earlier answer no longer counts. */
+    readonly #timesRemoved = new Map<string, number>();
 
     public constructor(
         engine: EngineId,
@@ -175,7 +177,7 @@ class Walk {
             mayBeText: isInString || (this.#engine === "pgsql" && form === "plain"),
         };
         const known = this.#variables.get(key);
-        const value = known ?? (form === "existence" ? undefined : this.#need(question));
+        const value = known ?? (form === "existence" ? undefined : this.#need(question, -(this.#timesRemoved.get(key) ?? 0)));
         if (isKept && value !== undefined) {
             this.#variables.set(key, value);
         }
@@ -356,6 +358,12 @@ class Walk {
         }
     }
 
+    #remove(name: string): void {
+        const key = this.#key(name);
+        this.#variables.delete(key);
+        this.#timesRemoved.set(key, 1 + (this.#timesRemoved.get(key) ?? 0));
+    }
+
     #setVariable(place: Place, command: Command): void {
         const given = this.#given(place, command);
         const isGone = meaningOf(this.#engine, command) === "undefine";
@@ -363,11 +371,11 @@ class Walk {
             const [name = "", ...values] = psqlWords(given);
             this.#setForPsql(name, isGone || runsProgram(command.arguments) ? undefined : values.join(""));
         } else if (isGone) {
-            given.split(/\s+/).forEach((name) => this.#variables.delete(this.#key(name)));
+            given.split(/\s+/).forEach((name) => this.#remove(name));
         } else if (this.#engine === "mssql") {
             const [, name = "", value = ""] = /^(\S+)\s*(.*)$/s.exec(given) ?? [];
             if (value === "") {
-                this.#variables.delete(this.#key(name));
+                this.#remove(name);
             } else {
                 // Single quotes belong to the value.
                 this.#variables.set(this.#key(name), value.startsWith('"') ? unquoted(value) : value);
@@ -386,7 +394,7 @@ class Walk {
         } else if (name === "AUTOCOMMIT") {
             this.#begins = isOff(value);
         } else if (value === undefined) {
-            this.#variables.delete(name);
+            this.#remove(name);
         } else if (name !== "") {
             this.#variables.set(name, value);
         }
