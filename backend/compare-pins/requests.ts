@@ -1,11 +1,11 @@
 import type { Channels } from "../../desktop/requests.ts";
 
-/** A comparison with all its choices, as a tab of its kind opens it again. */
+/** A comparison with all its choices, as a new tab of its kind can open it again. */
 export interface ComparePinDefinition {
     /** The kind of the tab. */
     kind: string;
     title: string;
-    /** What that kind keeps of a tab. */
+    /** The choices that a tab of this kind saves. */
     state: unknown;
 }
 

@@ -53,7 +53,7 @@ function differencesOf(target: Rows, source: Rows): Difference[] {
     return found.map((difference, at) => ({ ...difference, number: at + 1 }));
 }
 
-test("whatever rows a table has, its changes come in an order that all its keys allow", async () => {
+test("the changes of any rows come in an order that all keys allow", async () => {
     for (let seed = 1; seed <= 300; seed++) {
         const random = randomNumbers(seed);
         const [target, source] = [randomPeople(random), randomPeople(random)];

@@ -75,7 +75,7 @@ const lossNotes = ({ table, columns, losses }: TableChanges): string[] =>
         const values = count === 1 ? "1 value" : `${count.toLocaleString("en")} values`;
         return count === 0
             ? []
-            : `${table.name}.${target.name} is of the type ${target.type}, which rounds or cuts ${values} of the other side.`;
+            : `${table.name}.${target.name} has the type ${target.type}, which rounds or truncates ${values} from the other side.`;
     });
 
 const keepsNoTransaction = /^(?:myisam|aria|memory|csv|archive|merge|mrg_myisam)$/i;
@@ -190,7 +190,7 @@ export default job(
             if (engine === "mysql" && keepsNoTransaction.test(found?.options.engine ?? "")) {
                 lasting.push(table.name);
                 notes.push(
-                    `${table.name} is a table of ${found!.options.engine}, which has no transactions: what has been done stays if a later statement fails.`,
+                    `${table.name} uses ${found!.options.engine}, which has no transactions: its changes stay even if a later statement fails.`,
                 );
             }
             known.push({ table: found, only: await onlyOwnRows(engine, askSession(reader), table) });

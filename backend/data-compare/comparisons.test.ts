@@ -186,7 +186,7 @@ const ways = [
 const manners = ways.map((way, at) => [...way, at % 2 === 0 ? "at once" : "by a script"] as const);
 
 describe.each(manners)("%s becomes like %s %s", (target, source, manner) => {
-    test("what a comparison finds is gone when its changes have been made", async () => {
+    test("no difference is left after the changes have been made", async () => {
         await fill(target, "everything", 0);
         await fill(source, "everything", 0);
         const pairs = [pairOf(target, source, "everything", names)];
@@ -215,7 +215,7 @@ const listed = (values: string[]): string => values.map((value) => `(${value})`)
 /** Their first parts are equal, and their last ones have another order. */
 const code = (at: number): string => `'${"f3a0".repeat(2)}-${at}a1e-4f0a-8a2b-1f3d2c4b5a${99 - at}'`;
 
-test("keys meet in one order, however the servers sort, and what has no key is compared whole", async () => {
+test("keys are compared in the same order however the servers sort, and rows without a key are compared by all their values", async () => {
     const sides = Object.keys(connections).filter((id) => !id.includes(" "));
     for (const side of sides) {
         const engine = engineOf(side);
@@ -262,7 +262,7 @@ test("keys meet in one order, however the servers sort, and what has no key is c
     }
 });
 
-test.runIf(postgresql)("a partition is known beside its table, so that its rows are not changed twice", async () => {
+test.runIf(postgresql)("a partition is recognised next to its table, so that its rows aren't changed twice", async () => {
     await run(
         "pgsql",
         "create table measured (day date primary key, size int) partition by range (day)",
@@ -275,7 +275,7 @@ test.runIf(postgresql)("a partition is known beside its table, so that its rows 
     expect(alone).not.toHaveProperty("isPartition");
 });
 
-test.runIf(postgresql)("rows of tables that inherit from another one are compared and changed only where they are", async () => {
+test.runIf(postgresql)("rows of tables that inherit from another one are only compared and changed in their own table", async () => {
     const [target, source] = ["pgsql", "pgsql other"];
     for (const side of [target, source]) {
         await run(
@@ -296,14 +296,14 @@ test.runIf(postgresql)("rows of tables that inherit from another one are compare
     expect(await run(target, question)).toEqual(await run(source, question));
 });
 
-test.runIf(mariadb)("when a row of a versioned table became what it is isn't compared", async () => {
+test.runIf(mariadb)("the times at which rows of a versioned table changed aren't compared", async () => {
     const period = "since timestamp(6) as row start, until timestamp(6) as row end, period for system_time (since, until)";
     await run("mysql", `create table kept (id int primary key, word text, ${period}) with system versioning`);
     const described = await comparisons.describe.lasting(call, { connection: "mysql" }, [{ schema: "", name: "kept" }]);
     expect(described).toMatchObject([{ columns: [{ name: "id" }, { name: "word" }], key: ["id"] }]);
 });
 
-test("bytes in a column of texts stay bytes", async () => {
+test("bytes in a text column stay bytes", async () => {
     const [target, source] = ["sqlite", "sqlite other"];
     for (const side of [target, source]) {
         await run(side, "create table loose (id integer primary key, word text)", `insert into loose values (1, '${side}')`);
@@ -373,7 +373,7 @@ const oddValues: Partial<Record<EngineId, Record<string, string[]>>> = {
 };
 
 test.each(Object.keys(connections).filter((id) => !id.includes(" ")))(
-    "every value arrives as it was, and no other one is like it: %s",
+    "every value arrives unchanged, and differs from all others: %s",
     async (target) => {
         const source = `${target} other`;
         const engine = engineOf(target);
@@ -428,7 +428,7 @@ test.each(Object.keys(connections).filter((id) => !id.includes(" ")))(
     },
 );
 
-test("a connection that leads elsewhere by now gets no changes", async () => {
+test("no changes are made through a connection that now leads elsewhere", async () => {
     for (const side of ["sqlite", "sqlite other"]) {
         await run(side, "create table moved (id int primary key)", `insert into moved values (${side.length})`);
     }
@@ -459,7 +459,7 @@ test.runIf(postgresql)("pairs that lose their sessions don't fail the ones after
     expect(outcomes).toEqual([...Array.from({ length: 8 }, () => "failed"), "compared"]);
 });
 
-test.runIf(postgresql && mariadb)("values that the other column can't take as they are, are named beforehand", async () => {
+test.runIf(postgresql && mariadb)("values that the other column would change are reported in advance", async () => {
     await run("pgsql", "create table narrow (id int primary key, a numeric(6,2), b timestamp(0), c int, d real, e date)");
     await run("mysql", "create table narrow (id int primary key, a decimal(9,4), b datetime(3), c double, d double, e datetime)");
     await run(
@@ -472,7 +472,7 @@ test.runIf(postgresql && mariadb)("values that the other column can't take as th
     expect(notes.map((note) => /^narrow\.(\w) .* 1 value /.exec(note)?.[1])).toEqual(["a", "b", "c", "d", "e"]);
 });
 
-test.runIf(postgresql)("a cancel while the server commits tells what the server says, not that it was cancelled", async () => {
+test.runIf(postgresql)("cancelling during a commit reports the server's answer, not a cancellation", async () => {
     for (const side of ["pgsql", "pgsql other"]) {
         await run(side, "drop table if exists late", "create table late (id int primary key)", `insert into late values (${side.length})`);
     }
@@ -495,7 +495,7 @@ test.runIf(postgresql)("a cancel while the server commits tells what the server 
     await other.close();
 });
 
-test.runIf(mariadb)("a moment that the database notes at each change stays as it is where both sides have the same", async () => {
+test.runIf(mariadb)("a timestamp that the database updates at each change stays as it is if both sides are equal", async () => {
     for (const [side, size] of [
         ["mysql", 1],
         ["mysql other", 2],
@@ -516,7 +516,7 @@ test.runIf(mariadb)("a moment that the database notes at each change stays as it
 /** The bytes of a point whose second number is 2. */
 const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
 
-test.runIf(mariadb)("shapes of two engines are the same where their texts are, and none is written in foreign bytes", async () => {
+test.runIf(mariadb)("shapes of two engines are equal if their texts are, and none is written in the other engine's bytes", async () => {
     await run("mysql", "create or replace table places (id int primary key, place point)");
     await run("mysql", "insert into places values (1, point(1, 2)), (2, point(2, 2)), (3, null)");
     await run("sqlite", "drop table if exists places", "create table places (id integer primary key, place point)");
@@ -533,7 +533,7 @@ test.runIf(mariadb)("shapes of two engines are the same where their texts are, a
 describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", (target) => {
     const source = `${target} other`;
 
-    test("changes come in an order that the keys allow, also where rows need each other", async () => {
+    test("changes come in an order that the keys allow, even if rows refer to each other", async () => {
         const people = "id int primary key, code varchar(10) unique, boss int, place smallint not null unique";
         const orders = "id int primary key, person int not null";
         await run(target, ...["notes", "orders", "people"].map((table) => `drop table if exists ${table}`));
@@ -565,7 +565,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         ]);
         const taken = all(pairs, "changed", "missing", "extra");
         const { notes } = await comparisons.script.lasting(call, "tab", taken);
-        expect(notes).toEqual(["Loses data: rows of notes that refer to deleted rows of people go with them."]);
+        expect(notes).toEqual(["Loses data: rows of notes that refer to deleted rows of people are deleted, too."]);
         await comparisons.run.lasting(call, "tab", taken);
         const after = await compare(target, source, pairs);
         expect(after.map(({ equal, changed, missing, extra }) => [equal, changed + missing + extra])).toEqual([
@@ -574,7 +574,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         ]);
     });
 
-    test("of rows that are alike only one goes, also by a script, and none that only looks like it to the server", async () => {
+    test("only one of several equal rows is deleted, by a script too, and never one that only looks equal to the server", async () => {
         for (const side of [target, source]) {
             await run(side, "drop table if exists alike", "create table alike (word varchar(9), other int)");
         }
@@ -597,7 +597,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         await expect(comparisons.scriptText.lasting(call, "tab", all(byWord, "extra"))).rejects.toThrow("Rows of alike have the same key");
     });
 
-    test("triggers that act on the changed rows are told of beforehand", async () => {
+    test("triggers that act on the changed rows are reported in advance", async () => {
         for (const side of [target, source]) {
             await run(
                 side,
@@ -622,7 +622,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         expect((await comparisons.script.lasting(call, "tab", all(pairs))).notes).toEqual([]);
     });
 
-    test.runIf(target === "pgsql")("numbers that fall go on below the new rows", async () => {
+    test.runIf(target === "pgsql")("descending numbers continue below the new rows", async () => {
         for (const side of [target, source]) {
             await run(
                 side,
@@ -639,7 +639,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         expect(Number((await run(target, "select min(id) from falling"))[0]![0])).toBeLessThan(-4);
     });
 
-    test("numbers go on behind the new rows, and what the database computes is left to it", async () => {
+    test("numbers continue after the new rows, and computed columns are left to the database", async () => {
         const id =
             { pgsql: "int generated always as identity primary key", mysql: "int auto_increment primary key" }[target]
             ?? "integer primary key";

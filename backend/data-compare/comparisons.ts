@@ -84,7 +84,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
     ): Promise<Answer> {
         const comparison = comparisons.get(tab);
         if (!comparison) {
-            throw new Error("This comparison is no longer kept. Compare again.");
+            throw new Error("This comparison is no longer available. Compare again.");
         }
         const target = await placed(comparison.target);
         checkPlace(target.connection, comparison.place, "Compare again.");
@@ -199,7 +199,9 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
                     }
                 }).catch((error: unknown) => {
                     if (isCommitting) {
-                        throw new Error("The changes were being committed when this ended. Compare again to see whether they are there.");
+                        throw new Error(
+                            "The script ended while the changes were being committed. Compare again to see whether they were made.",
+                        );
                     }
                     throw error;
                 });

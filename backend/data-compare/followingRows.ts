@@ -39,7 +39,7 @@ export async function followingRows(engine: EngineId, ask: AskRows, table: Named
     const found = await ask(questions[engine](table));
     return found.map(([other, rule]) =>
         String(rule).startsWith("CASCADE")
-            ? `Loses data: rows of ${String(other)} that refer to deleted rows of ${table.name} go with them.`
+            ? `Loses data: rows of ${String(other)} that refer to deleted rows of ${table.name} are deleted, too.`
             : `Loses data: rows of ${String(other)} that refer to deleted rows of ${table.name} lose that value.`,
     );
 }

@@ -120,7 +120,7 @@ export async function runChanges(
     let toldAt = 0;
     let waiting: Due[] = [];
     let statement = "";
-    const stays = lasting.length === 0 ? "Nothing was changed." : `What was done in ${lasting.join(", ")} stays. Compare again.`;
+    const stays = lasting.length === 0 ? "Nothing was changed." : `Changes that were made in ${lasting.join(", ")} stay. Compare again.`;
 
     async function runWaiting(): Promise<void> {
         signal.throwIfAborted();
@@ -132,7 +132,7 @@ export async function runChanges(
             const { sql, rows } = waiting[wrong]!;
             const why = failure
                 ? wordsOf(failure)
-                : `It changed ${counts[wrong] ?? 0} rows in place of ${rows === 1 ? "one" : rows}: somebody has changed them since, or the key doesn't tell them apart.`;
+                : `It changed ${counts[wrong] ?? 0} rows instead of ${rows === 1 ? "one" : rows}: another user has changed them since, or the key doesn't tell them apart.`;
             statement = ` The statement was: ${sql.slice(0, longestTold)}`;
             throw new Error(why);
         }
@@ -176,7 +176,7 @@ export async function runChanges(
         if (isCommitting) {
             const failure = isTakenBack
                 ? `${wordsOf(error)} ${stays}`
-                : `The session was lost while the changes were being committed: ${wordsOf(error)} Compare again to see whether they are there.`;
+                : `The session was lost while the changes were being committed: ${wordsOf(error)} Compare again to see whether they were made.`;
             return { failure };
         }
         if (signal.aborted && lasting.length > 0) {

@@ -18,7 +18,7 @@ const column = (name: string, type: string): Column => ({
     options: {},
 });
 
-/** Something of each kind as somebody might have changed it. */
+/** One object of each kind, as a user might have changed it. */
 function changed(object: SchemaObject, engine: EngineId): SchemaObject {
     const other = { ...object, comment: `${object.comment}, changed` };
     switch (other.kind) {
@@ -62,7 +62,7 @@ async function planned(engine: EngineId, target: DatabaseSchema, source: Databas
 test.each([
     ["mssql", exampleMssqlCatalog],
     ["oracle", exampleOracleCatalog],
-] as const)("scripts that make %s databases alike show no mark in our own editor", async (engine, catalog) => {
+] as const)("scripts that make %s databases alike show no errors in our own editor", async (engine, catalog) => {
     const one = await schemaReaders[engine](catalog);
     const other = { ...one, objects: one.objects.map((object) => changed(object, engine)) };
     const none = { ...one, objects: [] };
@@ -83,7 +83,7 @@ test.each([
     }
 });
 
-test("an object that isn't ticked stays out of the script, and what would be missing is told", async () => {
+test("an object that isn't ticked stays out of the script, and missing objects are reported", async () => {
     const schema = await schemaReaders.mssql(exampleMssqlCatalog);
     const none = { ...schema, objects: [] };
     const { objects, sameness } = await compareSchemas("mssql", { schema: none }, { schema }, normalizeCompareOptions());

@@ -32,7 +32,7 @@ const objectWords = {
     sqlite: sqliteObjectWords,
 } as const satisfies Record<EngineId, ObjectWords>;
 
-/** Whether an object can only be made, or changed, when the tables are as they shall be. */
+/** Whether an object can only be created or changed once the tables have their new form. */
 function lateness(
     { created, altered, changes, needsOf }: ChangeScope,
     keyOf: (object: SchemaObject) => string,
@@ -43,7 +43,7 @@ function lateness(
         altered.has(need) || changes.get(need)?.movesColumns === true || (byKey.has(need) && isLate(byKey.get(need)!));
     function isLate(object: SchemaObject): boolean {
         if (!known.has(object)) {
-            // Functions may call one another.
+            // Functions may call each other.
             known.set(object, false);
             const isRoutine = "parameters" in object || object.kind === "package" || object.kind === "synonym";
             known.set(object, lateKinds.has(object.kind) || (isRoutine && needsOf(object).some(needsLate)));
@@ -56,12 +56,12 @@ function lateness(
 const relationName = (object: SchemaObject | undefined): string =>
     object && "columns" in object ? JSON.stringify([object.schema, object.name]) : "";
 
-/** Who would miss something afterwards. */
+/** The objects that would miss something afterwards. */
 function lackingNeeds(scope: ChangeScope, taken: ReadonlySet<string>, keyOf: (object: SchemaObject) => string): ChangePlan["lacking"] {
     const { have, want, gone, withTables, needsOf } = scope;
     const result = new Map([...have].filter(([key]) => !gone.has(key) && !withTables.has(key)));
     [...taken].forEach((key) => want.has(key) && result.set(key, want.get(key)!));
-    // For those who read it, a view is as good as the table that it was.
+    // To anything that reads it, a view is as good as the table that it replaces.
     const relations = new Set([...result.values()].map(relationName));
     const isThere = (need: string): boolean => {
         const name = relationName(have.get(need) ?? want.get(need));
@@ -78,7 +78,7 @@ function lackingNeeds(scope: ChangeScope, taken: ReadonlySet<string>, keyOf: (ob
     });
 }
 
-/** All that a plan has read of the target and writes again, whether it is ticked or only in the way. */
+/** Everything that a plan has read from the target and writes again, whether it is ticked or only in the way. */
 function touchedKeys(
     { have, gone, altered, away }: ChangeScope,
     taken: ReadonlySet<string>,
@@ -89,12 +89,15 @@ function touchedKeys(
     moves.filter(({ dropped }) => dropped.length > 0).forEach(({ table }) => written.add(keyOf(table)));
     const owners = [...written].flatMap((key) => have.get(key) ?? []).filter((object) => "columns" in object && !gone.has(keyOf(object)));
     const names = new Set(owners.map(({ schema, name }) => JSON.stringify([schema, name])));
-    // A table that is made anew gets its triggers back as they were.
+    // A recreated table gets its triggers back as they were.
     const followers = [...have].filter(([, object]) => "table" in object && names.has(JSON.stringify([object.schema, object.table])));
     return [...written, ...followers.map(([key]) => key)];
 }
 
-/** Functions that a table's defaults and checks call may need the table in turn: then neither could go first. */
+/**
+ * A table's defaults and checks may call functions that need the table in turn, so neither could be dropped first. This removes the
+ * defaults and checks.
+ */
 function openCircle({ schema, name, checks, columns }: Table): string[] {
     const clauses = [
         ...checks.map((check) => `DROP CONSTRAINT ${pathInSql("pgsql", check.name)}`),
@@ -110,14 +113,14 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
     const isElsewhere = "foreign" in options || "definition" in options;
     const rows = isElsewhere ? 0 : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
     const isVersioned = engine === "mssql" && "system_versioning history_table" in options;
-    const loses = rows === undefined ? "All its rows are lost." : `${counted(rows)} ${rows === 1 ? "goes" : "go"} with it.`;
+    const loses = rows === undefined ? "All its rows are lost." : `${counted(rows)} ${rows === 1 ? "is" : "are"} deleted with it.`;
     return [
         [...(isVersioned ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`],
         rows === 0 ? {} : { loses },
     ];
 }
 
-/** A setting that several statements ask for stands once before them all. */
+/** A setting that several statements need is written once, before all of them. */
 function withSettings(engine: EngineId, steps: readonly ChangeStep[]): ChangeStep[] {
     const sql = "SET check_function_bodies = off";
     const rest = steps.filter((step) => step.sql !== sql);
@@ -125,7 +128,9 @@ function withSettings(engine: EngineId, steps: readonly ChangeStep[]): ChangeSte
     return makesRoutines ? [{ sql, does: "change", about: "", key: "" }, ...rest] : rest;
 }
 
-/** The statements that make the objects of the target that are taken like those of the source, and nothing else, in an order that runs. */
+/**
+ * Plans the statements that make the ticked objects of the target like those of the source, and change nothing else, in an order that runs.
+ */
 export async function planChanges(
     engine: EngineId,
     compared: ComparedPair,
@@ -140,13 +145,13 @@ export async function planChanges(
     const scope = changeScope(engine, pair, taken, words);
     const { have, want, gone, altered, changes, away, comesBack, created } = scope;
     const isLate = lateness(scope, keyOf);
-    // SQLite has them in the text of their table, and looks at them only when rows change.
+    // In SQLite, foreign keys are part of the table's text and are only checked when rows change.
     const moves = engine === "sqlite" ? [] : foreignKeyMoves(scope, sameness);
 
     const blind = moves.find(({ table, added }) => added.some((foreignKey) => table.foreignKeys.includes(foreignKey)));
     if (blind && unseenRules in target.options) {
         throw new Error(
-            `A foreign key of ${blind.table.name} is in the way. Your login may not read what it does when rows change, so it couldn't be created again.`,
+            `A foreign key of ${blind.table.name} is in the way. Your login may not read its ON DELETE and ON UPDATE rules, so it couldn't be created again.`,
         );
     }
 
@@ -161,12 +166,12 @@ export async function planChanges(
     };
     if (unseenRules in source.options) {
         const made = [...created.filter(isTable), ...moves.filter(({ added }) => added.length > 0).map(({ table }) => table)];
-        const why = "Its foreign keys are written without what they do when rows change, which the other login may not read.";
+        const why = "Its foreign keys are created without ON DELETE and ON UPDATE rules, which the other login may not read.";
         plan.left.push(...made.filter(({ foreignKeys }) => foreignKeys.length > 0).map((table) => ({ key: keyOf(table), why })));
     }
     const add = (key: string, statements: readonly string[], does: DesignStep["does"], told: Partial<DesignStep> = {}): void => {
         const about = (have.get(key) ?? want.get(key))?.name ?? "";
-        // What is told of a change belongs to its last statement.
+        // Warnings about a change belong to its last statement.
         plan.steps.push(...statements.map((sql, at): ChangeStep => ({ sql, does, about, key, ...(at === statements.length - 1 && told) })));
     };
 
@@ -181,7 +186,7 @@ export async function planChanges(
 
     const sequences = engine === "pgsql" ? sequenceMoves(scope, taken, keyOf) : undefined;
     partitions.first.forEach(({ table, sql }) => add(keyOf(table), [sql], "change"));
-    // What is in the way goes, from the outside in.
+    // Everything that is in the way is dropped, dependent objects first.
     for (const { table, dropped } of moves) {
         const statements = dropped.map((foreignKey) => dropForeignKey(engine, table, foreignKey));
         add(keyOf(table), statements, "drop");
@@ -205,7 +210,7 @@ export async function planChanges(
         add(keyOf(table), statements, "drop", told);
     }
 
-    // Then all is built from the inside out.
+    // Then everything is created, dependent objects last.
     const create = (objects: readonly SchemaObject[]): void => {
         if (objects.length === 0) {
             return;
@@ -223,7 +228,7 @@ export async function planChanges(
     };
     create(created.filter((object) => !isLate(object)));
     const changed = orderByNeeds(source.objects).flatMap((to) => {
-        // What had to give way comes back as it shall be.
+        // Objects that had to be dropped are recreated in their new form.
         const change = away.has(keyOf(to)) ? undefined : changes.get(keyOf(to));
         return change ? [{ key: keyOf(to), from: have.get(keyOf(to))!, to, change }] : [];
     });
@@ -235,7 +240,7 @@ export async function planChanges(
             add(key, statements, "change", told);
         }
     }
-    // A SQLite table that is made anew gets its triggers back, even those that have just been dropped.
+    // Recreating a SQLite table would also restore triggers that have just been dropped.
     const droppedTriggers = new Set(dropped.flatMap((object) => (object.kind === "trigger" ? object.definition : [])));
     for (const table of orderByNeeds(target.objects.filter(isTable))) {
         plan.steps.push(...(tables.steps.get(table) ?? []).filter(({ sql }) => !droppedTriggers.has(sql)));
@@ -273,9 +278,9 @@ export async function planChanges(
         );
     }
     partitions.last.forEach(({ table, sql }) =>
-        add(keyOf(table), [sql], "change", { costs: "All its rows are read to see whether they fit." }),
+        add(keyOf(table), [sql], "change", { costs: "All its rows are read to check whether they fit." }),
     );
-    // New ones may need changed ones, and the other way round.
+    // New objects may need changed ones, and vice versa.
     const lateChanges = new Map(changed.filter(({ from }) => isLate(from)).map(({ key, to, change }) => [to, { key, change }]));
     let fresh: SchemaObject[] = [];
     for (const object of orderByNeeds([...created.filter(isLate), ...lateChanges.keys()])) {

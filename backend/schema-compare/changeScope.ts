@@ -18,26 +18,26 @@ export interface ComparedPair {
 export interface AlteredTable {
     from: Table;
     to: TableDesign;
-    /** Columns whose values or types change so much that what uses them is in the way. */
+    /** Columns whose values or types change so much that anything that uses them is in the way. */
     moved: string[];
 }
 
-/** What happens to which objects, by their keys. */
+/** What happens to each object, by its key. */
 export interface ChangeScope {
     have: ReadonlyMap<string, SchemaObject>;
     want: ReadonlyMap<string, SchemaObject>;
     needsOf(object: SchemaObject): string[];
     gone: ReadonlySet<string>;
-    /** Triggers and the like, which go with their tables. */
+    /** Triggers and other objects that are dropped along with their tables. */
     withTables: ReadonlySet<string>;
     altered: ReadonlyMap<string, AlteredTable>;
-    /** Tables that first lose what keeps others from being dropped, by their keys. */
+    /** Tables that first lose the parts that keep other objects from being dropped, by their keys. */
     loosened: ReadonlyMap<string, Table>;
-    /** Tells which expressions have a value that its type won't have any more. */
+    /** Whether an expression contains a value that its type will no longer have. */
     isStale: SpeaksOf;
-    /** How other objects change where they stand. Nothing for those that are dropped and made anew. */
+    /** How other objects are changed in place. Undefined for objects that must be dropped and recreated. */
     changes: ReadonlyMap<string, ObjectChange | undefined>;
-    /** All but tables that are dropped: for good, to be made like the other side's, or to come back as they are. */
+    /** All objects except tables that are dropped: permanently, to be created like the other side's, or to be recreated as they are. */
     away: ReadonlySet<string>;
     comesBack: readonly string[];
     created: readonly SchemaObject[];
@@ -47,7 +47,7 @@ export const isTable = (object: SchemaObject | undefined): object is Table => ob
 
 const isView = ({ kind }: SchemaObject): boolean => kind === "view" || kind === "materialized view";
 
-/** Whether a column's type is the user's own one, or a list of it. The server quotes fewer names than we do. */
+/** Whether a column has this user-defined type, or an array of it. The server quotes fewer names than we do. */
 export const isOfType = (written: string, { schema, name }: Pick<UserType, "schema" | "name">): boolean =>
     written.replaceAll('"', "").replace(/(?:\[\])+$/, "") === `${schema}.${name}`.replaceAll('"', "");
 
@@ -70,7 +70,7 @@ function movedColumns(from: Table, to: TableDesign): string[] {
     return moved.map(({ name }) => name);
 }
 
-/** Objects whose texts say the same are only described otherwise. */
+/** Removes the comments: objects that are equal without them only need new comments. */
 const undescribed = (object: SchemaObject): SchemaObject =>
     ({
         ...object,
@@ -78,7 +78,7 @@ const undescribed = (object: SchemaObject): SchemaObject =>
         ...("columns" in object && !isTable(object) && { columns: object.columns.map((column) => ({ ...column, comment: "" })) }),
     }) as SchemaObject;
 
-/** Finds out what becomes of the objects that are taken, and of all that are in their way. */
+/** Finds out what happens to the ticked objects, and to everything that is in their way. */
 export function changeScope(
     engine: EngineId,
     { target, source, sameness }: ComparedPair,
@@ -153,7 +153,7 @@ export function changeScope(
             const calls = callsOf(goneRoutines());
             staying.forEach((table) => noteMoved(table, computedBy(table, calls)));
         }
-        // What acts for a view goes with it, and must come back with it.
+        // Triggers and rules of a view are dropped with it, and must be recreated with it.
         const views = [...away].flatMap((key) => have.get(key) ?? []).filter(isView);
         for (const [key, object] of have) {
             if (!withTables.has(key) && views.some((view) => belongsTo(object, view))) {
@@ -184,7 +184,7 @@ export function changeScope(
         }
     }
     for (const { key, from, to } of loosened.size > 0 ? changedTypes : []) {
-        // The tables' columns move without what has gone by then.
+        // By the time the tables' columns move to the new type, the loosened parts are gone.
         changes.set(key, words.change(from, to, { ...surroundings, tables: staying.map((table) => loosened.get(keyOf(table)) ?? table) }));
     }
 
@@ -202,7 +202,7 @@ export function changeScope(
     const created = [...[...taken].filter((key) => !have.has(key) && want.has(key)), ...comesBack]
         .map((key) => {
             const [own, other] = [have.get(key), want.get(key)];
-            // What is the same there says what it needs by then: a table may have become a view.
+            // The source's version names what the object will need by then: a table may have become a view.
             return other && (taken.has(key) || (own && isSame(own, other))) ? other : own!;
         })
         .toSorted((a, b) => places.get(a)! - places.get(b)!);

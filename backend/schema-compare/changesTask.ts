@@ -1,4 +1,4 @@
-// Plans what makes one database like another, and looks whether it is still what was compared.
+// Plans the changes that make one database like another, and checks whether the database has changed since the comparison.
 import { readFile, writeFile } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { EngineId } from "../../language/engines.ts";
@@ -14,26 +14,26 @@ import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { createSameness } from "./sameness.ts";
 import { readSchema } from "./schemaReading.ts";
 
-/** All counts of a plan together may take so long (ms). */
+/** Time limit for all counts of a plan together, in milliseconds. */
 const countingTime = 3000;
 
-/** Nobody reads more statements; the script has all. */
+/** Nobody reads more statements than this in the panel. The script contains all of them. */
 const mostSteps = 200;
-/** Who ticks what these need sees the next ones. */
+/** More appear once the user has ticked the objects that these need. */
 const mostLacking = 20;
 
 export interface ChangesOrder {
     database: Target;
     files: Record<"target" | "source", string>;
     settled: [string, string][];
-    /** The file takes a new plan for what is taken, or has the one that is about to run. */
+    /** With `taken`, the new plan is written to the file. Without it, the file contains the plan that is about to run. */
     plan: { file: string; taken?: string[] };
 }
 
 async function structureOf(file: string): Promise<DatabaseSchema> {
     const kept = await readStructure(file);
     if (!kept) {
-        throw new Error("This comparison is no longer kept. Compare again.");
+        throw new Error("This comparison is no longer available. Compare again.");
     }
     return kept.schema;
 }
@@ -50,7 +50,7 @@ function inBrief({ ahead, steps, left, lacking }: ChangePlan): PlanInBrief {
     };
 }
 
-/** The names of what others have changed since the comparison, as far as the plan would take it back. */
+/** The names of the objects that others have changed since the comparison, if the plan would undo those changes. */
 async function changedSince(
     engine: EngineId,
     before: DatabaseSchema,
@@ -74,7 +74,7 @@ async function changedSince(
             ask,
             madeAgain.map((key) => now.get(key)!),
         );
-        return isDeepStrictEqual(rights, grants) ? [] : ["The rights of what would be made again"];
+        return isDeepStrictEqual(rights, grants) ? [] : ["The owners or rights of recreated objects"];
     }
     return [...changed, ...added].map(({ name }) => name);
 }

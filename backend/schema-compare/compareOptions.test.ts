@@ -5,7 +5,7 @@ import { RESERVED_IDENTIFIERS } from "./reservedIdentifiers.ts";
 
 const everything = normalizeCompareOptions();
 
-test("everything is included by default, but for the system schemas", () => {
+test("everything except the system schemas is included by default", () => {
     expect(Object.entries(everything).filter(([, on]) => !on)).toEqual([["includeSystemSchemas", false]]);
     expect(normalizeCompareOptions({ includeSystemSchemas: 1, includeViews: 0, detailed: false })).toEqual({
         ...everything,
@@ -13,13 +13,13 @@ test("everything is included by default, but for the system schemas", () => {
     });
 });
 
-test("a snapshot serves a request for no more than it holds", () => {
+test("a snapshot only serves requests for things that it contains", () => {
     expect(snapshotCoversOptions(everything)).toBe(true);
     expect(snapshotCoversOptions(everything, { includeViews: false })).toBe(true);
     expect(snapshotCoversOptions({ ...everything, includeViews: false }, {})).toBe(false);
     expect(snapshotCoversOptions(everything, { detailed: false })).toBe(false);
     expect(snapshotCoversOptions(everything, { includeSystemSchemas: true })).toBe(false);
-    // As recorded: what a snapshot doesn't say it has, it hasn't.
+    // A snapshot contains nothing that it doesn't list.
     expect(snapshotCoversOptions({}, {})).toBe(false);
 });
 
@@ -31,7 +31,7 @@ test("timings", () => {
     );
 });
 
-test("reserved words are words", () => {
+test("reserved words are in upper case, and contain common ones", () => {
     expect([...RESERVED_IDENTIFIERS].filter((word) => !/^[A-Z][A-Z0-9_]*$/.test(word))).toEqual([]);
     expect(["SELECT", "USER", "NAME"].map((word) => RESERVED_IDENTIFIERS.has(word))).toEqual([true, true, false]);
 });

@@ -9,7 +9,7 @@ const includedKinds = [
 
 export type SchemaCompareOptions = Record<"detailed" | "includeSystemSchemas" | (typeof includedKinds)[number], boolean>;
 
-/** Everything is compared unless switched off, but for the system schemas. Values of another type count as not given. */
+/** Everything except the system schemas is compared unless switched off. Values of the wrong type are ignored. */
 export function normalizeCompareOptions(options: { readonly [name in keyof SchemaCompareOptions]?: unknown } = {}): SchemaCompareOptions {
     return {
         detailed: options.detailed !== false,

@@ -1,4 +1,4 @@
-// Reads and compares the structures of two databases, in a process of its own: large ones take seconds.
+// Reads and compares the structures of two databases in a separate process, since large ones take seconds.
 import type { Target } from "../connections/savedConnection.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { keepStructure, readStructure } from "../metaInfo/structureFile.ts";
@@ -12,7 +12,7 @@ import { readSchema } from "./schemaReading.ts";
 import { shownTexts, writeTexts, type TextPlaces } from "./shownTexts.ts";
 import { tableTowards } from "./tableTowards.ts";
 
-/** Where a side's structure is kept. It lies there already unless it is to be read from a database. */
+/** The file with a side's structure. It already exists unless the structure is to be read from a database. */
 export interface SideOrder {
     file: string;
     database?: Target;
@@ -20,10 +20,10 @@ export interface SideOrder {
 
 export interface CompareOrder {
     target: SideOrder;
-    /** Without it the target is only read and kept. */
+    /** Without a source, the target is only read and saved. */
     source?: SideOrder;
     options: SchemaCompareOptions;
-    /** Takes the texts of all objects. */
+    /** The file for the texts of all objects. */
     texts: string;
 }
 

@@ -3,66 +3,66 @@ import type { ObjectName } from "../metaInfo/schemaModel.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
 import type { CompareTimings } from "./compareTimings.ts";
 
-/** A database as it is, or as it was when somebody saved it. */
+/** A database as it is now, or as it was when its structure was saved. */
 export type SchemaPlace = ComparePlace | { snapshot: string };
 
 /**
- * How the target stands to the source: an object is "missing" from it, it has one "extra", or both have it. "unseen" are those whose
- * text one of the logins may not read.
+ * How the target differs from the source: an object is "missing" from it, is "extra" in it, or exists on both sides. An object is "unseen"
+ * if one of the logins may not read its text.
  */
 export type ObjectState = "different" | "missing" | "extra" | "equal" | "unseen";
 
 export interface ComparedObject extends ObjectName {
-    /** The same for what both sides have, and the name by which objects are taken. */
+    /** The key is the same on both sides, and identifies the object in requests. */
     key: string;
     state: ObjectState;
-    /** It came with the server, so it can only be looked at. */
+    /** The object came with the server, so it can be viewed but not changed. */
     isSystem?: true;
 }
 
-/** The parts of a reading, in the order in which they are told. */
+/** The parts of a read, in the order in which they are reported. */
 export type ReadPart = "tables" | "views" | "routines" | "sequences" | "types";
 
 export interface CompareProgress {
     side: "target" | "source";
-    /** What is read now; missing when the side has been read. */
+    /** The part that is being read now. Undefined once the side has been read. */
     part?: ReadPart;
 }
 
 export interface ComparedSchemas {
     objects: ComparedObject[];
     timings: Record<"target" | "source", CompareTimings>;
-    /** What the user has to know about the whole, as sentences. */
+    /** Remarks about the comparison as a whole, as sentences. */
     remarks: string[];
 }
 
 export interface ChangeStep extends DesignStep {
-    /** The object whose difference asks for it. */
+    /** The object that the statement is for. */
     key: string;
 }
 
 export interface ChangePlan {
-    /** Must be committed before the others can run. */
+    /** Statements that must be committed before the others can run. */
     ahead: ChangeStep[];
     steps: ChangeStep[];
-    /** What can't be made like the other side, and why. */
+    /** Objects that can't be made like the other side's, and why. */
     left: { key: string; why: string }[];
-    /** What objects need and wouldn't have afterwards. */
+    /** Objects that would be missing something they need. */
     lacking: { key: string; need: string }[];
-    /** The keys of all objects that change, or are dropped and made again: nobody may have changed them meanwhile. */
+    /** The keys of all objects that are changed, or dropped and recreated. The script doesn't run if others have changed them since. */
     touched: string[];
-    /** The keys of those that are made again as they were, and what gives them their owners and rights back. */
+    /** The keys of objects that are recreated as they were, and the statements that restore their owners and rights. */
     madeAgain: string[];
     grants: string[];
 }
 
-/** A plan as people look at it. One for thousands of objects would keep the window busy. */
+/** A plan as the window shows it. A complete plan for thousands of objects would keep the window busy. */
 export interface PlanInBrief extends Pick<ChangePlan, "left" | "lacking"> {
     count: number;
     /** The first statements. */
     steps: ChangeStep[];
-    /** All that lose data or would be refused. */
+    /** All statements that lose data or would be refused. */
     told: Pick<ChangeStep, "key" | "loses" | "fails">[];
-    /** How many of them are committed before the others. */
+    /** The number of statements that are committed before the others. */
     ahead: number;
 }

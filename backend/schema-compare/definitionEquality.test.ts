@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { formatDefinitionForDiff } from "./definitionEquality.ts";
 
-test("a view, a line for each clause", () => {
+test("a view has a line for each clause", () => {
     const definition = `create view v as
         select a.id, count(*) as n, selected_at from a left join b on a.id = b.id and b.x in (select x from c) cross join d
         where a.id > 1 Or now() < a.t group by a.id;  with q as (select 1) delete from q`;
-    // The blank before a break stays.
+    // The space before a line break stays.
     expect(formatDefinitionForDiff(definition).replaceAll(/ +$/gm, "")).toBe(`create view v as
 SELECT a.id, count(
   *

@@ -1,7 +1,7 @@
-/** A deeper nesting is indented no further: in a text of thousands of parentheses the indentation would outgrow the memory. */
+/** Deeper nesting isn't indented any further. With thousands of nested parentheses, the indentation would fill the memory. */
 const maxIndentedDepth = 100;
 
-/** A keyword that opens a line of its own. The longer phrase stands before the word that it ends in. */
+/** A keyword that starts a new line. Longer phrases come before the words that they end in. */
 const clause =
     /(?<![\p{L}\p{N}_])(?:SELECT|(?:DELETE )?FROM|WHERE|GROUP BY|ORDER BY|HAVING|(?:(?:LEFT|RIGHT|INNER|OUTER|CROSS) )?JOIN|UNION|INSERT INTO|VALUES|UPDATE|SET|(?:CREATE|ALTER|DROP) TABLE|WITH)(?![\p{L}\p{N}_])/giu;
 const connective = /(?<![\p{L}\p{N}_])(?:AND|OR)(?![\p{L}\p{N}_])/giu;
@@ -21,8 +21,8 @@ function breakAtParentheses(text: string): string {
 }
 
 /**
- * Lays a definition out over lines, so that a diff shows the clause that changed. For showing only: white space
- * inside literals and comments is changed too, so whether two definitions are equal is decided on their own texts.
+ * Splits a definition into lines, so that a diff shows the clause that changed. Only for display: it also changes white space inside
+ * literals and comments, so definitions are compared by their original texts.
  */
 export function formatDefinitionForDiff(definition: string): string {
     if (definition.trim() === "") {

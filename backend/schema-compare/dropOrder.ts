@@ -5,7 +5,7 @@ import { belongsTo, type ChangeScope } from "./changeScope.ts";
 import { callsOf } from "./loosenedTables.ts";
 import type { SequenceMoves } from "./sequenceMoves.ts";
 
-/** They are made behind everything that they may need. */
+/** Kinds that are created after everything that they may need. */
 export const lateKinds: ReadonlySet<SchemaObject["kind"]> = new Set([
     "view",
     "materialized view",
@@ -17,16 +17,16 @@ export const lateKinds: ReadonlySet<SchemaObject["kind"]> = new Set([
 ]);
 
 interface DropOrder {
-    /** All objects of the target, those that others need last. */
+    /** All objects of the target. Objects that others need come last. */
     outermostFirst: SchemaObject[];
     dropped: SchemaObject[];
-    /** Those that go before the tables change. The others may still be needed there. */
+    /** Objects that are dropped before the tables change. Tables may still need the other ones. */
     first: ReadonlySet<SchemaObject>;
-    /** Rules of domains that call what is dropped. */
+    /** Checks of domains that call dropped functions. */
     rules: { key: string; domain: UserType; check: Check }[];
 }
 
-/** What is dropped, from the outside in. */
+/** Returns the objects to drop, dependent objects first. */
 export function dropOrder(
     engine: EngineId,
     target: DatabaseSchema,
@@ -35,14 +35,14 @@ export function dropOrder(
     keyOf: (object: SchemaObject) => string,
 ): DropOrder {
     const outermostFirst = orderByNeeds(target.objects).toReversed();
-    /** Those that go with their table, unless they need something else that goes. */
+    /** Whether an object that would be dropped with its table also needs something else that is dropped. */
     const isEntangled = (object: SchemaObject): boolean =>
         engine === "pgsql" && needsOf(object).some((need) => (gone.has(need) && !belongsTo(object, have.get(need)!)) || away.has(need));
     const dropped = outermostFirst.filter((object) =>
         withTables.has(keyOf(object)) ? isEntangled(object) : away.has(keyOf(object)) && !sequences?.replaced.has(object),
     );
     const madeNames = new Set(created.filter((object) => "parameters" in object).map(({ schema, name }) => JSON.stringify([schema, name])));
-    /** Tables may need the others until they have been altered. */
+    /** Tables may need the other objects until they have been altered. */
     const goesFirst = (object: SchemaObject): boolean =>
         !gone.has(keyOf(object))
         || lateKinds.has(object.kind)

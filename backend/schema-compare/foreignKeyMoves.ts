@@ -9,11 +9,11 @@ import type { Sameness } from "./sameness.ts";
 
 export interface ForeignKeyMoves {
     table: Table;
-    /** Go before anything else does. */
+    /** Foreign keys to drop before anything else. */
     dropped: ForeignKey[];
-    /** Come when all that they speak of is there. */
+    /** Foreign keys to add once everything that they refer to exists. */
     added: ForeignKey[];
-    /** What the table has meanwhile, and what becomes of it: some only get another name. */
+    /** The table's foreign keys in the meantime, and what they become. Some only get a new name. */
     before: ForeignKey[];
     after: ForeignKey[];
 }
@@ -22,7 +22,9 @@ export function dropForeignKey(engine: EngineId, { schema, name }: Table, key: F
     return `ALTER TABLE ${pathInSql(engine, schema, name)} DROP ${engine === "mysql" ? "FOREIGN KEY" : "CONSTRAINT"} ${pathInSql(engine, key.name)}`;
 }
 
-/** MySQL replaces an index that it once made for these columns by one with another name, unless the same statement makes that index. */
+/**
+ * MySQL replaces an index that it created for these columns with one of another name, unless the same statement creates the index again.
+ */
 function keptIndex({ name, columns }: ForeignKey, indexes: readonly Index[]): string {
     const own = indexes.find(
         ({ role, parts }) =>
@@ -33,7 +35,7 @@ function keptIndex({ name, columns }: ForeignKey, indexes: readonly Index[]): st
     return own && own.name !== name ? `DROP INDEX ${pathInSql("mysql", own.name)}, ADD ${tableDdl.mysql.key(own)}, ` : "";
 }
 
-/** `indexes` are those that the table had before the script. */
+/** `indexes` are the table's indexes before the script. */
 export function addForeignKey(engine: EngineId, table: Table, key: ForeignKey, indexes: readonly Index[] = []): string[] {
     const first = engine === "mysql" ? keptIndex(key, indexes) : engine === "mssql" && "not trusted" in key.options ? "WITH NOCHECK " : "";
     return [
@@ -47,7 +49,7 @@ const withoutComment = ({ options: { comment: _comment, ...options }, ...key }: 
 
 const columnsOf = (columns: readonly string[]): string => columns.toSorted().join();
 
-/** Which foreign keys must give way: those that differ, and all that speak of columns and keys that change. */
+/** Finds the foreign keys that must be dropped: those that differ, and those that use columns or keys that change. */
 export function foreignKeyMoves({ have, gone, altered }: ChangeScope, { keyOf, pairParts }: Sameness): ForeignKeyMoves[] {
     const targetOf = (table: Table, { targetSchema, targetTable }: ForeignKey): string =>
         keyOf({ ...table, schema: targetSchema, name: targetTable });
@@ -71,7 +73,7 @@ export function foreignKeyMoves({ have, gone, altered }: ChangeScope, { keyOf, p
             return [];
         }
         if (gone.has(key)) {
-            // Tables that go together may point to one another.
+            // Tables that are dropped together may refer to each other.
             const dropped = table.foreignKeys.filter((other) => targetOf(table, other) !== key && gone.has(targetOf(table, other)));
             return [{ table, dropped, added: [], before: [], after: [] }];
         }

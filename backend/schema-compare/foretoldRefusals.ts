@@ -1,4 +1,4 @@
-// What the server would refuse because of what is there.
+// Finds statements that the server would refuse because of the existing data or its settings.
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
@@ -9,16 +9,16 @@ import type { PlanServer } from "../table-designer/planServer.ts";
 import { isOfType, isTable, type ChangeScope } from "./changeScope.ts";
 import { goneValues } from "./loosenedTables.ts";
 
-/** Below that any server has room enough. */
+/** Every server has enough locks for fewer tables than this. */
 const fewTables = 500;
 
-/** PostgreSQL locks all that a transaction touches, and has room for so many locks only. Answers why it wouldn't do. */
+/** PostgreSQL locks everything that a transaction touches, and has a limited number of locks. Returns the reason if they aren't enough. */
 export async function tooManyLocks({ altered, created, gone, have }: ChangeScope, server: PlanServer): Promise<string | undefined> {
     const tables = [...created, ...[...gone, ...altered.keys()].map((key) => have.get(key)!)].filter(isTable);
     if (tables.length < fewTables) {
         return undefined;
     }
-    // Each with its indexes, and most with a place for long values, which has one, too.
+    // Each table needs a lock for itself and each index. Most also have a TOAST table with an index of its own.
     const locks = tables.reduce((sum, { indexes }) => sum + indexes.length + 3, 0);
     const text = `select current_setting('max_locks_per_transaction')::int * (current_setting('max_connections')::int + current_setting('max_prepared_transactions')::int)`;
     const [[most] = []] = await server.ask({ text });
@@ -27,7 +27,7 @@ export async function tooManyLocks({ altered, created, gone, have }: ChangeScope
         : `The server has room for ${Number(most).toLocaleString("en")} locks, and this script takes about ${locks.toLocaleString("en")}. Tick fewer tables at a time, clone the whole database instead, or raise max_locks_per_transaction.`;
 }
 
-/** Rows that refer to a table, or to columns, which are made anew and have no values then. */
+/** Reports rows that refer to a recreated table or column, which has no values by then. */
 export async function rowsWithoutTarget(
     engine: EngineId,
     { altered, created }: ChangeScope,
@@ -42,7 +42,7 @@ export async function rowsWithoutTarget(
         ({ name, was, nullable, value }) => columns.includes(name) && was === undefined && !nullable && value.from === "nothing",
     );
     if (engine === "mysql" && given) {
-        // The server fills a new column by itself.
+        // MySQL fills a new column by itself.
         const rows = (await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => 0)) ?? 0;
         return rows === 0
             ? undefined
@@ -60,10 +60,10 @@ export async function rowsWithoutTarget(
     const count = (await server.count(`SELECT COUNT(*) FROM ${path} WHERE ${filled.join(" AND ")}`).catch(() => 0)) ?? 0;
     return count === 0
         ? undefined
-        : { fails: `${counted(count)} ${count === 1 ? "refers" : "refer"} to rows of ${targetTable}, whose values are gone by then.` };
+        : { fails: `${counted(count)} ${count === 1 ? "refers" : "refer"} to rows of ${targetTable}, whose values are lost by then.` };
 }
 
-/** Rows with values that a list of PostgreSQL loses. */
+/** Reports rows with values that a PostgreSQL enum loses. */
 export async function rowsWithGoneValues(
     { have, gone }: ChangeScope,
     from: SchemaObject,

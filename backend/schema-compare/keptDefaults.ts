@@ -4,8 +4,8 @@ import { objectKey, type Column, type SchemaObject, type Table } from "../metaIn
 import { isTable, type ChangeScope } from "./changeScope.ts";
 
 /**
- * A default that changes goes on to all tables that have the column from this one, even to those with a default of their own.
- * Answers what gives it back to them.
+ * In PostgreSQL, a changed default is passed on to all tables that inherit the column, even to those with a default of their own. Returns
+ * the statements that restore their own defaults.
  */
 export function keptDefaults(
     { have, want, gone, altered }: ChangeScope,

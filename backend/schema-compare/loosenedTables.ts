@@ -1,10 +1,10 @@
 import { usesColumn } from "../table-designer/tableChanges.ts";
 import type { Column, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 
-/** Tells whether an expression of PostgreSQL speaks of something. */
+/** Whether an expression of PostgreSQL mentions something. */
 export type SpeaksOf = (expression: string) => boolean;
 
-/** The server names everything with its schema, but quotes fewer names than we do. */
+/** The server writes the schema before every name, but quotes fewer names than we do. */
 const plain = (text: string): string => text.replaceAll('"', "");
 
 const anyOf =
@@ -14,13 +14,13 @@ const anyOf =
 
 export const callsOf = (routines: readonly SchemaObject[]): SpeaksOf => anyOf(routines.map(({ schema, name }) => `${schema}.${name}(`));
 
-/** The values that a list of values has now and won't have any more. */
+/** The values of an enum that its new version no longer has. */
 export function goneValues(from: SchemaObject, to: SchemaObject): string[] {
     const [own, wanted] = [from, to].map((type) => (type.kind === "type" && type.body.form === "enum" ? type.body.values : []));
     return own!.filter((value) => !wanted!.includes(value));
 }
 
-/** Values that their types lose, alone or in a list of them. */
+/** Finds values that their types lose, alone or in an array. */
 export function valuesOf(types: readonly { from: SchemaObject; to: SchemaObject }[]): SpeaksOf {
     const gone = types.map(({ from, to }) => ({ type: plain(`${from.schema}.${from.name}`), values: goneValues(from, to) }));
     return (expression) =>
@@ -40,8 +40,8 @@ export const computedBy = ({ columns }: Table, speaks: SpeaksOf): string[] =>
     columns.filter(({ value }) => value.from === "expression" && speaks(value.expression)).map(({ name }) => name);
 
 /**
- * The table without all that speaks of what goes or is made again. `isFree` tells which columns give up their own sequence, whose
- * name another one may want. Answers the table itself where nothing has to go.
+ * Returns the table without the parts that mention something that is dropped or recreated, or the table itself if it has none. `isFree`
+ * reports which columns give up their own sequence, whose name another one may need.
  */
 export function loosenedTable(table: Table, speaks: SpeaksOf, isFree: (column: Column) => boolean): Table {
     const computed = computedBy(table, speaks);

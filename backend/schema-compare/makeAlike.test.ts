@@ -15,7 +15,7 @@ const { engines, make, run, within } = databases;
 afterAll(databases.end);
 
 const lines = (text: string): string[] => text.trim().split("\n").filter(Boolean);
-/** But for a view that doesn't work: a script that makes one is taken back. */
+/** Except for a broken view: a script that creates one is rolled back. */
 const everything = (engine: EngineId): string[] => lines(exampleSchemas[engine]!.replace(/^create view gone.*$/m, ""));
 
 async function compared(engine: EngineId, ask: AskRows, askOther: AskRows) {
@@ -30,7 +30,7 @@ async function compared(engine: EngineId, ask: AskRows, askOther: AskRows) {
 const compare = (engine: EngineId, target: string, source: string): Promise<string[]> =>
     within(target, (ask) => within(source, async (askOther) => (await compared(engine, ask, askOther)).told));
 
-/** What differs in the end, when all that differed has been made alike. */
+/** The differences that are left after everything different has been made alike. */
 async function makeAlike(engine: EngineId, target: string, source: string): Promise<string[]> {
     await within(target, (ask) =>
         within(source, async (askOther) => {
@@ -58,7 +58,7 @@ test.each(engines)("an empty database becomes like one with one of everything, a
     expect(await makeAlike(engine, empty, stays)).toEqual([]);
 });
 
-/** What somebody has changed by hand: something of each kind, a statement a line. */
+/** Changes as a user would make them by hand: one of each kind, one statement a line. */
 const changes: Partial<Record<EngineId, string>> = {
     pgsql: String.raw`
 drop trigger touch on app.orders
@@ -141,7 +141,7 @@ create table newer (id integer primary key, t int references t)
 create view of_newer as select * from newer`,
 };
 
-/** What a comparison finds of it. */
+/** The differences that a comparison finds afterwards. */
 const differences: Partial<Record<EngineId, string>> = {
     pgsql: `
 different function last_order
@@ -197,7 +197,7 @@ missing trigger another
 missing view of_newer`,
 };
 
-/** Rows that fit both, and a question that finds them in both. */
+/** Rows that fit both structures, and a query that finds them in both. */
 const rows: Partial<Record<EngineId, { made: string; asked: string }>> = {
     pgsql: {
         made: `
@@ -244,7 +244,7 @@ test.each(engines)("a database becomes like another one in which something of ea
     expect(await within(one, (ask) => ask({ text: asked }))).toEqual(kept);
 });
 
-test.runIf(engines.includes("pgsql"))("who owned a view that was in the way, and who might read it, stays so", async () => {
+test.runIf(engines.includes("pgsql"))("a view that was in the way keeps its owner and its rights", async () => {
     const tables = [
         "create view v as select a from t",
         "create view w as select * from v",
@@ -287,7 +287,7 @@ const standing = (values: string, note: string, condition: string): string[] => 
 ];
 
 test.runIf(engines.includes("pgsql"))(
-    "views, functions, conditions of indexes and defaults of heirs survive what they stand upon",
+    "views, functions, conditions of indexes and inherited defaults survive changes of the objects that they need",
     async () => {
         const source = await make("pgsql", "stands", standing("'sad', 'ok'", "new", "where id > 1"));
         const target = await make("pgsql", "stood", standing("'sad', 'gone', 'ok'", "old", ""));
@@ -295,7 +295,7 @@ test.runIf(engines.includes("pgsql"))(
     },
 );
 
-/** What people change, each in a schema of its own: as it was, and as it shall be. */
+/** Typical changes, each in its own schema: the old form and the new one. */
 const pgsqlCases: [now: string, wanted: string][] = [
     ["create table tag (id serial primary key)", "create table tag (id serial primary key); alter table tag rename to community_tag"],
     ["create table t (id serial primary key)", "create table t (id int generated always as identity primary key)"],
@@ -344,7 +344,7 @@ const pgsqlCases: [now: string, wanted: string][] = [
     ],
 ];
 
-test.runIf(engines.includes("pgsql"))("what others need is made like the other side, too", async () => {
+test.runIf(engines.includes("pgsql"))("objects that others need are made like the other side, too", async () => {
     const [now, wanted] = [0, 1].map((side) =>
         pgsqlCases.flatMap((texts, at) => [`create schema case_${at}`, `set search_path to case_${at}`, ...texts[side]!.split("; ")]),
     );
@@ -353,7 +353,7 @@ test.runIf(engines.includes("pgsql"))("what others need is made like the other s
     expect(await makeAlike("pgsql", target, source)).toEqual([]);
 });
 
-test.runIf(engines.includes("pgsql"))("a view that an older server writes otherwise is the same", async () => {
+test.runIf(engines.includes("pgsql"))("a view that an older server writes differently is equal", async () => {
     const database = await make("pgsql", "releases", ["create table t (id int)", "create view v as select id from t where id > 1"]);
     await within(database, async (ask) => {
         const { schema } = await readSchema("pgsql", ask, () => {});
@@ -363,7 +363,7 @@ test.runIf(engines.includes("pgsql"))("a view that an older server writes otherw
         expect(objects).not.toEqual(schema.objects);
         const source = {
             schema: { ...schema, objects, version: "15.1" },
-            // It writes what it has written before.
+            // This server can't convert the texts, so they stay as they are.
             ask: ({ text }: Parameters<AskRows>[0]) => ask({ text: text.replace(/create temp view[^]*/, "select 1 / 0") }),
         };
         const { objects: found } = await compareSchemas("pgsql", { schema, ask }, source, normalizeCompareOptions());
@@ -371,7 +371,7 @@ test.runIf(engines.includes("pgsql"))("a view that an older server writes otherw
     });
 });
 
-test.runIf(engines.includes("mysql"))("what a login may not read is never compared nor dropped", async () => {
+test.runIf(engines.includes("mysql"))("objects that a login may not read are never compared or dropped", async () => {
     const texts = [
         "create table t (a integer primary key, b integer, foreign key (b) references t (a) on delete cascade)",
         "create view v as select a from t",
@@ -385,7 +385,7 @@ test.runIf(engines.includes("mysql"))("what a login may not read is never compar
     expect(await compare("mysql", target, "weak")).toEqual(["unseen procedure p", "unseen trigger tr", "unseen view v"]);
 });
 
-test("what a table can't become is told, and all else is done", async () => {
+test("impossible changes to a table are reported, and all others are made", async () => {
     const source = await make("sqlite", "virtual", ["create virtual table v using fts5(a, b)", "create table t (a integer, b text)"]);
     const target = await make("sqlite", "not_virtual", ["create virtual table v using fts5(a)", "create table t (a integer)"]);
     const plan = await within(target, (ask) =>

@@ -3,7 +3,7 @@ import type { Sameness } from "./sameness.ts";
 
 const nameInText = /'(?:[^']|'')*'|"((?:[^"]|"")+)"|`((?:[^`]|``)+)`|\[([^\]]+)\]|([\p{L}_][\p{L}\p{N}_$]*)/gu;
 
-/** SQLite doesn't tell which views and tables a view or a trigger names. */
+/** SQLite doesn't report which tables and views a view or a trigger uses. */
 export function needsByName(schemas: readonly DatabaseSchema[], { keyOf, nameOf }: Sameness): Map<SchemaObject, string[]> {
     const needs = new Map<SchemaObject, string[]>();
     for (const { objects } of schemas) {

@@ -3,32 +3,32 @@ import type { Sameness } from "./sameness.ts";
 
 export interface ObjectChange {
     statements: string[];
-    /** Those that must be committed before anything can use what they make. */
+    /** Statements that must be committed before others can use what they create. */
     ahead?: string[];
-    /** Whether columns of this type are written anew, so that what uses them is in the way. */
+    /** Whether columns of this type are rewritten, so that anything that uses them is in the way. */
     movesColumns?: boolean;
-    /** What is gone for good afterwards, or why the server may refuse it, as sentences. */
+    /** Sentences about data that is permanently lost, and about what the change costs or why it may be refused. */
     loses?: string;
     costs?: string;
-    /** Why the server will refuse it, as far as that can be known. */
+    /** Why the server will refuse the change, as far as that can be known. */
     fails?: string;
 }
 
 export interface Surroundings {
     sameness: Sameness;
-    /** "MariaDB" among them. */
+    /** Contains "MariaDB" where that applies. */
     version: string;
-    /** Those of the database that is changed. */
+    /** The tables of the database that is changed. */
     tables: readonly Table[];
     types: readonly UserType[];
 }
 
-/** How an engine changes everything but its tables. */
+/** How an engine changes all kinds of objects except tables. */
 export interface ObjectWords {
-    /** Whether the server refuses to change what such an object needs while the object is there. */
+    /** Whether the server refuses to change the things that such an object needs while the object exists. */
     isInTheWay(object: SchemaObject): boolean;
     drop(object: SchemaObject): string;
-    /** Makes an object like another one where it stands, but for comments. Nothing where it must be dropped and made anew. */
+    /** Changes an object in place, except for its comments. Returns undefined if it must be dropped and recreated. */
     change(from: SchemaObject, to: SchemaObject, surroundings: Surroundings): ObjectChange | undefined;
     comments(from: SchemaObject, to: SchemaObject): string[];
 }

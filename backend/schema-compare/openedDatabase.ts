@@ -8,10 +8,10 @@ export interface OpenedDatabase extends PlanServer {
     close: () => Promise<void>;
 }
 
-/** A database's target for sessions that only read its catalog. */
+/** The target of a session that only reads the catalog. */
 export const readingCatalog = (target: Target): Target => ({ ...target, takesSeveral: target.connection.engine === "mysql" });
 
-/** Opens a session in this process, which ends when `signal` aborts. All counts together may take `countingTime` ms. */
+/** Opens a session in this process, and closes it when `signal` aborts. `countingTime` limits all counts together, in milliseconds. */
 export async function openDatabase(target: Target, signal: AbortSignal, countingTime = 0): Promise<OpenedDatabase> {
     const session = await openEngineSession(target, () => {});
     signal.addEventListener("abort", () => session.cancel());
@@ -30,7 +30,7 @@ export async function openDatabase(target: Target, signal: AbortSignal, counting
                 session.cancel();
             }, left);
             try {
-                // With parameters PostgreSQL takes only one statement, whatever the other database's texts hold.
+                // With parameters, PostgreSQL accepts only one statement, whatever the other database's texts contain.
                 const [[count] = []] = await ask({ text: query, ...(target.connection.engine === "pgsql" && { parameters: [] }) });
                 return Number(count);
             } catch (error) {

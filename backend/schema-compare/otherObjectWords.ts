@@ -10,7 +10,7 @@ const withoutComment = (object: SchemaObject): SchemaObject => ({ ...object, com
 
 const leading = String.raw`^((?:\s+|--[^\n]*(?:\n|$)|/\*[^]*?\*/)*)`;
 
-/** "CREATE VIEW" as "CREATE OR ALTER VIEW"; statements that create nothing stay as they are. */
+/** Turns "CREATE VIEW" into "CREATE OR ALTER VIEW". Statements that create nothing stay as they are. */
 const createOr = (words: string, statement: string): string =>
     statement.replace(new RegExp(String.raw`${leading}create\s+(?!or\s|index|unique|\w*clustered)`, "i"), `$1CREATE OR ${words} `);
 
@@ -47,7 +47,7 @@ export const mssqlObjectWords: ObjectWords = {
 };
 
 export const oracleObjectWords: ObjectWords = {
-    // What needs something that has changed is compiled again when it's used.
+    // Oracle recompiles dependent objects when they are used.
     isInTheWay: () => false,
     drop: (object) => `DROP ${object.kind.toUpperCase()} ${pathInSql("oracle", object.schema, object.name)}`,
     change(from, to) {
@@ -80,17 +80,17 @@ export const mysqlObjectWords: ObjectWords = {
             const words = (to.options.definition ?? "").replace(/^create sequence/i, "ALTER SEQUENCE").replace(/ engine=\w+.*$/i, "");
             return { statements: [words] };
         }
-        // MySQL itself replaces nothing but views.
+        // MySQL, unlike MariaDB, can only replace views.
         return to.kind === "view" || /mariadb/i.test(version)
             ? { statements: schemaDdl("mysql", [to]).statements.map((statement) => createOr("REPLACE", statement)) }
             : undefined;
     },
-    // They stand in the texts.
+    // The comments are part of the texts.
     comments: () => [],
 };
 
 export const sqliteObjectWords: ObjectWords = {
-    // No column can be dropped while a view or a trigger names what isn't there.
+    // SQLite can't drop a column while a view or a trigger names something that doesn't exist.
     isInTheWay: () => true,
     drop: (object) => `DROP ${object.kind.toUpperCase()} ${nameInSql("sqlite", object.name)}`,
     change: () => undefined,

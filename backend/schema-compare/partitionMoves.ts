@@ -4,7 +4,7 @@ import { objectKey, type Column, type Options, type SchemaObject, type Table } f
 import { isTable, type ComparedPair } from "./changeScope.ts";
 import type { Sameness } from "./sameness.ts";
 
-/** What a partition's own parts are called, beside the names in the table that it has them from. */
+/** The names of a partition's indexes and foreign keys, each with its name in the parent table. */
 const partNames = `
     select p.relname, c.relname from pg_index i join pg_inherits h on h.inhrelid = i.indexrelid
     join pg_class c on c.oid = h.inhrelid join pg_class p on p.oid = h.inhparent where i.indrelid = $1::regclass
@@ -18,9 +18,12 @@ interface Move {
 }
 
 interface PartitionMoves {
-    /** The databases as the rest of the plan sees them: tables that become partitions, or no longer are, have all their parts themselves. */
+    /**
+     * The databases as the rest of the plan sees them. Tables that become partitions, or stop being partitions, have all their parts
+     * themselves.
+     */
     pair: ComparedPair;
-    /** Before and behind all other statements. */
+    /** Statements that run before and after all others. */
     first: Move[];
     last: Move[];
 }
@@ -30,11 +33,11 @@ const pathOf = ({ schema, name }: Table): string => pathInSql("pgsql", schema, n
 const unbound = ({ "partition of": _parent, "for values": _values, ...options }: Options): Options => options;
 
 function ownColumn({ options: { inherited, ...options }, ...column }: Column): Column {
-    // Numbers are counted by the whole table.
+    // Identity values come from the parent table.
     return { ...column, options, ...(inherited !== undefined && column.value.from === "identity" && { value: { from: "nothing" } }) };
 }
 
-/** A table without the one that it was, or will be, a partition of. */
+/** A table as it is outside its current or future parent. */
 const alone = (table: Table, parent: Table): Table => ({
     ...table,
     options: unbound(table.options),
@@ -43,7 +46,7 @@ const alone = (table: Table, parent: Table): Table => ({
     checks: [...table.checks, ...parent.checks],
 });
 
-/** How a table is once it has been detached. */
+/** The table after it has been detached. */
 async function detached(table: Table, parent: Table, ask: AskRows): Promise<Table> {
     const names = new Map((await ask({ text: partNames, parameters: [pathOf(table)] })) as [string, string][]);
     const named = <Part extends { name: string }>(part: Part): Part => ({ ...part, name: names.get(part.name) ?? part.name });
@@ -56,7 +59,7 @@ async function detached(table: Table, parent: Table, ask: AskRows): Promise<Tabl
 
 const unnamed = <Part extends { named: boolean }>(part: Part): Part => ({ ...part, named: false });
 
-/** How a table must be before it can be attached. What else the parent has, the server makes for it. */
+/** The form that a table must have before it can be attached. The server creates the parent's other parts for it. */
 function attachable(table: Table, wanted: Table, parent: Table, { pairParts }: Sameness): Table {
     const kept = <Part extends Table["indexes"][number] | Table["foreignKeys"][number]>(own: Part[], others: Part[]): Part[] =>
         pairParts(own, others.map(unnamed)).same.map((pair) => pair.own);
@@ -67,21 +70,21 @@ function attachable(table: Table, wanted: Table, parent: Table, { pairParts }: S
     };
 }
 
-/** The whole table of a partition. What a partition of a partition has from where isn't known. */
+/** The parent table of a partition. Partitions of partitions aren't supported, since the origin of their parts isn't known. */
 function parentOf({ options }: Table, objects: readonly (SchemaObject | undefined)[]): Table | undefined {
     const path = options["partition of"]?.replaceAll('"', "");
     const parent = objects.filter(isTable).find(({ schema, name }) => `${schema}.${name}` === path);
     return parent && "partition by" in parent.options && !("partition of" in parent.options) ? parent : undefined;
 }
 
-/** Tables of PostgreSQL that become partitions, no longer are, or take other rows. */
+/** Handles tables of PostgreSQL that become partitions, stop being partitions, or change the range of their rows. */
 export async function partitionMoves(pair: ComparedPair, taken: ReadonlySet<string>, ask: AskRows): Promise<PartitionMoves> {
     const { target, source, sameness } = pair;
     const [have, want] = [target, source].map(({ objects }) => new Map(objects.map((object) => [sameness.keyOf(object), object])));
-    /** The tables as they are when all else has run. */
+    /** The tables as they will be after everything else has run. */
     const after = [...new Set([...have!.keys(), ...want!.keys()])].map((key) => (taken.has(key) ? want! : have!).get(key));
     const [first, last]: Move[][] = [[], []];
-    /** Tables whose partitions take other rows. */
+    /** Tables with partitions whose ranges change. */
     const divided = new Set<Table>();
     const replaced = new Map<SchemaObject, Table>();
     for (const key of taken) {
@@ -100,7 +103,7 @@ export async function partitionMoves(pair: ComparedPair, taken: ReadonlySet<stri
         const detach = parent && { table: own, sql: `ALTER TABLE ${pathOf(parent)} DETACH PARTITION ${pathOf(own)}` };
         const attach = next && { table: own, sql: `ALTER TABLE ${pathOf(next)} ATTACH PARTITION ${pathOf(own)} ${shall![1]}` };
         if (detach && attach && was![0] === shall![0]) {
-            // It follows the changes of the whole table until then.
+            // The partition follows the changes of its parent until then.
             last!.unshift(detach);
             last!.push(attach);
             divided.add(next);
@@ -119,7 +122,7 @@ export async function partitionMoves(pair: ComparedPair, taken: ReadonlySet<stri
         const table = want!.get(key);
         const parent = !have!.has(key) && isTable(table) ? parentOf(table, after) : undefined;
         if (isTable(table) && parent && divided.has(parent)) {
-            // Until the others have made room, there is no place for its rows.
+            // There is no room for the new partition's range until the others have changed theirs.
             replaced.set(table, alone(table, parent));
             last!.push({ table, sql: `ALTER TABLE ${pathOf(parent)} ATTACH PARTITION ${pathOf(table)} ${table.options["for values"]}` });
         }

@@ -25,7 +25,7 @@ const queries = {
     ),
 };
 
-/** Who owned objects that are dropped and made again, and who might do what with them, as statements that give it back. */
+/** Returns the statements that restore the owners and rights of objects that are dropped and recreated. */
 export async function pgsqlGrants(ask: AskRows, objects: readonly SchemaObject[]): Promise<string[]> {
     const owned = objects.filter((object) => "parameters" in object || object.kind === "view" || object.kind === "materialized view");
     if (owned.length === 0) {

@@ -14,7 +14,7 @@ const name = (text: string): string => nameInSql("pgsql", text);
 const path = ({ schema, name: called }: { schema: string; name: string }): string => pathInSql("pgsql", schema, called);
 const text = (value: string): string => textInSql("pgsql", value);
 
-/** Whoever calls it may go on as before. */
+/** Whether a routine can be replaced without breaking its callers. */
 function canBeReplaced(from: Routine, to: Routine): boolean {
     const heads = [from, to].map(({ kind, returns, parameters }) => ({
         kind,
@@ -28,7 +28,7 @@ function canBeReplaced(from: Routine, to: Routine): boolean {
 export const ownerOfSequence = (sequence: Sequence, column: string | undefined): string =>
     `ALTER SEQUENCE ${path(sequence)} OWNED BY ${column ?? "NONE"}`;
 
-/** But for the column that owns it, which may not be there yet. */
+/** Changes everything except the column that owns the sequence, which may not exist yet. */
 function changeSequence(to: Sequence): string[] {
     const { options } = to;
     const least = options.minvalue === undefined ? "NO MINVALUE" : `MINVALUE ${options.minvalue}`;
@@ -37,7 +37,7 @@ function changeSequence(to: Sequence): string[] {
     return [`ALTER SEQUENCE ${path(to)} AS ${to.type} ${words} ${"cycle" in options ? "CYCLE" : "NO CYCLE"}`];
 }
 
-/** The server can only add values; for anything else the columns move to a new type. */
+/** PostgreSQL can only add values to an enum. For any other change, the columns move to a new type. */
 function changeEnum(
     from: UserType,
     to: UserType,
@@ -56,8 +56,8 @@ function changeEnum(
         return { statements: [], ahead };
     }
     const gone = values.filter((value) => !wanted.includes(value));
-    const refusal = gone.length > 0 ? `, and refuse it while a row has ${gone.join(" or ")}` : "";
-    return { ...replaceType(from, to, surroundings), costs: `The tables that use it are written anew${refusal}.` };
+    const refusal = gone.length > 0 ? `, which fails while a row has ${gone.join(" or ")}` : "";
+    return { ...replaceType(from, to, surroundings), costs: `The tables that use it are rewritten${refusal}.` };
 }
 
 export const domainRule = (domain: UserType, { name: called, expression }: Check, does: "ADD" | "DROP"): string =>
@@ -65,14 +65,14 @@ export const domainRule = (domain: UserType, { name: called, expression }: Check
 
 const kindOf = ({ body }: UserType): string => (body.form === "domain" ? "DOMAIN" : "TYPE");
 
-/** Makes a type anew and moves the columns to it. */
+/** Recreates a type and moves the columns to it. */
 function replaceType(from: UserType, to: UserType, { tables, types }: Surroundings): ObjectChange {
     const old = { ...from, name: `${from.name}_before` };
     const users = tables.flatMap((table) => {
         const columns = table.columns.filter(({ type }) => isOfType(type, from));
         return columns.length > 0 ? [{ table, columns }] : [];
     });
-    // What compares the column with a value does so in the old type.
+    // Indexes and checks that compare the column with a value still use the old type.
     const parts = users.flatMap(({ table, columns }) =>
         [
             ...table.indexes.filter(
@@ -92,7 +92,7 @@ function replaceType(from: UserType, to: UserType, { tables, types }: Surroundin
             ? body.columns.some(({ type }) => isOfType(type, from))
             : body.form === "domain" && isOfType(body.base, from),
     );
-    // The server changes such a type only where no column has it.
+    // PostgreSQL changes the attributes of a composite type only while no column has that type.
     const isStored = (holder: UserType): boolean =>
         holder.body.form === "domain" || tables.some(({ columns }) => columns.some(({ type }) => isOfType(type, holder)));
     const stuck = holders.find(isStored);
@@ -116,8 +116,8 @@ function replaceType(from: UserType, to: UserType, { tables, types }: Surroundin
             `DROP ${kindOf(from)} ${path(old)}`,
         ],
         movesColumns: true,
-        ...(stuck && { fails: `The type ${path(stuck)} is made of it and in use, so the server refuses to drop the old one.` }),
-        costs: "The tables that use it are written anew.",
+        ...(stuck && { fails: `The type ${path(stuck)} uses it and is in use itself, so the server refuses to drop the old type.` }),
+        costs: "The tables that use it are rewritten.",
     };
 }
 
@@ -171,13 +171,13 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
             }),
         ];
         return {
-            // Tables of the type follow it.
+            // CASCADE changes the tables of this type, too.
             statements:
                 clauses.length > 0
                     ? [`ALTER TYPE ${path(to)} ${clauses.map((clause) => `${clause}${hasTables ? " CASCADE" : ""}`).join(", ")}`]
                     : [],
             ...(user && { fails: `The table ${path(user)} has values of ${from.name}, so the server refuses to change the types in it.` }),
-            ...(gone.length > 0 && { loses: `The values of ${gone.map((column) => column.name).join(", ")} in ${from.name} are gone.` }),
+            ...(gone.length > 0 && { loses: `The values of ${gone.map((column) => column.name).join(", ")} in ${from.name} are lost.` }),
         };
     }
     if (own.form !== "domain" || wanted.form !== "domain" || own.base !== wanted.base || from.options.collate !== to.options.collate) {
@@ -195,7 +195,7 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
 
 function changeView(from: View, to: View, { sameness }: Surroundings): ObjectChange | undefined {
     if (from.kind === "materialized view") {
-        // Its rows needn't be computed again for an index.
+        // A new index doesn't require the view's rows to be computed again.
         const indexes = sameness.pairParts(from.indexes, to.indexes);
         return sameness.isSame({ ...from, indexes: [] }, { ...to, indexes: [] })
             ? {

@@ -4,7 +4,7 @@ import type { ComparePlace } from "../data-compare/compareTypes.ts";
 import type { SchemaCompareOptions } from "./compareOptions.ts";
 import type { ChangeStep, ComparedSchemas, CompareProgress, PlanInBrief, SchemaPlace } from "./compareTypes.ts";
 
-/** What a database was like when somebody saved it. */
+/** The structure of a database as it was when the user saved it. */
 export interface SchemaSnapshot {
     id: string;
     name: string;
@@ -16,36 +16,36 @@ export interface SchemaSnapshot {
 
 export interface ShownPlan extends PlanInBrief {
     number: number;
-    /** Whether a failure takes back all but what runs ahead. */
+    /** Whether a failure rolls back everything except the statements that are committed first. */
     isTransactional: boolean;
 }
 
 export type ChangesMade =
     | { is: "done" }
-    /** Others have changed these objects since they were compared. Nothing ran. */
+    /** Others have changed these objects since the comparison. No statement has run. */
     | { is: "changed"; names: string[] }
     /**
-     * `done` statements stay done. Without a step all had run, but something else in the database wouldn't work any more. `isUnknown`
-     * says that the session was lost, and that nobody knows whether the step was finished, or all of them without a step.
+     * The first `done` statements are permanent. Without a step, all statements had run, but something else in the database would no longer
+     * work. `isUnknown` means that the session was lost, and it isn't known whether the step finished (or, without a step, all of them).
      */
     | { is: "refused"; step?: ChangeStep; why: string; done: number; isUnknown?: boolean };
 
 /** Each tab has one comparison, which is kept until the tab compares again or forgets it. */
 export interface SchemaCompareRequests {
-    /** Reads both sides fresh. */
+    /** Reads both sides again and compares them. */
     compare: (
         tab: string,
         target: ComparePlace,
         source: SchemaPlace,
         options: SchemaCompareOptions,
     ) => Lasting<CompareProgress, ComparedSchemas>;
-    /** The text of an object as it is, and as it would be; "" where there is none. */
+    /** The text of an object as it is now, and as it would be. Empty if there is none. */
     texts: (tab: string, key: string) => [now: string, afterwards: string];
-    /** What makes these objects of the target like those of the source. */
+    /** Plans the script that makes these objects of the target like those of the source. */
     plan: (tab: string, taken: string[]) => Lasting<never, ShownPlan>;
-    /** All statements of the plan of that number as a script. */
+    /** All statements of the plan with that number, as a script. */
     script: (tab: string, plan: number) => string;
-    /** Runs the plan of that number, which must be the last one. Each part is the number of the statement that runs now, from 0 on. */
+    /** Runs the plan with that number, which must be the latest one. Sends the number of the statement that is running, counted from 0. */
     run: (tab: string, plan: number) => Lasting<number, ChangesMade>;
     forget: (tab: string) => void;
     snapshots: () => SchemaSnapshot[];

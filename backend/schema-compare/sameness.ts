@@ -17,52 +17,52 @@ import { writtenForms } from "./writtenForm.ts";
 
 type Part = Index | ForeignKey | Check;
 
-/** The parts of two tables, those of the same meaning side by side. */
+/** The parts of two tables. Parts with the same meaning are paired. */
 export interface PairedParts<Kind> {
     same: { own: Kind; other: Kind }[];
-    /** Only in the first table, only in the second. */
+    /** Parts that only the first table has, and parts that only the second one has. */
     own: Kind[];
     other: Kind[];
 }
 
-/** What counts as equal between two databases of one engine. */
+/** Decides what counts as equal between two databases of one engine. */
 export interface Sameness {
-    /** Equal for objects that are the same one in both databases, by their names and what they are called with. */
+    /** The same key for an object in both databases, made of its kind, its name and its parameter types. */
     keyOf(object: SchemaObject): string;
-    /** The same for columns. */
+    /** The same for the names of columns. */
     nameOf(name: string): string;
     isSame(own: SchemaObject, other: SchemaObject): boolean;
     isSameColumn(own: Column, other: Column): boolean;
     areSameOptions(own: Options, other: Options): boolean;
     pairParts<Kind extends Part>(own: readonly Kind[], other: readonly Kind[]): PairedParts<Kind>;
-    /** All of a table: MariaDB keeps some with their columns. */
+    /** All checks of a table. MariaDB stores some of them with their columns. */
     checksOf(table: Table): Check[];
 }
 
-/** A column that a table has from another one. */
+/** Whether a table inherits the column from another one. */
 export const isInherited = ({ options }: Column): boolean => "inherited" in options;
 
-/** What such a column can have otherwise than the other table's. */
+/** Options that an inherited column can have in its own way. */
 export const ownOptions = (options: Options): Options =>
     Object.fromEntries(Object.entries(options).filter(([word]) => ["storage", "statistics", "settings"].includes(word)));
 
-/** Engines whose tables can have their columns in another order without being made anew by hand. */
+/** Engines whose columns can be reordered without recreating the table by hand. */
 const movesColumns: ReadonlySet<EngineId> = new Set(["mysql", "sqlite"]);
 
-/** Options that say nothing of what an object does. */
+/** Options that don't affect what an object does. */
 const idleOptions: Partial<Record<EngineId, readonly string[]>> = {
-    // How far it has counted says more, and another start would begin anew.
+    // The start value says little about a sequence that is in use, and setting it would restart the sequence.
     mssql: ["start with", "default constraint"],
     mysql: ["check"],
 };
 
-/** MySQL's numbers in brackets say how wide a value is shown, and newer servers leave them out. */
+/** In MySQL, the number in brackets is a display width, which newer servers leave out. */
 const shownWidth = /^((?:small|medium|big)?int|integer|tinyint)\((?!1\))\d+\)(?!.*zerofill)/i;
 
 const foldsNames = (engine: EngineId, schemas: readonly Pick<DatabaseSchema, "options">[]): boolean =>
     engine === "mssql" ? schemas.every(({ options }) => /_CI/i.test(options.collate ?? "")) : engine !== "mysql";
 
-/** `settled` has the texts that PostgreSQL would write otherwise once it reads them again. */
+/** `settled` maps texts to the form that PostgreSQL gives them when it reads them again. */
 export function createSameness(
     engine: EngineId,
     schemas: readonly Pick<DatabaseSchema, "options">[],
@@ -78,7 +78,7 @@ export function createSameness(
     const tableOf = (name: string): string => (foldsKeys ? name.toLowerCase() : name);
     const code = (text: string): string => forms.expression(settled.get(text) ?? text);
     const definition = (text: string): string => forms.definition(settled.get(text) ?? text);
-    /** All else of such a text is in the table's columns, keys and other options. */
+    /** Everything else in such a text also appears in the table's columns, keys and other options. */
     const isTableText = (word: string, value: string): boolean =>
         engine === "mysql" && word === "definition" && /^create table/i.test(value);
     const optionsForm = (options: Options): string[] =>
@@ -136,7 +136,7 @@ export function createSameness(
         let mine = own.map((part) => ({ part, form: partForm(part) }));
         const same: PairedParts<Kind>["same"] = [];
         const hasOneName = (first: Kind, second: Kind): boolean => nameOf(first.name) === nameOf(second.name);
-        // A name that the server made up doesn't count, but who has the same one goes first.
+        // Names made up by the server don't count, but parts with the same name are paired first.
         for (const fits of [hasOneName, (first: Kind, second: Kind) => !first.named || !second.named]) {
             mine = mine.filter(({ part, form }) => {
                 const at = theirs.findIndex((entry) => entry.form === form && fits(part, entry.part));
@@ -177,7 +177,7 @@ export function createSameness(
 
     const inheritedForm = ({ value, nullable, comment, options }: Column): string =>
         JSON.stringify([valueForm(value), nullable, comment, optionsForm(ownOptions(options))]);
-    /** What a parent gives to its tables is compared there, but for what they can have otherwise. */
+    /** Inherited columns are compared in the parent table, except for the options that a child can have in its own way. */
     const areSameInherited = (own: readonly Column[], other: readonly Column[]): boolean =>
         own.filter(isInherited).every((column) => {
             const partner = other.find(({ name }) => name === column.name);
@@ -191,7 +191,10 @@ export function createSameness(
         && areSameParts(own.foreignKeys, other.foreignKeys)
         && areSameParts(checksOf(own), checksOf(other));
 
-    /** What an object is besides comment and options. What follows from its text is left out: a view's columns are those of its tables. */
+    /**
+     * An object without its comment and options. Anything that follows from its text is left out, such as a view's columns, which come from
+     * its tables.
+     */
     function ownForm(object: SchemaObject): unknown {
         switch (object.kind) {
             case "sequence":
@@ -212,7 +215,7 @@ export function createSameness(
             // falls through: every form of a type has returned
             case "view":
             case "materialized view": {
-                // Elsewhere a view's columns have the defaults of its tables.
+                // In other engines, a view's columns take their defaults from its tables.
                 const given = (value: ColumnValue): string =>
                     engine === "pgsql" && value.from === "default" ? code(value.expression) : "";
                 const told = object.columns.map(({ name, comment, value }) => [nameOf(name), comment, given(value)]);
@@ -242,7 +245,7 @@ export function createSameness(
     return {
         keyOf(object) {
             const { kind, schema, name } = object;
-            // PostgreSQL has the parameters' names in its signatures, too.
+            // In PostgreSQL, signatures also contain the names of the parameters.
             const signature =
                 engine === "pgsql" && "parameters" in object
                     ? object.parameters.flatMap(({ type, mode }) => (mode === "out" || mode === "table" ? [] : [type])).join()

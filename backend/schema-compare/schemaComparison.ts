@@ -7,7 +7,7 @@ import { createSameness, type Sameness } from "./sameness.ts";
 import { unseenRules } from "./schemaReading.ts";
 import { settledTexts } from "./settledTexts.ts";
 
-/** Which choice an object follows. The others are always compared. */
+/** The option that decides whether a kind is compared. Other kinds are always compared. */
 const choices: Partial<Record<ObjectKind, keyof SchemaCompareOptions>> = {
     table: "includeTables",
     trigger: "includeTables",
@@ -25,13 +25,13 @@ const choices: Partial<Record<ObjectKind, keyof SchemaCompareOptions>> = {
     type: "includeUserTypes",
 };
 
-/** Those that came with the server. */
+/** Schemas that came with the server. */
 const systemSchema = /^(?:pg_.*|sys|information_schema)$/i;
 
-/** Whether the login may know that it is there, but not what it says. */
+/** Whether the login can see that the object exists, but not its text. */
 export const isUnseen = (object: SchemaObject): boolean => "definition" in object && object.definition === "";
 
-/** How a side answers; a saved one doesn't. */
+/** Queries the side's server. Undefined for a saved structure. */
 export interface ComparedSide {
     schema: DatabaseSchema;
     ask?: AskRows;
@@ -39,10 +39,10 @@ export interface ComparedSide {
 
 export interface SchemaComparison {
     objects: ComparedObject[];
-    /** Texts that PostgreSQL writes otherwise in the end. */
+    /** Texts that PostgreSQL writes differently when it reads them again. */
     settled: Map<string, string>;
     sameness: Sameness;
-    /** Whether a login sees only some of what there is. */
+    /** Whether one of the logins can't see everything. */
     isPartial: boolean;
 }
 
@@ -66,7 +66,7 @@ export async function compareSchemas(
         const choice = choices[kind];
         return choice === undefined || options[choice];
     };
-    // Otherwise it only matters on which sides they are.
+    // Without details, it only matters which sides have the object.
     const pairs = [...(options.detailed ? own : [])].flatMap(([key, object]) => {
         const other = others.get(key);
         return other && isChosen(object) && !isUnseen(object) && !isUnseen(other) ? [{ key, object, other }] : [];
@@ -76,7 +76,7 @@ export async function compareSchemas(
     const settled = new Map<string, string>();
     const [ask, askOther] = [target.ask ?? source.ask, source.ask ?? target.ask];
     if (engine === "pgsql" && ask && askOther && different.length > 0) {
-        // One after the other: both may use the same session.
+        // In sequence, because both may use the same session.
         const texts = [
             await settledTexts(
                 ask,
@@ -94,7 +94,7 @@ export async function compareSchemas(
         };
         compareAgain();
         if (release(target.schema) !== release(source.schema) && different.length > 0) {
-            // Each release has its own way of writing views, so one of the servers has to read them all.
+            // Each release writes views in its own way, so one of the servers has to process all of them.
             const found = await settledTexts(
                 ask,
                 different.map(({ object, other }) => [other, object]),
@@ -105,7 +105,7 @@ export async function compareSchemas(
     }
     const differing = new Set(different.map(({ key }) => key));
 
-    // Such a login isn't told of triggers and events at all, so nobody knows whether they are there.
+    // Such a login doesn't see triggers and events at all, so it isn't known whether they exist.
     const isPartial = !isRead(target) || !isRead(source);
     const isHidden = ({ kind }: SchemaObject): boolean => isPartial && (kind === "trigger" || kind === "event");
     const stateOf = (key: string, object: SchemaObject, other: SchemaObject | undefined): ComparedObject["state"] => {

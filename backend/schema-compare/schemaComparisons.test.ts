@@ -37,7 +37,7 @@ const differing = ({ objects }: ComparedSchemas): string[] =>
 const keysOf = ({ objects }: ComparedSchemas, ...names: string[]): string[] =>
     objects.filter(({ name }) => names.includes(name)).map(({ key }) => key);
 
-test("a script runs whole or not at all, as it was shown, and only on what was compared", async () => {
+test("a script runs as it was shown, completely or not at all, and only if the database hasn't changed since the comparison", async () => {
     const target = await make("sqlite", "kept", [
         "create table t (a integer)",
         "insert into t values (null)",
@@ -56,7 +56,7 @@ test("a script runs whole or not at all, as it was shown, and only on what was c
     expect(await handlers.run.lasting(call, "tab", second.number)).toEqual({ is: "changed", names: ["u"] });
 });
 
-test("a script doesn't take back what others have changed in what is only in its way", async () => {
+test("a script doesn't undo changes that others have made to objects in its way", async () => {
     const target = await make("sqlite", "in_the_way", ["create table t (a integer, b text)", "create view v as select a from t"]);
     const source = await make("sqlite", "not_in_the_way", ["create table t (a text, b text)", "create view v as select a from t"]);
     const { number } = await handlers.plan.lasting(call, "tab", keysOf(await compare(target, source), "t"));
@@ -67,7 +67,7 @@ test("a script doesn't take back what others have changed in what is only in its
     expect(await handlers.run.lasting(call, "tab", again.number)).toEqual({ is: "changed", names: ["tr"] });
 });
 
-test("a database is compared with what it was like when its structure was saved", async () => {
+test("a database can be compared with its own saved structure", async () => {
     const id = await make("sqlite", "saved", ["create table t (a integer)"]);
     const snapshot = await handlers.saveSnapshot.lasting(call, { connection: id }, "before");
     await run(id, ["alter table t add column b text", "create table more (a integer)"]);
@@ -78,7 +78,7 @@ test("a database is compared with what it was like when its structure was saved"
     await expect(handlers.removeSnapshot("../../connections")).rejects.toThrow("has been removed");
 });
 
-test.runIf(databases.engines.includes("pgsql"))("names alone can be compared, and what came with the server", async () => {
+test.runIf(databases.engines.includes("pgsql"))("names alone can be compared, and so can system schemas", async () => {
     const target = await make("pgsql", "with_less", ["create table t (a integer)", "create view v as select 1 as n"]);
     const source = await make("pgsql", "with_more", ["create table t (a text)", "create view w as select 1 as n"]);
     expect(differing(await compare(target, source))).toEqual(["different table t", "extra view v", "missing view w"]);

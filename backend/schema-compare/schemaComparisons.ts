@@ -23,11 +23,11 @@ import { readTexts } from "./shownTexts.ts";
 
 interface Comparison extends Omit<ComparedSides, "timings"> {
     target: ComparePlace;
-    /** Where the target's connection led then. */
+    /** Where the target's connection led at the time of the comparison. */
     place: string;
     engine: EngineId;
     files: Record<"target" | "source" | "texts", string>;
-    /** Files that go with it. */
+    /** Files that are deleted with the comparison. */
     own: string[];
     taken: string[];
     plan?: { number: number; file: string };
@@ -39,17 +39,17 @@ interface Surroundings {
     targetOf: (connection: string) => Promise<Target>;
     metaInfo: Pick<MetaInfoStore, "restructured">;
     userData: string;
-    /** Takes what goes with the program. */
+    /** The folder for files that are deleted when the program ends. */
     home: string;
 }
 
 export interface SchemaComparisons {
     handlers: Handlers<SchemaCompareRequests>;
-    /** Removes what was kept for the comparisons. */
+    /** Deletes the files of all comparisons. */
     end(): Promise<void>;
 }
 
-/** What the windows' tabs have compared, what makes one side like the other, and what databases were like once. */
+/** Keeps the comparisons of the windows' tabs, plans and runs their scripts, and stores saved structures. */
 export function createSchemaComparisons({ processes, open, targetOf, metaInfo, userData, home }: Surroundings): SchemaComparisons {
     const comparisons = new Map<string, Comparison>();
     const snapshots = createSavedItems<SchemaSnapshot>(join(userData, "schemaSnapshots.json"), "saved structures");
@@ -73,12 +73,12 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
     function known(tab: string): Comparison {
         const comparison = comparisons.get(tab);
         if (!comparison) {
-            throw new Error("This comparison is no longer kept. Compare again.");
+            throw new Error("This comparison is no longer available. Compare again.");
         }
         return comparison;
     }
 
-    /** The database that was compared, or none. */
+    /** Returns the compared database, or fails if the connection now leads elsewhere. */
     async function targetNow({ target, place }: Comparison): Promise<Target> {
         const now = await placed(target);
         checkPlace(now.connection, place, "Compare again.");
@@ -118,7 +118,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     throw new Error("Structures can only be compared between databases of the same engine. Choose another side.");
                 }
                 if ("snapshot" in source && !snapshotCoversOptions((await snapshotOf(source.snapshot)).options, options)) {
-                    throw new Error("The saved structure lacks some of the kinds to be compared. Save it again.");
+                    throw new Error("The saved structure doesn't contain everything that you want to compare. Save it again.");
                 }
                 folder ??= openResultsFolder(home);
                 number += 1;
@@ -142,11 +142,11 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                         signal,
                         (part) => void send(part),
                     );
-                    // The tab may have closed, or compares something else already.
+                    // The tab may have been closed, or may already be comparing something else.
                     signal.throwIfAborted();
                     comparisons.set(tab, { ...compared, target, place: placeOf(database.connection), engine, files, own, taken: [] });
                     const remark =
-                        "One of the logins may not read all texts. Such a login isn't told of triggers, events and the rules of foreign keys either, so those are only compared as far as both sides show them.";
+                        "One of the logins may not read all texts. Such a login doesn't see triggers, events and the rules of foreign keys either, so those are only compared where both sides show them.";
                     return { objects: compared.objects, timings, remarks: compared.isPartial ? [remark] : [] };
                 } catch (error) {
                     await Promise.all(own.map((file) => rm(file, { force: true })));
@@ -175,7 +175,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                         comparison.plan = { number: own, file };
                     }
                 } finally {
-                    // Each holds a whole script, and every tick makes another one.
+                    // Each file contains a complete script, and every tick creates another one.
                     const left = [before?.file, comparison.plan?.file === file ? undefined : file];
                     await Promise.all(left.map((old) => old !== undefined && removeFile(comparison, old)));
                 }
@@ -207,7 +207,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     if (names.length > 0) {
                         return { is: "changed", names };
                     }
-                    // Reading it again may have taken a while.
+                    // Reading the structure again may have taken a while, and the connection may have changed.
                     await targetNow(comparison);
                     let before = 0;
                     for (const steps of [plan.ahead, plan.steps].filter(({ length }) => length > 0)) {

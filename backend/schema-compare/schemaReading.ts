@@ -20,7 +20,7 @@ const queries = {
     sqlite: { ...sqliteQueries, views: sqliteViewColumns },
 } as const satisfies Record<EngineId, Record<string, CatalogQuery>>;
 
-/** What the engines' questions are about, by their names. All others are about tables. */
+/** The part that each of the engines' queries belongs to, by the query's name. All others belong to the tables. */
 const partsByName: Record<string, ReadPart> = {
     views: "views",
     materializedViews: "views",
@@ -51,7 +51,7 @@ function partOf(text: string, name: string): ReadPart {
     return partsByName[name] ?? "tables";
 }
 
-/** Among a database's options: some MySQL logins see foreign keys, but not what they do when rows change. */
+/** Set in a database's options if a MySQL login sees foreign keys, but not their ON DELETE and ON UPDATE rules. */
 export const unseenRules = "unseen rules";
 
 export interface SchemaReading {
@@ -59,13 +59,13 @@ export interface SchemaReading {
     timings: CompareTimings;
 }
 
-/** Elsewhere a reading has one schema. */
+/** Other engines read one schema at a time. */
 const withSystemSchemas: Partial<Record<EngineId, (text: string) => string>> = {
     mssql: mssqlWithSystemSchemas,
     pgsql: pgsqlWithSystemSchemas,
 };
 
-/** Reads a database's structure, and tells what it is at whenever that changes. */
+/** Reads a database's structure, and reports each part as it begins. */
 export async function readSchema(
     engine: EngineId,
     ask: SequenceCatalogRunner,
@@ -91,7 +91,7 @@ export async function readSchema(
     const askPart: AskRows = async (statement) => {
         const [name = ""] = Object.entries<CatalogQuery>(queries[engine]).find(([, { text }]) => text === statement.text) ?? [];
         if (statement.text.startsWith("show create table")) {
-            // MySQL tells partitions, periods and versions only in this way.
+            // Only these queries return partitions, periods and versioning of MySQL tables.
             timings.tableDetailDegradedChunks = 1;
         }
         const rows = await take(partOf(statement.text, name), () => ask({ ...statement, text: asked(statement.text) }));

@@ -12,7 +12,7 @@ interface Owner {
     column: string;
 }
 
-/** The column that a sequence of PostgreSQL goes with, among these tables. */
+/** Finds the column among these tables that owns a sequence of PostgreSQL. */
 function ownersIn(tables: readonly Table[]): (sequence: SchemaObject) => Owner | undefined {
     const owners = new Map(
         tables.flatMap((table) =>
@@ -26,11 +26,11 @@ const isOfIdentity = ({ table, column }: Owner): boolean =>
     table.columns.some(({ name, value }) => name === column && value.from === "identity");
 
 export interface SequenceMoves {
-    /** They stay, and would go with their column or belong to another one by then. */
+    /** Sequences that must be detached because they would be dropped with their column, or belong to another one by then. */
     freed: Sequence[];
-    /** They go with the default of their column, which counts by itself from then on. */
+    /** Sequences that are dropped with their column's default, because the column becomes an identity column. */
     replaced: ReadonlySet<SchemaObject>;
-    /** Gives sequences to their columns once all tables are as they shall be. */
+    /** Assigns sequences to their columns once all tables have their new form. */
     owned(): { sequence: Sequence; statements: string[] }[];
 }
 
@@ -45,7 +45,7 @@ export function sequenceMoves(
         ...created.filter(isTable),
     ];
     const [ownerNow, ownerAfter] = [ownersIn(tables), ownersIn(after)];
-    /** As each sequence shall be in the end; those that nobody wants any more go with their tables. */
+    /** Each sequence in its final form. Sequences that are no longer wanted are dropped with their tables. */
     const wanted = [...have, ...[...want].filter(([key]) => !have.has(key) && taken.has(key))].flatMap(([key]) => {
         const sequence = taken.has(key) ? want.get(key) : have.get(key);
         return sequence?.kind === "sequence" && want.has(key) ? [{ own: have.get(key), sequence }] : [];
@@ -53,7 +53,7 @@ export function sequenceMoves(
     const moved = wanted.filter(({ own, sequence }) => {
         const owner = own && ownerNow(own);
         const next = own && ownerAfter(own);
-        // A column with an identity has a second sequence, and the server can't tell them apart.
+        // A column with an identity has a second sequence, and PostgreSQL can't tell the two apart.
         const isKept = owner && next && !gone.has(keyOf(owner.table)) && isOfIdentity(owner) === isOfIdentity(next);
         return !own || (owner !== undefined && !isKept) || own.options["owned by"] !== sequence.options["owned by"];
     });
@@ -77,7 +77,7 @@ export function sequenceMoves(
                 const name = nameInSql("pgsql", column);
                 const before = tables.find((other) => other.schema === table.schema && other.name === table.name);
                 const isNew = !own || (before && isOfIdentity({ table: before, column }));
-                // A text may have a number within it, such as ORD-17.
+                // A text column may contain the number within a text, such as ORD-17.
                 const isText = table.columns.some((other) => other.name === column && /^(?:text|character)/.test(other.type));
                 const sequencePath = pathInSql("pgsql", sequence.schema, sequence.name);
                 const [last, orBeyond] = countsDown(sequence.options) ? ["min", "<="] : ["max", ">="];
@@ -87,7 +87,7 @@ export function sequenceMoves(
                     sequence,
                     statements: [
                         ownerOfSequence(sequence, `${path}.${name}`),
-                        // It would give numbers that rows have already.
+                        // Otherwise the sequence would return numbers that rows already have.
                         ...(isNew && before && !isText ? [goOn] : []),
                     ],
                 };

@@ -1,12 +1,12 @@
-// PostgreSQL writes some texts otherwise once it has read its own ones again: `x in ('a', 'b')` comes back in two steps. The second
-// text stays as it is, so both sides are brought there before they are compared.
+// PostgreSQL writes some texts differently when it reads its own output again: `x in ('a', 'b')` changes once more. The second form is
+// stable, so both sides are converted to it before they are compared.
 import { pathInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import { StatementError } from "../sessions/backendSession.ts";
 
 interface Unsettled {
-    /** As the model has it, alone or within `whole`. */
+    /** The text as the model contains it, alone or within `whole`. */
     text: string;
     whole?: string;
     query: string;
@@ -14,7 +14,7 @@ interface Unsettled {
 
 const view = "pelquin_settled";
 
-/** What stands in a policy, a trigger or a rule for the server to decide. */
+/** Finds the conditions in a policy, a trigger or a rule. */
 const conditions = /\b(?:using|with check|when|where)\s*(\((?:'(?:[^']|'')*'|[^'])*?\))(?=\s+(?:with check|execute|do)\b|$)/gi;
 
 const expressionOf = (text: string, rows: string, whole?: string): Unsettled => ({
@@ -23,7 +23,7 @@ const expressionOf = (text: string, rows: string, whole?: string): Unsettled => 
     ...(whole !== undefined && { whole }),
 });
 
-/** The texts of an object that the server has made of expressions, each with a query that has it in the same surroundings. */
+/** The texts of an object that PostgreSQL generates from expressions, each with a query that contains it in the same context. */
 function unsettledTexts(object: SchemaObject): Unsettled[] {
     const table = (name: string): string => pathInSql("pgsql", object.schema, name);
     switch (object.kind) {
@@ -64,7 +64,7 @@ function unsettledTexts(object: SchemaObject): Unsettled[] {
 
 async function settle(ask: AskRows, query: string): Promise<string | undefined> {
     try {
-        // The text may come from the other server: with parameters it can't be more than one statement.
+        // The text may come from the other server. With parameters, it can't be more than one statement.
         await ask({ text: `create temp view ${view} as ${query}`, parameters: [] });
         const [[text] = []] = await ask({ text: `select pg_get_viewdef('pg_temp.${view}'::regclass); rollback to savepoint settling` });
         return String(text).trim().replace(/;$/, "");
@@ -72,14 +72,14 @@ async function settle(ask: AskRows, query: string): Promise<string | undefined> 
         if (!(error instanceof StatementError)) {
             throw error;
         }
-        // It stays as it is where the login may make nothing, or the server is a copy that can't.
+        // The text stays as it is if the login may not create anything, or if the server is a read-only replica.
         await ask({ text: "rollback to savepoint settling" });
         return undefined;
     }
 }
 
 /**
- * What becomes of the texts of objects that differ from their partners, but for those that both have. Nothing of it stays in the
+ * Returns the stable form of texts in objects that differ from their partners. Texts that both have are skipped. Nothing remains in the
  * database, and no row is read.
  */
 export async function settledTexts(

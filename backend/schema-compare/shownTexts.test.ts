@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { View } from "../metaInfo/schemaModel.ts";
 import { shownTexts } from "./shownTexts.ts";
 
-test("a view's long line is parted at its clauses, never inside a name or a text", () => {
+test("a view's long line is split at its clauses, never inside a name or a string", () => {
     const definition =
         "create view v as select `a`.`select` AS `select`,'x  or (y' AS `from where` from `order by` `a` where `a`.`set` = 'it\\'s; or'";
     const view: View = {

@@ -5,10 +5,10 @@ import { scriptText } from "../ddl/scriptText.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import { formatDefinitionForDiff } from "./definitionEquality.ts";
 
-/** Where the two texts of an object lie in the file, in bytes. Equal ones lie there once. */
+/** The positions of an object's two texts in the file, in bytes. Equal texts are stored once. */
 export type TextPlaces = [from: number, length: number, otherFrom: number, otherLength: number];
 
-/** How servers write a long text that nobody has parted into lines. */
+/** Longer lines were written by a server without line breaks. */
 const longestLine = 80;
 
 const setting = /^set \w/i;
@@ -18,7 +18,7 @@ function textOf(engine: EngineId, object: SchemaObject | undefined): string {
     return scriptText(engine, statements);
 }
 
-/** Names and texts in quotes, each of which may hold words and blanks that mean nothing there. */
+/** Quoted names and strings, which may contain words and spaces that mean nothing there. */
 const quoted = /'[^'\\]*(?:\\.[^'\\]*)*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs;
 const kept = /\uE000(\d+)\uE001/g;
 
@@ -28,7 +28,7 @@ function laidOutText(text: string): string {
     return formatDefinitionForDiff(plain).replaceAll(kept, (sign, number: string) => quotes[Number(number)] ?? sign);
 }
 
-/** An object as it is and as it would be, laid out so that a difference shows in its own line. */
+/** Returns an object's text as it is now and as it would be, split so that each difference is on its own line. */
 export function shownTexts(engine: EngineId, now: SchemaObject | undefined, afterwards: SchemaObject | undefined): [string, string] {
     const texts: [string, string] = [textOf(engine, now), now === afterwards ? "" : textOf(engine, afterwards)];
     if (now === afterwards) {
@@ -37,13 +37,13 @@ export function shownTexts(engine: EngineId, now: SchemaObject | undefined, afte
     const isView = (now ?? afterwards)?.kind === "view";
     if (isView && texts.some((text) => text.split("\n").some((line) => line.length > longestLine))) {
         const laidOut = texts.map(laidOutText) as [string, string];
-        // Blanks inside comments are lost on the way: then only the servers' own texts show what differs.
+        // Splitting removes spaces inside comments. If that was the only difference, the original texts are shown.
         return laidOut[0] === laidOut[1] && texts[0] !== texts[1] ? texts : laidOut;
     }
     return texts;
 }
 
-/** Writes the texts behind one another, and answers where each lies. */
+/** Writes the texts one after another, and returns their positions. */
 export async function writeTexts(path: string, texts: Iterable<[string, string]>): Promise<TextPlaces[]> {
     const pieces: Buffer[] = [];
     let end = 0;

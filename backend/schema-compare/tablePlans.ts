@@ -8,19 +8,18 @@ import { isTable, type ChangeScope } from "./changeScope.ts";
 import type { ChangeStep } from "./compareTypes.ts";
 import type { ForeignKeyMoves } from "./foreignKeyMoves.ts";
 
-/** PostgreSQL's codes for types and schemas that aren't there. */
+/** PostgreSQL's error codes for types and schemas that don't exist. */
 const isUnknownName: ReadonlySet<string> = new Set(["42704", "3F000"]);
 
 interface TablePlans {
-    /** What makes each table as it shall be. */
+    /** The steps that give each table its new form. */
     steps: Map<Table, ChangeStep[]>;
-    /** What first lets go of objects that are about to be dropped. */
+    /** The steps that first remove references to objects that are about to be dropped. */
     loosening: Map<Table, ChangeStep[]>;
-    /** Tables that can't become so, by their keys, with the reason. */
+    /** Tables that can't be changed in this way, by their keys, with the reason. */
     impossible: Map<string, string>;
 }
 
-/** Plans the changes of each table. */
 export async function tablePlans(
     engine: EngineId,
     { have, want, needsOf, altered, loosened, isStale }: ChangeScope,
@@ -37,7 +36,7 @@ export async function tablePlans(
     const keepsSequence = (sequence: string): boolean => keptSequences.has(sequence.replaceAll('"', ""));
     const onlyTable: PlanServer = {
         ...server,
-        // What the plan makes before can't be asked about yet.
+        // The query may use something that only the script will create.
         count: (query) =>
             server.count(query).catch((error: unknown) => {
                 if (isUnknownName.has((error as StatementError).code ?? "")) {
@@ -50,7 +49,7 @@ export async function tablePlans(
     };
     for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
         const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
-        // What the table has from another one may have gone with that one's.
+        // Inherited parts may already have been dropped with the parent's.
         const hasParent = engine === "pgsql" && needsOf(from).some((need) => altered.has(need));
         const start = { ...(loosened.get(key) ?? from), foreignKeys: before };
         const columns = to.columns.map((column) =>
@@ -59,7 +58,7 @@ export async function tablePlans(
         try {
             if (loosened.has(key)) {
                 const loose = await planDesignerSave(engine, designOf({ ...from, foreignKeys: before }), designOf(start), onlyTable);
-                // All of it comes back.
+                // Without warnings, because everything dropped here is restored later.
                 loosening.set(
                     from,
                     loose.map(({ sql, does, about }) => ({ sql, does, about, key })),
@@ -72,7 +71,7 @@ export async function tablePlans(
                     ...step,
                     sql: hasParent ? step.sql.replace(/\bDROP (CONSTRAINT|INDEX) (?=\S+$)/, "DROP $1 IF EXISTS ") : step.sql,
                     key,
-                    ...(isStale(step.sql) && { fails: "It speaks of a value that its type loses. Tick the table, too." }),
+                    ...(isStale(step.sql) && { fails: "It uses a value that its type loses. Tick the table, too." }),
                 })),
             );
         } catch (error) {
@@ -82,7 +81,7 @@ export async function tablePlans(
     return { steps, loosening, impossible };
 }
 
-/** What tables that can't be changed have their columns from stays, too. */
+/** Adds the parents of tables that can't be changed, since they must stay, too. */
 export function withTheirParents(
     impossible: ReadonlyMap<string, string>,
     { have, gone, needsOf }: ChangeScope,
@@ -92,11 +91,11 @@ export function withTheirParents(
     const parents = new Set(
         [...impossible.keys()].flatMap((key) => needsOf(have.get(key)!)).filter((key) => isTable(have.get(key)) && gone.has(key)),
     );
-    parents.forEach((key) => all.set(key, "Another table that can't be changed has its columns from it. It stays as it is."));
+    parents.forEach((key) => all.set(key, "Another table that can't be changed inherits its columns, so it stays as it is."));
     for (const { schema } of [...parents].map((key) => have.get(key)!)) {
         const key = keyOf({ ...describe("schema", "", schema), definition: "" });
         if (gone.has(key)) {
-            all.set(key, "A table in it stays. It stays as it is.");
+            all.set(key, "A table in it stays, so it stays, too.");
         }
     }
     return all;

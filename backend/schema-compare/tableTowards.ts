@@ -4,10 +4,10 @@ import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaIn
 import type { DesignColumn, TableDesign } from "../table-designer/designTypes.ts";
 import { isInherited, ownOptions, type Sameness } from "./sameness.ts";
 
-/** Constraints that the server can name for itself again. */
+/** Engines that can name a constraint again by themselves. */
 const namesItself: ReadonlySet<EngineId> = new Set(["mssql", "oracle"]);
 
-/** What MySQL takes for an option that a table shall no longer have. */
+/** The values with which MySQL resets an option. */
 const withoutOption: Record<string, string> = {
     row_format: "DEFAULT",
     key_block_size: "0",
@@ -24,13 +24,13 @@ const withoutOption: Record<string, string> = {
     page_checksum: "DEFAULT",
 };
 
-/** MariaDB keeps some checks with their columns. */
+/** MariaDB stores some checks with their columns. */
 const columnCheck = (column: Column | undefined, checks: readonly Check[]): string | undefined =>
     checks.find((check) => check.name === "" && check.expression === column?.options.check)?.expression;
 
 /**
- * The table as it will be once it's like the other. What is equal stays written as it is: names that the server made up, the order of
- * columns where it can't be changed, blanks. So a plan has nothing in it but what differs.
+ * Returns the table as it will be once it is like the other one. Equal parts keep their own form: names made up by the server, white space,
+ * and the order of columns where it can't be changed. So the plan contains only real differences.
  */
 export function tableTowards(engine: EngineId, own: Table, other: Table, sameness: Sameness): TableDesign {
     const { nameOf, isSameColumn, areSameOptions, pairParts, checksOf } = sameness;
@@ -56,7 +56,7 @@ export function tableTowards(engine: EngineId, own: Table, other: Table, samenes
             return { ...withCheck(mine), was: mine.name };
         }
         if (isInherited(mine)) {
-            // Its parent gives it all else.
+            // Everything else comes from the parent.
             const { value, nullable, comment } = column;
             const kept = Object.entries(mine.options).filter(([word]) => !(word in ownOptions(mine.options)));
             const options = { ...Object.fromEntries(kept), ...ownOptions(column.options) };
@@ -70,7 +70,7 @@ export function tableTowards(engine: EngineId, own: Table, other: Table, samenes
         (column) => isInherited(column) && !other.columns.some(({ name }) => nameOf(name) === nameOf(column.name)),
     );
 
-    /** Names that the server made up elsewhere may be taken here. */
+    /** A name that the other server made up may already be in use here. */
     function ownName<Part extends Index | ForeignKey | Check>(part: Part): Part {
         const isItsOwn = namesItself.has(engine) && !part.named && (!("role" in part) || isKey(part));
         return isItsOwn ? { ...part, name: "" } : part;

@@ -5,7 +5,7 @@ const comments = String.raw`--[^\n]*|/\*[^]*?(?:\*/|$)`;
 const doubled = String.raw`'(?:[^']|'')*'|"(?:[^"]|"")*"`;
 const words = String.raw`[\p{L}_][\p{L}\p{N}_$#@]*`;
 
-/** What blanks and letter case inside belong to: texts, names in quotes, comments. */
+/** Tokens in which spaces and letter case matter: strings, quoted names and comments. */
 const pieces = {
     mssql: String.raw`${comments}|${doubled}|\[[^\]]*\]`,
     mysql: String.raw`${comments}|#[^\n]*|'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"|${"`(?:[^`]|``)*`"}`,
@@ -16,19 +16,19 @@ const pieces = {
 
 const isComment = (piece: string): boolean => /^(?:--|\/\*|#)/.test(piece);
 
-/** In other languages, blanks at a line's beginning may be part of the program. */
+/** In other languages, spaces at the start of a line may be part of the program. */
 const hasSqlBody = (text: string): boolean => /\blanguage\s+(?:plpgsql|sql)\b/i.test(text);
 
 export interface WrittenForms {
-    /** Of a program's or a view's text. */
+    /** The form of a program's or a view's text. */
     definition(text: string): string;
-    /** Of an expression or a type; what people remarked in it doesn't count. */
+    /** The form of an expression or a type, without comments. */
     expression(text: string): string;
 }
 
 /**
- * Texts that mean the same have the same form, whatever their blanks, and their letter case as far as it doesn't count. `foldsNames`
- * says whether the database takes names for the same whose case differs.
+ * Texts with the same meaning get the same form: white space doesn't matter, and neither does letter case where the language ignores it.
+ * `foldsNames` says whether the database ignores the case of names.
  */
 export function writtenForms(engine: EngineId, foldsNames: boolean): WrittenForms {
     const token = new RegExp(`${pieces[engine]}|${words}|\\s+|[^]`, "giu");
@@ -42,7 +42,7 @@ export function writtenForms(engine: EngineId, foldsNames: boolean): WrittenForm
                 continue;
             }
             if (isComment(piece)) {
-                // What follows a line's remark is no part of it.
+                // The line break ends a line comment.
                 written.push(`${piece.replaceAll(/\s+/g, " ").trim()}${piece.startsWith("/*") ? "" : "\n"}`);
             } else if (isOfSql && /^\$\w*\$/.test(piece)) {
                 written.push(form(piece.replaceAll(/^\$\w*\$|\$\w*\$$/g, ""), true));
@@ -54,7 +54,7 @@ export function writtenForms(engine: EngineId, foldsNames: boolean): WrittenForm
     }
 
     return {
-        // Servers keep some of the words that only say how it was made.
+        // Servers keep some words that only say how the object was created.
         definition: (text) => form(text, true).replace(/^create or (?:alter|replace) /i, "create "),
         expression: (text) => form(text, false),
     };

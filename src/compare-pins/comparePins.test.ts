@@ -27,7 +27,7 @@ afterAll(async () => {
     await rm(folder, { recursive: true });
 });
 
-test("a comparison is pinned as it is when that is asked for, and opens again with its choices", async () => {
+test("a comparison is pinned with its current choices, and opens with them again", async () => {
     const tab = openTab("comparison", "Comparison", { choice: "first" });
     expect(canPin()).toBe(false);
     const stop = registerPinCapture(tab, () => captureComparePinDefinition(useWorkspaceStore.getState().getTab(tab)));

@@ -97,8 +97,8 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
                     <p>
                         {target.production && <Badge kind="error">Production</Badge>}{" "}
                         {does.join(", ").replace(/^./, (letter) => letter.toUpperCase())}
-                        {database !== undefined && ` in ${database}`}. If one of the statements doesn't change exactly one row, nothing
-                        changes. What others have changed in these rows since {shownClock(comparison.began)} is overwritten.
+                        {database !== undefined && ` in ${database}`}. If a statement doesn't change exactly one row, nothing changes.
+                        Changes that others have made to these rows since {shownClock(comparison.began)} are overwritten.
                     </p>
                     {notes.map((note) => (
                         <p key={note}>{note}</p>
@@ -221,7 +221,7 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
                     ))}
                     {count > script.changes.length && (
                         <li>
-                            <small>and {counted(count - script.changes.length, "statement")} more, all in the script</small>
+                            <small>and {counted(count - script.changes.length, "more statement")}. Open the script to see them all.</small>
                         </li>
                     )}
                 </ul>

@@ -20,7 +20,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify(connections));
 });
 
-test("two tables are chosen in the tree, and the rows that the user ticks become alike", async () => {
+test("two tables can be chosen in the tree, and the ticked rows become equal", async () => {
     const { page, userData } = window;
     const row = (label: string) => page.getByRole("treeitem").filter({ has: page.getByText(label, { exact: true }) });
     for (const [at, name] of ["Shop live", "Shop test"].entries()) {
@@ -62,7 +62,7 @@ test("two tables are chosen in the tree, and the rows that the user ticks become
     database.close();
 });
 
-test("F5 compares the query as it has just been typed", async () => {
+test("F5 compares the query that has just been typed", async () => {
     const { page } = window;
     const row = (label: string) => page.getByRole("treeitem").filter({ has: page.getByText(label, { exact: true }) });
     await row("Shop live").locator(".twist").click();

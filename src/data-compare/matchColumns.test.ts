@@ -19,7 +19,7 @@ const rows = (columns: Record<string, string>, ...key: string[]): DescribedRows 
     key,
 });
 
-test("columns are matched by their names, the nearest first, and rows by a key of either side", () => {
+test("columns are matched by name, closest match first, and rows by a key of either side", () => {
     const target = rows({ CustomerId: "int", name: "varchar(80)", Name: "nvarchar(80)", note: "text", total: "money" }, "note");
     const source = rows({ customer_id: "integer", Name: "varchar(20)", NAME: "text", only_here: "int" }, "customer_id");
     expect(matchColumns(target, source)).toEqual([

@@ -8,7 +8,7 @@ const tables = (...names: string[]): ObjectName[] =>
         return { kind: "table", schema, name, signature: "" };
     });
 
-test("a table has the partner of exactly its name, or else the only one that can be meant", () => {
+test("a table is paired with the one of exactly the same name, or else with the only possible one", () => {
     const target = tables("public.customer", "public.Customer", "sales.orders", "a.item", "b.item");
     const source = tables("public.Customer", "public.customer", "dbo.Orders", "c.item");
     const paths = commonTables(target, source).map((pair) =>

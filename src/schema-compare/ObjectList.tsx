@@ -7,7 +7,7 @@ import { canBeTaken, putStructureTab, showObject, takeObjects, useStructureTab, 
 
 /** In pixels. */
 const rowHeight = 24;
-/** Rows drawn beyond what is in view. */
+/** Rows that are rendered outside the visible area. */
 const more = 12;
 
 const signs: Record<ObjectState, { sign: string; look?: string; says: string }> = {
@@ -37,7 +37,7 @@ const headings: Record<ObjectState, (names: Names) => string> = {
     equal: () => "Equal",
 };
 
-/** All objects, those that differ first, with what shall be changed ticked. */
+/** All objects, different ones first. The ones to change are ticked. */
 export function ObjectList({ tab, comparison, names }: { tab: string; comparison: StructureComparison; names: Names }): ReactNode {
     const { search, hidden, folded } = useStructureTab(tab);
     const { found, taken, shown, phase } = comparison;
@@ -119,7 +119,7 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
             if (next !== undefined) {
                 showObject(tab, (rows[next] as { object: ComparedObject }).object.key);
                 const element = box.current!;
-                // The row itself may not be drawn yet.
+                // The row itself may not be rendered yet.
                 element.scrollTop = Math.max((next + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, next * rowHeight));
             }
         }
@@ -203,7 +203,7 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
                                     <input
                                         type="checkbox"
                                         tabIndex={-1}
-                                        // For the mouse: the space bar ticks the chosen object, which says itself whether it is ticked.
+                                        // For the mouse only: the space bar ticks the selected object, which announces its own state.
                                         aria-hidden
                                         aria-label={`Make ${objectName(object)} alike`}
                                         disabled={isBusy}

@@ -4,7 +4,7 @@ import { engines } from "../../language/engines.ts";
 import { TextComparison } from "../editor/texts.ts";
 import { structureRequests, type StructureComparison } from "./structureStore.ts";
 
-/** In pixels; the heads follow it, too. */
+/** In pixels. The headings use it, too. */
 const wideFrom = 640;
 
 interface Props {
@@ -21,7 +21,7 @@ interface Read {
     failure?: string;
 }
 
-/** The object that is chosen, as it is and as it would be. */
+/** The selected object's text as it is now, and as it would be. */
 export function ObjectTexts({ tab, engine, comparison, name }: Props): ReactNode {
     const { shown, began, found } = comparison;
     const [read, setRead] = useState<Read>();
@@ -51,10 +51,10 @@ export function ObjectTexts({ tab, engine, comparison, name }: Props): ReactNode
                 <h3>{object.state === "equal" ? "is equal" : `${name}, afterwards`}</h3>
             </div>
             {object.state === "unseen" && (
-                <p className="warning">One of the logins may not read this text, so nobody can say whether it differs.</p>
+                <p className="warning">One of the logins may not read this text, so it isn't known whether it differs.</p>
             )}
             {isRead && read.failure !== undefined && <p className="warning failed">{read.failure}</p>}
-            {/* The texts before stay in sight until these are there. */}
+            {/* The previous texts stay visible until the new ones have loaded. */}
             {read?.texts && (
                 <Suspense>
                     <TextComparison

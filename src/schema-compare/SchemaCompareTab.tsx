@@ -17,7 +17,7 @@ import type { StructureState } from "./structureState.ts";
 import { canBeTaken, useStructureTab, type StructureComparison } from "./structureStore.ts";
 import "./structure.css";
 
-/** What tells the two sides apart: their connections, or their databases on the same one. */
+/** What distinguishes the two sides: their connections, or their databases if the connection is the same. */
 function useNames({ target, source }: StructureState): { target: string; source: string } {
     const own = useConnection(target?.connection);
     const other = useConnection(source && "connection" in source ? source.connection : undefined);
@@ -84,7 +84,7 @@ export default function SchemaCompareTab(props: TabProps<StructureState>): React
                 <div className="nothing" data-region="content">
                     <p>
                         {state.target && state.source
-                            ? "Compare to see what differs, and to have the script that makes it alike."
+                            ? "Compare to see what differs, and to get a script that makes both alike."
                             : "Choose the database that may be changed, and the one it should match."}
                     </p>
                 </div>

@@ -22,16 +22,16 @@ const kinds = {
     includeUserTypes: "Types",
 } as const;
 
-/** How a saved structure was read. */
+/** The options with which a saved structure was read. */
 const wayOf = ({ options: { detailed, includeSystemSchemas } }: SchemaSnapshot): Partial<SchemaCompareOptions> => ({
     detailed,
     includeSystemSchemas,
 });
 
-/** Engines whose databases have schemas that came with the server. */
+/** Engines whose databases contain schemas that came with the server. */
 const withSystemSchemas: ReadonlySet<EngineId> = new Set(["mssql", "pgsql"]);
 
-/** Reads as a sentence, so that nobody has to know which side is changed. */
+/** Reads as a sentence, so that it's clear which side will be changed. */
 export function StructureBar({ id, state, setState }: TabProps<StructureState>): ReactNode {
     const { comparison } = useStructureTab(id);
     const { snapshots } = useSnapshots();
@@ -61,7 +61,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
                   })),
                   null,
                   {
-                      label: "Remove a saved one",
+                      label: "Remove a saved structure",
                       icon: "delete",
                       items: fitting.map((other) => ({ label: snapshotName(other), run: () => void removeSnapshot(other) })),
                   },
@@ -75,7 +75,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
     const choices = (): MenuEntries => [
         "What is compared",
         ...Object.entries(kinds).map(([name, label]) => choice(name as keyof typeof kinds, label)),
-        // What was saved can only be compared as it was read.
+        // A saved structure can only be compared in the way it was read.
         ...(source && "snapshot" in source
             ? []
             : [
@@ -105,7 +105,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
                     source && "snapshot" in source ? (
                         <>
                             <Icon name="save" />
-                            <span>{snapshot ? snapshotName(snapshot) : "a saved one that is gone"}</span>
+                            <span>{snapshot ? snapshotName(snapshot) : "a structure that has been removed"}</span>
                         </>
                     ) : undefined
                 }

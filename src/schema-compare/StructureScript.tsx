@@ -14,11 +14,11 @@ import { SqlText } from "../tables/SqlText.tsx";
 import { objectName } from "./ObjectList.tsx";
 import { changeStructure, planStructure, structureRequests, takeObjects, type StructureComparison } from "./structureStore.ts";
 
-/** The ticks may still change (ms). */
+/** In milliseconds. The user may still be ticking objects, so the script is planned after a pause. */
 const pause = 200;
-/** So many warnings are told one by one. */
+/** This many warnings are shown one by one. */
 const mostTold = 10;
-/** So many statements have room in a question. */
+/** This many statements fit into a question. */
 const mostAsked = 20;
 
 const looks: Record<ChangeStep["does"], { sign: string; look: string }> = {
@@ -38,7 +38,7 @@ interface Props {
     name: string;
 }
 
-/** What makes the target like the source, as the very statements, and the button that runs them. */
+/** The statements that make the target like the source, and the button that runs them. */
 export function StructureScript({ tab, comparison, target, name }: Props): ReactNode {
     const { taken, plan: known, phase, step, found } = comparison;
     const planned = known?.taken === taken ? known.is : undefined;
@@ -79,9 +79,9 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
                         {target.production && <Badge kind="error">Production</Badge>} {target.name}
                         {database !== undefined && `, database ${database}`}. {counted(count, "statement")}
                         {isTransactional
-                            ? " in one transaction: all of it happens, or nothing."
+                            ? " in one transaction: either all changes are made, or none."
                             : ". Each change is permanent at once, since this server can't roll them back."}
-                        {isTransactional && ahead > 0 && " New enum values are added first, and stay in any case."}
+                        {isTransactional && ahead > 0 && " New enum values are added first, and stay even if the rest fails."}
                     </p>
                     {losing.slice(0, mostTold).map(({ key, loses }) => (
                         <p key={loses}>
@@ -91,7 +91,7 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
                     {losing.length > mostTold && <p>{counted(losing.length - mostTold, "more change")} would lose data.</p>}
                 </>
             ),
-            // Longer ones stand in the panel.
+            // Longer scripts are only shown in the panel.
             ...(count <= mostAsked && { sql: steps.map(({ sql }) => written(sql)).join("\n\n") }),
             stay: "Don't run",
             choices: [{ id: "run", label: `Run ${counted(count, "statement")}`, kind: losing.length > 0 ? "danger" : "next" }],
@@ -197,7 +197,7 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
                     ))}
                     {count > steps.length && (
                         <li>
-                            <small>and {counted(count - steps.length, "statement")} more, all in the tab with the script</small>
+                            <small>and {counted(count - steps.length, "more statement")}. Open the script to see them all.</small>
                         </li>
                     )}
                 </ul>

@@ -5,7 +5,7 @@ import { openTab } from "../stores/workspaceStore.ts";
 import { saveStructure } from "./snapshotStore.ts";
 import type { StructureState } from "./structureState.ts";
 
-/** Asks with what the database's structure shall be compared. */
+/** Asks what to compare the database's structure with. */
 export function compareStructureOf(place: DatabasePlace | undefined): void {
     const state: StructureState = {
         ...(place && { target: { connection: place.connection.id, ...(place.database !== undefined && { database: place.database }) } }),
@@ -14,7 +14,7 @@ export function compareStructureOf(place: DatabasePlace | undefined): void {
     openTab("schemaCompare", "Structure", state);
 }
 
-/** What the menu of a database offers. */
+/** The commands in a database's menu. */
 export const structureEntries = (place: DatabasePlace): MenuEntries => [
     { label: "Compare its structure", icon: "structures", run: () => compareStructureOf(place) },
     { label: "Save its structure", icon: "save", run: () => void saveStructure(place.connection, place.database) },

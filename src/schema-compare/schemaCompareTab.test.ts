@@ -27,7 +27,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify(connections));
 });
 
-test("one structure becomes like the other as far as the user ticks it", async () => {
+test("the ticked objects of one structure become like the other one's", async () => {
     const { page, userData } = window;
     await page.getByRole("treeitem").filter({ hasText: "Shop live" }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Compare its structure" }).click();
@@ -36,7 +36,7 @@ test("one structure becomes like the other as far as the user ticks it", async (
 
     const list = page.getByRole("listbox", { name: "Compared objects" });
     await list.getByText("Different, 3").waitFor();
-    // What loses data waits for the user's own tick.
+    // Changes that lose data aren't ticked automatically.
     await page.getByText("Script for 3 objects").waitFor();
     await expect.poll(() => list.getByLabel("Make customer alike").isChecked()).toBe(false);
     expect(await list.getByLabel("Make order_old alike").isChecked()).toBe(false);
@@ -54,7 +54,7 @@ test("one structure becomes like the other as far as the user ticks it", async (
     ]);
     database.close();
 
-    // The editors of the comparison are gone, and nothing else with them.
+    // Only the comparison's editors are gone.
     await page.keyboard.press("Control+W");
     await page.keyboard.press("Control+T");
     await page.locator(".code-editor :focus").waitFor({ state: "attached" });

@@ -5,7 +5,7 @@ import { wasCancelled } from "../../desktop/cancelled.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { structureRequests } from "./structureStore.ts";
 
-/** What databases were like when the user saved their structures. */
+/** The structures of databases that the user has saved. */
 export const useSnapshots = create<{ snapshots: readonly SchemaSnapshot[] }>(() => ({ snapshots: [] }));
 
 export async function loadSnapshots(): Promise<void> {
@@ -19,7 +19,7 @@ export async function loadSnapshots(): Promise<void> {
 export const snapshotName = ({ name, at }: SchemaSnapshot): string =>
     `${name} on ${new Date(at).toLocaleString("en-GB", { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" })}`;
 
-/** The parts of a reading; none is longer than the others by rule. */
+/** The parts of a read. Any of them may take longest, so they count the same. */
 const parts = ["tables", "routines", "views", "sequences", "types"];
 
 export async function saveStructure({ id, name }: SavedConnection, database: string | undefined): Promise<void> {
@@ -32,7 +32,7 @@ export async function saveStructure({ id, name }: SavedConnection, database: str
     try {
         const snapshot = await saving.onPart(({ part }) => shown.update(text, part ? (parts.indexOf(part) + 1) / (parts.length + 1) : 1));
         useSnapshots.setState(({ snapshots }) => ({ snapshots: [...snapshots, snapshot] }));
-        tell(`The structure of ${database ?? name} is saved. Comparisons of structures offer it.`);
+        tell(`The structure of ${database ?? name} has been saved. You can choose it when you compare structures.`);
     } catch (error) {
         if (!wasCancelled(error)) {
             tell(`The structure of ${database ?? name} could not be saved: ${(error as Error).message}`, { failed: true });

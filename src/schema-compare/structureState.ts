@@ -3,13 +3,13 @@ import type { SchemaPlace } from "../../backend/schema-compare/compareTypes.ts";
 import type { ComparePlace } from "../../backend/data-compare/compareTypes.ts";
 
 export interface StructureState {
-    /** What may be changed until it is like the source. */
+    /** The database to change until it is like the source. */
     target?: ComparePlace;
     source?: SchemaPlace;
     options: SchemaCompareOptions;
 }
 
-/** What a comparison was made with. */
+/** The sides and options of a comparison. */
 export type ComparedStructures = Required<StructureState>;
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;

@@ -16,22 +16,22 @@ import type { ComparedStructures, StructureState } from "./structureState.ts";
 export const structureRequests = backend.client<SchemaCompareRequests>(SCHEMA_COMPARE_CHANNELS);
 
 export interface StructureComparison {
-    /** The sides and options that it was made with, whatever the tab's choices are by now. */
+    /** The sides and options of this result. The tab's current choices may differ. */
     of: ComparedStructures;
     phase: "comparing" | "compared" | "changing";
-    /** When it began, in milliseconds since 1970. */
+    /** The start time, in milliseconds since 1970. */
     began: number;
     ms?: number;
     progress: Partial<Record<CompareProgress["side"], CompareProgress["part"] | "done">>;
     found?: ComparedSchemas;
-    /** The objects, by their keys, that shall become like those of the source. */
+    /** The keys of the objects that should become like those of the source. */
     taken: ReadonlySet<string>;
-    /** Whether the user has ticked anything himself. */
+    /** Whether the user has ticked anything. */
     isChosen: boolean;
     /** The object whose texts are shown. */
     shown?: string;
     plan?: { taken: ReadonlySet<string>; is: ShownPlan | { failure: string } };
-    /** The statement that runs now, counted from 0. */
+    /** The statement that is running, counted from 0. */
     step?: number;
     failure?: string;
 }
@@ -40,9 +40,9 @@ interface TabState {
     comparison?: StructureComparison;
     cancel?: () => void;
     search: string;
-    /** Kinds that the list leaves out. */
+    /** Kinds that are hidden from the list. */
     hidden: ReadonlySet<string>;
-    /** States whose objects are folded away. */
+    /** States whose objects are collapsed. */
     folded: ReadonlySet<ObjectState>;
 }
 
@@ -62,14 +62,14 @@ function change(tab: string, changes: Partial<StructureComparison>): void {
     }
 }
 
-/** While a script runs, nothing else can begin in the tab. */
+/** While a script is running, nothing else can start in the tab. */
 export const isChanging = (tab: string): boolean => structureTabOf(tab).comparison?.phase === "changing";
 
 export const showObject = (tab: string, shown: string): void => change(tab, { shown });
 
 export const canBeTaken = ({ state, isSystem }: ComparedObject): boolean => !isSystem && state !== "equal" && state !== "unseen";
 
-/** What deletes waits for the user's own tick. */
+/** Deletions aren't ticked automatically. */
 const isTakenAtFirst = (object: ComparedObject): boolean => canBeTaken(object) && object.state !== "extra";
 
 export function takeObjects(tab: string, objects: readonly string[], isTaken: boolean): void {
@@ -80,7 +80,7 @@ export function takeObjects(tab: string, objects: readonly string[], isTaken: bo
 
 const messageOf = (error: unknown): string => (wasCancelled(error) ? "You stopped it." : (error as Error).message);
 
-/** Reads both sides and compares them. What was compared before is forgotten. */
+/** Reads both sides and compares them. The previous comparison is forgotten. */
 export async function compareStructures(tab: string, { target, source, options }: StructureState): Promise<void> {
     if (!target || !source || isChanging(tab)) {
         return;
@@ -115,7 +115,7 @@ export async function compareStructures(tab: string, { target, source, options }
     }
 }
 
-/** Has the script written for what is ticked. Returns what stops it. */
+/** Requests the script for the ticked objects. Returns the function that cancels it. */
 export function planStructure(tab: string, taken: ReadonlySet<string>): () => void {
     const planning = structureRequests.plan(tab, [...taken]);
     const put = (is: ShownPlan | { failure: string }): void => {
@@ -125,7 +125,7 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
         }
         const losing = "told" in is && !comparison.isChosen ? is.told.filter(({ loses }) => loses !== undefined) : [];
         if (losing.length > 0) {
-            // What loses data isn't ticked beforehand either.
+            // Changes that lose data aren't ticked automatically either.
             const rest = new Set(taken);
             losing.forEach(({ key }) => rest.delete(key));
             change(tab, { taken: rest, isChosen: true });
@@ -145,7 +145,7 @@ function whatStays({ done, step, isUnknown }: Extract<ChangesMade, { is: "refuse
     return done === 0 ? "Nothing was changed." : `${before}Compare again to see what is left.`;
 }
 
-/** Runs the script that is shown, and compares again: nothing of it should be left. */
+/** Runs the script that is shown, and compares again. No difference should be left. */
 export async function changeStructure(tab: string, { of }: StructureComparison, { number, count }: ShownPlan, name: string): Promise<void> {
     const { comparison } = structureTabOf(tab);
     if (comparison?.phase !== "compared" || comparison.of !== of) {
@@ -155,7 +155,7 @@ export async function changeStructure(tab: string, { of }: StructureComparison, 
     change(tab, { phase: "changing", step: 0, failure: undefined });
     putStructureTab(tab, { cancel: () => running.cancel() });
     const isOpen = (): boolean => structureTabOf(tab).comparison?.of === of;
-    /** `leaves` says whether something is there that wasn't before, or may be. */
+    /** `leaves` says whether the database has, or may have, something new. */
     const end = (failure: string, leaves: boolean): void => {
         if (isOpen()) {
             change(tab, { phase: "compared", step: undefined, failure });
@@ -167,7 +167,7 @@ export async function changeStructure(tab: string, { of }: StructureComparison, 
     try {
         const made = await running;
         if (made.is === "done") {
-            tell(`${counted(count, "statement")} run on ${name}.`);
+            tell(`${counted(count, "statement")} ran on ${name}.`);
             if (isOpen()) {
                 change(tab, { phase: "compared", step: undefined });
                 await compareStructures(tab, of);

@@ -61,7 +61,7 @@ export const structureTab: TabKind<StructureState> = {
         }
         const answer = await ask({
             title: "Stop the script?",
-            text: "It still runs. If the tab closes now, the server takes back what it can.",
+            text: "It is still running. If you close the tab now, the server rolls back what it can.",
             stay: "Continue",
             choices: [{ id: "stop", label: "Stop and close", kind: "danger" }],
         });
