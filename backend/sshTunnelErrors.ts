@@ -21,7 +21,7 @@ interface Words {
 const faults = {
     "name unknown": {
         what: ({ server }) => `There is no computer named "${server}", which should be the SSH server.`,
-        advice: "Check its spelling. Names inside a company's network need its VPN.",
+        advice: "Check its spelling. Names in a company's network may need its VPN.",
     },
     unreachable: {
         what: ({ server }) => `The SSH server ${server} can't be reached.`,

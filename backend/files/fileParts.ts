@@ -3,13 +3,13 @@ import { wholePath } from "./folders.ts";
 
 export interface FilePart {
     bytes: Uint8Array;
-    /** Of the whole file, in bytes. */
+    /** The size of the complete file, in bytes. */
     size: number;
     /** In milliseconds since 1970. */
     modified: number;
 }
 
-/** So many bytes from `at` on, fewer at the file's end. */
+/** Reads the given number of bytes from `at` on, or fewer at the end of the file. */
 export async function readPart(path: string, at: number, length: number): Promise<FilePart> {
     const file = await open(wholePath(path), "r");
     try {

@@ -2,14 +2,14 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { FileProcess } from "./fileProcess.ts";
 import type { FileState } from "./requests.ts";
 
-/** In ms. Network disks report no changes by themselves, so every file is asked about. */
+/** In milliseconds. Network disks don't report changes, so every file is checked regularly. */
 const pause = 2000;
-/** A file whose disk is silent is left alone for longer. */
+/** A file whose disk doesn't answer is checked less often. */
 const pauseAfterFailure = 60_000;
-/** Many programs save by another file that takes the place of the old one, so that for a moment there is none. */
+/** Many programs save by replacing the old file with a new one, so it may be missing for a moment. */
 const longestGap = 300;
 
-/** Tells a file's state as it is, then whenever its content has become another. */
+/** Reports a file's current state, and then each change of its content. */
 export async function watchFile(
     files: FileProcess,
     path: string,

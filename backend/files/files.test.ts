@@ -55,7 +55,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const plain: TextFormat = { encoding: "utf-8", hasMark: false, lineEnd: "\n" };
 const content = (): string => readFileSync(path, "utf8");
 
-test("a file is written when it is the known one, and never over another", async () => {
+test("a file is only overwritten if it is the one that the user has seen", async () => {
     const saved = await files.writeText(path, "one\n", plain, null);
     expect(saved).toMatchObject({ state: { kind: "file", size: 4, isReadOnly: false } });
     const { text, format, state } = await files.readText(path);
@@ -74,7 +74,7 @@ test("a file is written when it is the known one, and never over another", async
     expect(readdirSync(folder)).toEqual([]);
 });
 
-test("a change that comes between the last look and the write is found all the same", async () => {
+test("a change between the last check and the write is noticed", async () => {
     const fresh = join(folder, "fresh");
     writeFileSync(path, "theirs");
     writeFileSync(fresh, "mine");
@@ -82,13 +82,13 @@ test("a change that comes between the last look and the write is found all the s
     expect([readdirSync(folder), content()]).toEqual([["orders.sql"], "theirs"]);
 });
 
-test("links, rights and other names of a file stay, and its protection holds", async ({ skip }) => {
+test("a file's links and permissions stay, and write protection is respected", async ({ skip }) => {
     skip(onWindows, "Windows has other rights, and not everybody may make links there");
     writeFileSync(path, "1");
     const [soft, hard] = [join(folder, "soft.sql"), join(folder, "hard.sql")];
     symlinkSync("orders.sql", soft);
     const stamp = async (): Promise<string> => (await files.look(path))!.stamp;
-    // Colleagues share a file by its group.
+    // Several users may share a file through its group.
     const group = process.getuid?.() === 0 ? 50 : (process.getgroups?.().find((id) => id !== process.getgid!()) ?? statSync(path).gid);
     chownSync(path, statSync(path).uid, group);
     chmodSync(path, 0o755);
@@ -99,24 +99,26 @@ test("links, rights and other names of a file stay, and its protection holds", a
     await files.writeText(hard, "3", plain, await stamp());
     expect(content()).toBe("3");
     chmodSync(path, 0o444);
-    await expect(files.writeText(path, "4", plain, await stamp())).rejects.toThrow(`${path} is write-protected. Save under another name.`);
+    await expect(files.writeText(path, "4", plain, await stamp())).rejects.toThrow(
+        `${path} is write-protected. Save it under another name.`,
+    );
     expect(content()).toBe("3");
 });
 
-test("failures are sentences and keep the system's code", async () => {
+test("errors are sentences and keep the system's code", async () => {
     writeFileSync(path, Uint8Array.of(0x53, 0xfc));
     await expect(files.readText(path)).rejects.toMatchObject({ message: `${path} isn't text in UTF-8 or UTF-16.`, kind: "encoding" });
     expect(await files.readText(path, "windows-1252")).toMatchObject({ text: "Sü" });
     await expect(files.readText(folder)).rejects.toThrow(`${folder} is a folder.`);
     const missing = join(folder, "missing");
-    await expect(files.list(missing)).rejects.toMatchObject({ message: `${missing} isn't there.`, code: "ENOENT" });
-    await expect(files.writeText(join(missing, "a.sql"), "", plain, null)).rejects.toThrow(`${missing} isn't there.`);
-    await expect(files.list(undefined as never)).rejects.toThrow("A path is a text");
+    await expect(files.list(missing)).rejects.toMatchObject({ message: `${missing} doesn't exist.`, code: "ENOENT" });
+    await expect(files.writeText(join(missing, "a.sql"), "", plain, null)).rejects.toThrow(`${missing} doesn't exist.`);
+    await expect(files.list(undefined as never)).rejects.toThrow("A path has to be");
 });
 
-test("a folder lists what is in it, folders first, also 10,000 files", async () => {
+test("a folder's content is listed with folders first, even with 10,000 files", async () => {
     mkdirSync(join(folder, "Zoo"));
-    // On Windows not everybody may make them.
+    // On Windows, only some users may create links.
     const links = onWindows
         ? []
         : [
@@ -146,7 +148,7 @@ test("a folder lists what is in it, folders first, also 10,000 files", async () 
     expect((await files.list(many)).entries).toHaveLength(10_000);
 });
 
-test("places are the home, recent folders and disks; free names are found", async () => {
+test("places are the home folder, recent folders and disks; free names are found", async () => {
     await files.makeFolder(join(folder, "new"));
     await files.remember(path);
     await files.remember(join(folder, "new/a.db"));
@@ -166,7 +168,7 @@ test("places are the home, recent folders and disks; free names are found", asyn
     expect(await files.freePath(path)).toBe(join(folder, "orders (3).sql"));
 });
 
-test("a watched file tells its changes and its end", async () => {
+test("changes and removal of a watched file are reported", async () => {
     writeFileSync(path, "1");
     const told: (number | undefined)[] = [];
     const watching = files.watch([path]).onPart(({ state }) => told.push(state?.size));
@@ -179,7 +181,7 @@ test("a watched file tells its changes and its end", async () => {
     await watching;
 });
 
-test("a silent disk costs only who asks for it", async ({ skip }) => {
+test("a disk that doesn't answer only blocks requests for it", async ({ skip }) => {
     skip(onWindows, "Windows stops no process in its tracks");
     await files.look(path);
     const running = execFileSync("pgrep", ["-P", String(process.pid), "-f", processProgram], { encoding: "utf8" });

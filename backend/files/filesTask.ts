@@ -1,5 +1,5 @@
-// Does what is asked with the user's files, in a process of its own: a network disk that is silent stops that process, and not
-// the saving of what is typed.
+// Works with the user's files in a separate process. If a network disk doesn't answer, only that process is blocked, and Pelquin can still
+// save what the user types.
 import { readConnectionFile, readConnectionText } from "../connection-import/readConnections.ts";
 import { usualFiles as usualConnectionFiles } from "../connection-import/usualFiles.ts";
 import { answeringTask } from "../processes/answeringProcess.ts";
@@ -25,5 +25,5 @@ const works = {
 
 export type FileWorks = typeof works;
 
-/** The path is the first of what each is given. */
+/** The first argument of each function is a path, which is used in error messages. */
 export default answeringTask(works, (given, answer) => explained(String(given[0]), answer));

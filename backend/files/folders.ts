@@ -6,7 +6,7 @@ import { platform } from "node:process";
 import { ifThere } from "./problems.ts";
 import type { Folder, FolderEntry, Place } from "./requests.ts";
 
-/** Of a folder that answers slowly some files stay without size and time (ms). */
+/** How long the sizes and times of files are read (ms). In a slow folder, some entries are shown without them. */
 const longestLook = 1000;
 
 const kindOf = (found: { isDirectory(): boolean; isFile(): boolean }): FolderEntry["kind"] =>
@@ -15,12 +15,12 @@ const kindOf = (found: { isDirectory(): boolean; isFile(): boolean }): FolderEnt
 function entryOf(folder: string, found: Dirent, mayLook: boolean): FolderEntry {
     const { name } = found;
     const entry = { name, kind: kindOf(found), isHidden: name.startsWith(".") };
-    // Where a link leads is always looked at, for it may be a folder.
+    // Links are always followed, since they may lead to a folder.
     const seen = mayLook || found.isSymbolicLink() ? lookAt(join(folder, name)) : undefined;
     return seen ? { ...entry, kind: kindOf(seen), size: seen.size, modified: seen.mtimeMs } : entry;
 }
 
-/** Undefined for a link that leads nowhere, and for what has just gone. */
+/** Returns undefined for a broken link, or if the file has just been removed. */
 function lookAt(path: string): Stats | undefined {
     try {
         return statSync(path, { throwIfNoEntry: false });
@@ -29,7 +29,7 @@ function lookAt(path: string): Stats | undefined {
     }
 }
 
-/** Asks for one file after the other without waiting in between, which is the quickest way, in a process that does only this. */
+/** Uses synchronous calls, which are the fastest. This process does nothing else. */
 export async function list(path: string): Promise<Folder> {
     const folder = (await stat(path)).isDirectory() ? path : dirname(path);
     const end = Date.now() + longestLook;
@@ -80,5 +80,5 @@ export const places = async (): Promise<Place[]> => [
     ...(await mounted()).map((path): Place => ({ kind: "drive", path })),
 ];
 
-/** The whole path of what a user types. */
+/** Returns the absolute path for a path typed by the user. */
 export const wholePath = (path: string): string => resolve(path === "~" || /^~[\\/]/.test(path) ? join(homedir(), path.slice(1)) : path);

@@ -7,7 +7,7 @@ import { FILE_CHANNELS, type FileRequests, type Place } from "./requests.ts";
 
 function checked(path: string): string {
     if (typeof path !== "string" || path === "" || path.includes("\0")) {
-        throw new TypeError("A path is a text that names a file or a folder.");
+        throw new TypeError("A path has to be the text of a file's or folder's path.");
     }
     return wholePath(path);
 }
@@ -27,7 +27,7 @@ export function registerFileIpcHandlers(ipc: Ipc, userData: string, files: FileP
         readText: (path, encoding) => files.ask("readText", checked(path), encoding),
         writeText(path, text, format, known) {
             if (typeof text !== "string" || (known !== null && typeof known !== "string")) {
-                throw new TypeError("A file is written as a text, with the stamp of the one that is known there or null for none.");
+                throw new TypeError("Writing a file needs its text, and the stamp of the known file or null for none.");
             }
             return files.ask("writeText", checked(path), text, format, known);
         },

@@ -3,10 +3,10 @@ import { createTextFiles } from "../../desktop/safeFiles.ts";
 
 const most = 8;
 
-/** The folders from which the user has chosen something, the latest first. */
+/** The folders from which the user has chosen files, the latest first. */
 export interface RecentFolders {
     read(): Promise<string[]>;
-    /** `path` is what was chosen in the folder. */
+    /** `path` is the chosen file or folder. */
     add(path: string): Promise<void>;
 }
 
@@ -19,7 +19,7 @@ export function createRecentFolders(userData: string): RecentFolders {
             const saved: unknown = JSON.parse((await files.read(file)) ?? "[]");
             return Array.isArray(saved) ? saved.filter((folder) => typeof folder === "string") : [];
         } catch {
-            // Nothing of worth is lost with an unreadable one.
+            // If the list can't be read, nothing important is lost.
             return [];
         }
     }

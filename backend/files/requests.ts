@@ -1,13 +1,14 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 
-// Every path that the user chooses (scripts, databases, keys, exports) comes from here: a browser's own picker tells none.
+// All paths that the user chooses (scripts, databases, keys, exports) come from here, since a browser's own file picker doesn't reveal
+// them.
 
 export interface FolderEntry {
     name: string;
-    /** What a link leads to counts; "other" is a device, a socket, or a link that leads nowhere. */
+    /** For a link, the kind of its target. "other" is a device, a socket or a broken link. */
     kind: "folder" | "file" | "other";
     isHidden: boolean;
-    /** In bytes. Missing where the folder answers too slowly to ask about every file. */
+    /** In bytes. Undefined if the folder is too slow to check every file. */
     size?: number;
     /** In milliseconds since 1970. */
     modified?: number;
@@ -15,26 +16,26 @@ export interface FolderEntry {
 
 export interface Folder {
     path: string;
-    /** Null at the top. */
+    /** Null for a root folder. */
     parent: string | null;
-    /** An entry's path is the folder's, this and its name. */
+    /** The path of an entry consists of the folder's path, this separator and the entry's name. */
     separator: string;
-    /** Folders first, each group by name. */
+    /** Folders first, then files, both sorted by name. */
     entries: FolderEntry[];
 }
 
-/** Where a dialog can start. */
+/** A folder where a file dialog can start. */
 export interface Place {
     kind: "home" | "recent" | "drive";
     path: string;
 }
 
-/** How a text lies in its file. */
+/** How a text is stored in its file. */
 export interface TextFormat {
     encoding: "utf-8" | "utf-16le" | "utf-16be" | "windows-1252";
-    /** Whether a byte order mark stands in front. */
+    /** Whether the file starts with a byte order mark. */
     hasMark: boolean;
-    /** What ends most lines. */
+    /** The most frequent line ending. */
     lineEnd: "\n" | "\r\n" | "\r";
 }
 
@@ -43,47 +44,56 @@ export interface FileState {
     size: number;
     modified: number;
     isReadOnly: boolean;
-    /** Equal for the same content and for no other. "" where there is none to compare: a folder, or a file too large for a text. */
+    /** A hash of the content. "" if there is nothing to compare: for a folder, or a file that is too large for a text. */
     stamp: string;
 }
 
 export interface TextFile {
-    /** The whole path. */
+    /** The absolute path. */
     path: string;
-    /** Its lines end with "\n", whatever the file has. */
+    /** Lines end with "\n", whatever the file has. */
     text: string;
     format: TextFormat;
     state: FileState;
 }
 
-/** With `found` nothing was written: the file isn't the one that was known, and the user has to choose. Null says that it is gone. */
+/**
+ * With `found`, nothing was written: the file has changed since the user last saw it, and the user has to decide. Null means that the file
+ * is gone.
+ */
 export type SaveOutcome = { state: FileState } | { found: FileState | null };
 
 /**
- * A path may start with "~". Every request ends after some seconds, also when a network disk is silent, and every failure
- * is a sentence for the user; its `code` is the system's ("ENOENT").
+ * A path may start with "~". Every request ends within seconds, even if a network disk doesn't answer. Every error is a sentence for the
+ * user, and its `code` is the system's ("ENOENT").
  */
 export interface FileRequests {
-    /** Home, the latest folders that `remember` was told, then drives and what is mounted. */
+    /** Returns the home folder, the latest folders from `remember`, then drives and mounted disks. */
     places: () => Place[];
-    /** The user has chosen this path in a dialog: its folder is a recent place from now on. */
+    /** Adds the folder of a path that the user has chosen to the recent places. */
     remember: (path: string) => void;
-    /** Of a file's path it lists the folder. */
+    /** Lists a folder, or the folder of a file. */
     list: (path: string) => Folder;
     makeFolder: (path: string) => void;
-    /** Null when nothing is there. */
+    /** Returns null if nothing exists there. */
     look: (path: string) => FileState | null;
-    /** The path itself while nothing is there, else one with a number: "Orders (2).sql". */
+    /** Returns the path itself if it is free, or else one with a number: "Orders (2).sql". */
     freePath: (path: string) => string;
-    /** Fails with the kind "encoding" for what is no text in UTF-8 or UTF-16. An old script may be one in windows-1252, which only the user can know. */
+    /**
+     * Fails with the kind "encoding" if the file isn't text in UTF-8 or UTF-16. An old script may be in windows-1252, but only the user can
+     * know that.
+     */
     readText: (path: string, encoding?: "windows-1252") => TextFile;
     /**
-     * `known` is the stamp of the file that the user has last seen there, or null for none. Any other is never overwritten;
-     * when the user wants that, ask again with the stamp that was found. Lines that haven't changed keep their line ends.
-     * Of several saves of one file the next waits for the answer: that has the stamp that it needs.
+     * `known` is the stamp of the file that the user last saw there, or null if there was none. Any other file is never overwritten; if the
+     * user agrees to that, call this again with the stamp that was found. Unchanged lines keep their line endings. When saving a file
+     * several times, wait for each answer, since it contains the stamp for the next call.
      */
     writeText: (path: string, text: string, format: TextFormat, known: string | null) => SaveOutcome;
-    /** Tells how each of these files is, then within seconds when one has another content or is gone (null), until it is cancelled. What `writeText` writes is told, too: compare the stamps. */
+    /**
+     * Reports the state of each file, then any change of its content within seconds, or null when it is gone. Ends when cancelled. Changes
+     * by `writeText` are reported too: compare the stamps.
+     */
     watch: (paths: string[]) => Lasting<{ path: string; state: FileState | null }>;
 }
 

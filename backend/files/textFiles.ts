@@ -7,12 +7,15 @@ import { codeOf, explained, ifThere } from "./problems.ts";
 import type { FileState, SaveOutcome, TextFile, TextFormat } from "./requests.ts";
 import { decodeText, encodeText, EncodingError, encodingNames, restoreLineEnds } from "./textFormat.ts";
 
-/** In bytes. The editor holds some 25 MB with ease. */
+/** In bytes. The editor easily handles about 25 MB. */
 const longestText = 100 << 20;
 
 export const stampOf = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("base64url");
 
-/** Write-protected, or somebody else's. An administrator's rights reach further, but the protection is meant. */
+/**
+ * Whether the file is write-protected or the user may not write to it. An administrator could write anyway, but the protection is
+ * intentional.
+ */
 async function isReadOnly(path: string, mode: number): Promise<boolean> {
     if ((mode & 0o222) === 0) {
         return true;
@@ -25,7 +28,7 @@ async function isReadOnly(path: string, mode: number): Promise<boolean> {
     return false;
 }
 
-/** Reads a file as it is at one moment; null when there is none. */
+/** Reads a file and its state together. Returns null if there is no file. */
 async function readState(path: string): Promise<{ state: FileState; bytes?: Uint8Array } | null> {
     const found = await ifThere(stat(path));
     if (!found) {
@@ -46,7 +49,7 @@ async function readState(path: string): Promise<{ state: FileState; bytes?: Uint
 
 export const look = async (path: string): Promise<FileState | null> => (await readState(path))?.state ?? null;
 
-/** Reads the file only when its size or its time has changed since `last`. */
+/** Only reads the file if its size or time has changed since `last`. */
 export async function lookAgain(path: string, last: FileState | null): Promise<FileState | null> {
     const found = await ifThere(stat(path));
     return found && last && found.size === last.size && found.mtimeMs === last.modified ? last : look(path);
@@ -55,15 +58,15 @@ export async function lookAgain(path: string, last: FileState | null): Promise<F
 export async function readText(path: string, encoding?: TextFormat["encoding"]): Promise<TextFile> {
     const found = await readState(path);
     if (!found) {
-        throw Object.assign(new Error(`${path} isn't there.`), { code: "ENOENT" });
+        throw Object.assign(new Error(`${path} doesn't exist.`), { code: "ENOENT" });
     }
     const { state, bytes } = found;
     if (!bytes) {
         const size = Math.ceil(state.size / (1 << 20));
         throw new Error(
             state.kind === "file"
-                ? `${path} has ${size} MB, and a script can have ${longestText >> 20} MB. Split it into parts.`
-                : `${path} is ${state.kind === "folder" ? "a folder" : "no file"}.`,
+                ? `${path} has ${size} MB; the limit for scripts is ${longestText >> 20} MB. Split it into parts.`
+                : `${path} is ${state.kind === "folder" ? "a folder" : "not a file"}.`,
         );
     }
     const decoded = decodeText(bytes, encoding);
@@ -82,11 +85,11 @@ export async function putWhereNothingIs(fresh: string, path: string): Promise<bo
 }
 
 /**
- * Puts the fresh file in the place of the old one. What another program has written there after we looked is still found,
- * since the old file is moved aside before anything takes its place, and then it goes back. For a moment there is none.
+ * Replaces the old file with the new one. To notice changes that another program makes in the meantime, the old file is first moved aside
+ * and compared, and is restored if it has changed. For a moment, there is no file.
  */
 export async function putInPlaceOf(known: string, fresh: string, path: string): Promise<boolean> {
-    // The user finds it by this name, should the machine stop just then.
+    // If the computer crashes at that moment, the user finds the file by this name.
     const aside = join(dirname(path), `before-saving-${randomBytes(4).toString("hex")}${extname(path)}`);
     if ((await ifThere(moveFile(path, aside).then(() => true))) === undefined) {
         await rm(fresh);
@@ -105,7 +108,9 @@ export async function putInPlaceOf(known: string, fresh: string, path: string): 
     return isPut && wasKnown;
 }
 
-/** Keeps the file itself, with its owner, its rights and its other names. What fails half-way is taken back. */
+/**
+ * Writes into the existing file, which keeps its owner, permissions and hard links. If writing fails half-way, the old content is restored.
+ */
 async function writeInto(path: string, bytes: Uint8Array, before: Uint8Array): Promise<void> {
     const file = await open(path, "r+");
     const write = async (content: Uint8Array): Promise<void> => {
@@ -132,7 +137,7 @@ function isOwn({ uid, gid }: Stats): boolean {
     return user === undefined || (uid === user && (user === 0 || gid === process.getgid!() || groups.includes(gid)));
 }
 
-/** Whether the file must be changed in place: it has another owner or group, or a second name, or its folder can't be written to. */
+/** Whether the file must be changed in place: it has another owner or group, or hard links, or its folder can't be written to. */
 async function mustStay(path: string, stats: Stats): Promise<boolean> {
     return (
         !isOwn(stats)
@@ -145,7 +150,7 @@ async function mustStay(path: string, stats: Stats): Promise<boolean> {
 }
 
 export async function writeText(path: string, text: string, format: TextFormat, known: string | null): Promise<SaveOutcome> {
-    // A link stays one, and the file that it leads to is written.
+    // Links are kept, and their target is written.
     const target = (await ifThere(realpath(path))) ?? path;
     const before = await readState(target);
     if ((before?.state.stamp ?? null) !== known || (before && !before.bytes)) {
@@ -160,7 +165,7 @@ export async function writeText(path: string, text: string, format: TextFormat, 
             }),
         );
     } else if (before.state.isReadOnly) {
-        throw Object.assign(new Error(`${path} is write-protected. Save under another name.`), { code: "EACCES" });
+        throw Object.assign(new Error(`${path} is write-protected. Save it under another name.`), { code: "EACCES" });
     } else {
         const old = decodeText(before.bytes, format.encoding)?.text ?? "";
         const bytes = encodeText(restoreLineEnds(text, old, format.lineEnd), format);

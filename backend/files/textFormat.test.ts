@@ -5,7 +5,7 @@ import { decodeText, encodeText, restoreLineEnds } from "./textFormat.ts";
 const utf16 = (text: string): Buffer => Buffer.from(text, "utf16le");
 const mark = "\uFEFF";
 
-/** What an editor that knows only "\n" gives back. */
+/** Saves a text like an editor that only uses "\n". */
 function save(bytes: Uint8Array, change: (text: string) => string, chosen?: "windows-1252"): Uint8Array {
     const { text, format } = decodeText(bytes, chosen)!;
     return encodeText(restoreLineEnds(change(text.replaceAll(/\r\n?/g, "\n")), text, format.lineEnd), format);
@@ -24,7 +24,7 @@ test.each<[string, Buffer, encoding: TextFormat["encoding"]]>([
     ["UTF-16 the other way without a mark", utf16(script).swap16(), "utf-16be"],
     ["old line ends", Buffer.from("a\rb\r"), "utf-8"],
     ["mixed line ends", Buffer.from("a\r\nb\nc\rd\n\n\r\ne"), "utf-8"],
-])("%s comes back byte by byte, and a change costs no other line", (_, bytes, encoding) => {
+])("%s is preserved byte by byte, and a change doesn't affect other lines", (_, bytes, encoding) => {
     expect(decodeText(bytes)!.format.encoding).toBe(encoding);
     expect(decodeText(bytes, encoding)).toEqual(decodeText(bytes));
     expect(Buffer.from(save(bytes, (text) => text))).toEqual(bytes);
@@ -37,12 +37,12 @@ test.each([
     ["a\r\nb\nc\r\n", "c\n", "c\r\n"],
     ["a\nb\r\nc", "a\nb\nc\nd", "a\nb\r\nc\nd"],
     ["a\nb\r\n", "", ""],
-])("the lines of %j that stay in %j keep their ends", (before, text, after) => {
+])("the lines of %j that stay in %j keep their endings", (before, text, after) => {
     const { lineEnd } = decodeText(Buffer.from(before))!.format;
     expect(restoreLineEnds(text, before, lineEnd)).toBe(after);
 });
 
-test("what is no text is told from what is", () => {
+test("bytes that aren't text are detected", () => {
     for (const bytes of [
         [0x53, 0xfc, 0x64],
         [0, 1, 2, 3],
@@ -53,10 +53,10 @@ test("what is no text is told from what is", () => {
     }
 });
 
-test("an old script is read and written in its own encoding, as far as that goes", () => {
+test("an old script is read and written in its own encoding, as far as possible", () => {
     const old = Buffer.from([0x53, 0xfc, 0x64, 0x80, 0x0d, 0x0a]);
     expect(decodeText(old, "windows-1252")!.text).toBe("Süd€\r\n");
     expect(Buffer.from(save(old, (text) => text, "windows-1252"))).toEqual(old);
-    expect(() => save(old, (text) => `${text}🐘`, "windows-1252")).toThrow("Line 2 has a character that Windows-1252 doesn't know.");
-    expect(() => save(Buffer.from(""), () => "a\n\uD83D")).toThrow("Line 2 has a character that UTF-8 doesn't know.");
+    expect(() => save(old, (text) => `${text}🐘`, "windows-1252")).toThrow("Line 2 has a character that Windows-1252 doesn't support.");
+    expect(() => save(Buffer.from(""), () => "a\n\uD83D")).toThrow("Line 2 has a character that UTF-8 doesn't support.");
 });

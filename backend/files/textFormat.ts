@@ -19,7 +19,10 @@ export const encodingNames: Record<Encoding, string> = {
     "windows-1252": "Windows-1252",
 };
 
-/** A text without a mark is UTF-8, unless only the bytes at odd or at even places are zero, and many of them, as letters have it in UTF-16. */
+/**
+ * Without a byte order mark, the text is UTF-8, unless many bytes are zero and all of those are at odd or all at even positions, as in
+ * UTF-16 text.
+ */
 function guessEncoding(bytes: Uint8Array): Encoding {
     const start = bytes.subarray(0, 4096);
     const zerosAt = (odd: number): number => start.filter((byte, at) => byte === 0 && (at & 1) === odd).length;
@@ -40,7 +43,7 @@ function usualLineEnd(text: string): TextFormat["lineEnd"] {
     return (["\n", "\r\n", "\r"] as const).find((end) => counts[end] === most)!;
 }
 
-/** The text with the line ends that it has, or undefined when the bytes are none. */
+/** Returns the text with its own line endings, or undefined if the bytes aren't text. */
 export function decodeText(bytes: Uint8Array, chosen?: Encoding): { text: string; format: TextFormat } | undefined {
     const [marked, mark] =
         marks.find(([encoding, mark]) => encoding === (chosen ?? encoding) && mark.every((byte, at) => bytes[at] === byte)) ?? [];
@@ -57,7 +60,7 @@ export function decodeText(bytes: Uint8Array, chosen?: Encoding): { text: string
     }
 }
 
-/** What Windows-1252 has for the bytes 128 to 159, where Latin-1 has nothing to show. Node 20 takes the one for the other. */
+/** The characters of Windows-1252 for the bytes 128 to 159, which Latin-1 leaves empty. Node 20 confuses the two encodings. */
 const windowsOnly = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
 
 const decodeWindows1252 = (bytes: Uint8Array): string =>
@@ -92,7 +95,7 @@ export function encodeText(text: string, { encoding, hasMark }: TextFormat): Uin
     if (!content) {
         const line = text.split("\n").findIndex((line) => !encodeContent(line, encoding)) + 1;
         throw new EncodingError(
-            `Line ${line} has a character that ${encodingNames[encoding]} doesn't know. Remove it, or save in another encoding.`,
+            `Line ${line} has a character that ${encodingNames[encoding]} doesn't support. Remove it, or save the file in another encoding.`,
         );
     }
     return Buffer.concat([Uint8Array.from(mark), content]);
@@ -101,7 +104,7 @@ export function encodeText(text: string, { encoding, hasMark }: TextFormat): Uin
 const lineEnds = /\r\n|\n|\r/g;
 const linesWithEnds = /[^\r\n]*(?:\r\n|\n|\r)|[^\r\n]+$/g;
 
-/** Ends the lines as they end in the file. Where that is mixed, the lines above and below all changes keep what they have. */
+/** Restores the file's line endings. If they are mixed, the lines before and after all changes keep theirs. */
 export function restoreLineEnds(text: string, before: string, lineEnd: TextFormat["lineEnd"]): string {
     const changed = text.replaceAll("\n", lineEnd);
     if (new Set(before.match(lineEnds)).size < 2) {

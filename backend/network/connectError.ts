@@ -1,6 +1,6 @@
 import type { ConnectionStep } from "../connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 
-/** A server that could not be reached, by the step that failed. The message says both what happened and what to try. */
+/** An error on the way to a server, with the step that failed. The message says what happened and what to try. */
 export class ConnectError extends Error {
     override readonly name: string = "ConnectError";
     readonly step: ConnectionStep;
@@ -15,7 +15,7 @@ export class ConnectError extends Error {
     }
 }
 
-/** Drivers wrap the error of their socket in their own. This is the one that says why, if there is one inside. */
+/** Drivers wrap the errors of their socket in their own. Returns the one with the original reason, if there is one. */
 export function connectErrorIn(error: unknown): ConnectError | undefined {
     let inner = error;
     for (let depth = 0; depth < 10 && inner instanceof Error; depth++) {

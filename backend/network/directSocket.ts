@@ -17,7 +17,7 @@ function failure(error: NodeJS.ErrnoException, host: string, at: string): Connec
             return new ConnectError(
                 "name",
                 `There is no computer named "${host}".`,
-                "Check its spelling. Names inside a company's network need its VPN.",
+                "Check its spelling. Names in a company's network may need its VPN.",
                 options,
             );
         case "EAI_AGAIN":
@@ -30,12 +30,12 @@ function failure(error: NodeJS.ErrnoException, host: string, at: string): Connec
                 options,
             );
         case "ENOENT":
-            return new ConnectError("port", `There is no socket at ${at}.`, "Check the path, and whether the server runs.", options);
+            return new ConnectError("port", `There is no socket at ${at}.`, "Check the path, and whether the server is running.", options);
         case "ETIMEDOUT":
             return new ConnectError(
                 "port",
                 `${at} did not answer within ${connectTimeout / 1000} s.`,
-                "A firewall or a missing VPN often does this; check the port, too.",
+                "This is often caused by a firewall or a missing VPN. Check the port, too.",
                 options,
             );
         default:
@@ -43,13 +43,13 @@ function failure(error: NodeJS.ErrnoException, host: string, at: string): Connec
     }
 }
 
-/** PostgreSQL's users name the folder that its socket lies in. */
+/** For PostgreSQL, users enter the folder of the socket instead of its path. */
 function socketPath(host: string, port: number): string {
     const isFolder = statSync(host, { throwIfNoEntry: false })?.isDirectory();
     return isFolder ? join(host, `.s.PGSQL.${port}`) : host;
 }
 
-/** A socket that is connected, on which drivers may call `connect` all the same. `host` may be the path of a local socket. */
+/** Returns a connected socket, on which drivers may still call `connect`. `host` may be the path of a local socket. */
 export function openDirectSocket(host: string, port: number): Promise<Socket> {
     const path = host.startsWith("/") ? socketPath(host, port) : undefined;
     const at = path ?? `${host}:${port}`;
@@ -61,7 +61,8 @@ export function openDirectSocket(host: string, port: number): Promise<Socket> {
               noDelay: true,
               keepAlive: true,
               keepAliveInitialDelay: keepAliveDelay,
-              // Of several addresses, Node gives each but the last 250 ms unless told otherwise: too little for a far server.
+              // If a name has several addresses, Node tries each one except the last for only 250 ms by default. That is too short for a
+              // distant server.
               autoSelectFamilyAttemptTimeout: 2000,
           };
     return new Promise((resolve, reject) => {
@@ -76,7 +77,7 @@ export function openDirectSocket(host: string, port: number): Promise<Socket> {
         socket.once("error", fail);
         socket.once("connect", () => {
             clearTimeout(timer);
-            // Until a driver listens, nobody does: the error waits in `errored`.
+            // Ignores errors until a driver listens for them; they stay in `errored`.
             socket.off("error", fail).on("error", () => {});
             socket.connect = () => {
                 setImmediate(() => socket.emit("connect"));

@@ -2,11 +2,11 @@ import { createSocket } from "node:dgram";
 import { ConnectError } from "./connectError.ts";
 
 const browserPort = 1434;
-/** Packets get lost, so the question is asked this often. */
+/** Packets can get lost, so the request is sent this many times. */
 const tries = 3;
 const answerTimeout = 1500;
 
-/** The port of a named SQL Server instance, as its computer's browser service tells it. */
+/** Asks the browser service of a SQL Server computer for the port of a named instance. */
 export function findInstancePort(host: string, instance: string, askedAt: number = browserPort): Promise<number> {
     return new Promise((resolve, reject) => {
         const socket = createSocket(host.includes(":") ? "udp6" : "udp4");
@@ -22,20 +22,20 @@ export function findInstancePort(host: string, instance: string, askedAt: number
             if (asked++ === tries) {
                 fail(
                     `${host} doesn't say which port its instance ${instance} uses.`,
-                    "Give the port. Or check the instance's name, and whether the service SQL Server Browser runs there.",
+                    "Enter the port, or check the instance's name and whether the service SQL Server Browser is running there.",
                 );
                 return;
             }
             socket.send(question, askedAt, host, (error) => {
                 if (error) {
-                    fail(`There is no computer named "${host}".`, "Check its spelling. Names inside a company's network need its VPN.");
+                    fail(`There is no computer named "${host}".`, "Check its spelling. Names in a company's network may need its VPN.");
                 }
             });
         };
         const timer = setInterval(ask, answerTimeout);
         socket.on("error", () => {});
         socket.on("message", (answer) => {
-            // Behind 3 bytes: names and values, all parted by semicolons.
+            // After 3 bytes, the answer has names and values, separated by semicolons.
             const words = answer.toString("latin1", 3).split(";");
             const port = Number(words[words.indexOf("tcp") + 1]);
             if (words.includes("tcp") && port > 0) {
@@ -43,7 +43,7 @@ export function findInstancePort(host: string, instance: string, askedAt: number
             } else {
                 fail(
                     `The instance ${instance} of ${host} doesn't accept connections over the network.`,
-                    "Its administrator can switch TCP/IP on.",
+                    "Its administrator can turn on TCP/IP.",
                 );
             }
         });

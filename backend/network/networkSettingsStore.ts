@@ -7,13 +7,13 @@ import type { NetworkSettings } from "./requests.ts";
 export interface NetworkSettingsStore {
     read(): Promise<NetworkSettings>;
     save(settings: NetworkSettings, password?: string): Promise<void>;
-    /** The proxy with its password. */
+    /** Returns the proxy with its password. */
     proxy(): Promise<Target["proxy"]>;
 }
 
 const secretName = ({ host, port, user = "" }: Proxy): string => `proxy ${user}@${host}:${port}`;
 
-/** What holds for every connection of this computer. */
+/** The network settings, which apply to all connections of this computer. */
 export function createNetworkSettingsStore(folder: string, secrets: SecretStore): NetworkSettingsStore {
     const path = join(folder, "network.json");
     const files = createTextFiles();

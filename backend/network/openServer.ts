@@ -5,13 +5,13 @@ import { ConnectError } from "./connectError.ts";
 import { findInstancePort } from "./instancePort.ts";
 import { openStream } from "./openStream.ts";
 
-/** Where the connection's server is. SQL Server's people write a named instance behind the host: "db\\SHOP". */
+/** Returns the host of a connection's server. For SQL Server, a named instance follows the host: "db\\SHOP". */
 export function hostOf({ engine, host = "localhost" }: SavedConnection): { host: string; instance?: string } {
     const [name = "", instance] = engine === "mssql" ? host.split("\\") : [host];
     return { host: name === "." || name === "(local)" ? "localhost" : name, instance };
 }
 
-/** The address of the connection's own server. */
+/** Returns the address of the connection's own server. */
 export async function addressOf({ connection, proxy }: Target): Promise<{ host: string; port: number }> {
     const { host, instance } = hostOf(connection);
     const usual = "port" in engines[connection.engine] ? (engines[connection.engine] as { port: number }).port : 0;
@@ -21,14 +21,14 @@ export async function addressOf({ connection, proxy }: Target): Promise<{ host: 
     if (connection.tunnel || proxy) {
         throw new ConnectError(
             "port",
-            `The port of the instance ${instance} can't be asked for through a tunnel or a proxy.`,
-            "Give the port.",
+            `The port of the instance ${instance} can't be looked up through a tunnel or a proxy.`,
+            "Enter the port.",
         );
     }
     return { host, port: await findInstancePort(host, instance) };
 }
 
-/** A stream to the connection's own server, as `openStream` gives it. */
+/** Opens a stream to the connection's own server with `openStream`. */
 export async function openServer(target: Target): Promise<Duplex> {
     const { host, port } = await addressOf(target);
     return openStream(host, port, target);

@@ -47,7 +47,7 @@ async function listen(serve: (socket: Socket) => void): Promise<{ port: number; 
     return { port: (server.address() as AddressInfo).port, server, sockets };
 }
 
-/** Sends 3 MB through the stream to a server that answers with the same, and waits for its end. */
+/** Sends 3 MB through the stream to a server that echoes them, and checks that all of them return. */
 async function expectWhole(stream: Duplex): Promise<void> {
     const sent = "0123456789".repeat(300_000);
     stream.end(sent);
@@ -60,7 +60,7 @@ const secretOf = (tunnel: SshTunnel, secret?: string): ConnectionSecrets =>
 let echo: number;
 const through = (tunnel: SshTunnel, secret?: string, trustedHostKey?: string): Promise<Duplex> =>
     openStream("127.0.0.1", echo, targetOf({ tunnel }, { secrets: secretOf(tunnel, secret), trustedHostKey }));
-/** The fault that ends a stream through the system's ssh, or "whole". */
+/** Returns the fault that ended a stream through the system's ssh, or "whole". */
 async function systemOutcome(host: string, port: number, more?: Partial<Target>): Promise<string | undefined> {
     const stream = await openStream("127.0.0.1", port, targetOf({ tunnel: { sign: "system", host } }, more));
     return expectWhole(stream).then(
@@ -81,7 +81,7 @@ afterAll(async () => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-test("a direct stream tells why a server is out of reach", async () => {
+test("a direct stream reports why a server can't be reached", async () => {
     const target = targetOf({});
     const stream = await openStream("127.0.0.1", echo, target);
     const connected = new Promise((resolve) => stream.once("connect", resolve));
@@ -98,7 +98,7 @@ test("a direct stream tells why a server is out of reach", async () => {
 
 const at = (host: string, more: Partial<SavedConnection> = {}): Target => targetOf({ engine: "mssql", host, ...more });
 
-test("a named instance of SQL Server tells its port", async () => {
+test("the port of a named SQL Server instance is looked up", async () => {
     const browser = createSocket("udp4");
     browser.on("message", (question, { port }) => {
         const isAsked = question.equals(Buffer.from("\x04SHOP\0"));
@@ -114,13 +114,13 @@ test("a named instance of SQL Server tells its port", async () => {
     await expect(findInstancePort("127.0.0.1", "OTHER", port)).rejects.toThrow("doesn't accept connections over the network");
     expect(await addressOf(at(".\\SHOP", { port: 50 }))).toEqual({ host: "localhost", port: 50 });
     expect(await addressOf(at("db"))).toEqual({ host: "db", port: 1433 });
-    await expect(addressOf(at("db\\SHOP", { tunnel: { sign: "agent", host: "a" } }))).rejects.toThrow("Give the port.");
+    await expect(addressOf(at("db\\SHOP", { tunnel: { sign: "agent", host: "a" } }))).rejects.toThrow("Enter the port.");
 });
 
-/** What a proxy does when it agrees. */
+/** Connects a client to the server, as a proxy does after accepting the request. */
 async function lead(socket: Socket, answer: Buffer | string): Promise<void> {
     const onward = await openStream("127.0.0.1", echo, targetOf({}));
-    // The server's first bytes come in the same packet as the proxy's answer.
+    // The server's first bytes arrive in the same packet as the proxy's answer.
     socket.write(Buffer.concat([Buffer.from(answer), Buffer.from("hello ")]));
     socket.pipe(onward).pipe(socket);
 }
@@ -207,7 +207,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         writeFileSync(known, [first, second].map(({ port, hostKey }) => `[127.0.0.1]:${port} ${hostKey}\n`).join(""));
     };
 
-    test("keys, an agent and a jump host lead to the server", async () => {
+    test("the server is reached with keys, an agent and a jump host", async () => {
         knowBoth();
         execFileSync("ssh-keygen", ["-q", "-H", "-f", known], { stdio: "ignore" });
         await expectWhole(await through(tunnelTo(first)));
@@ -232,7 +232,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         await expect(through(byAgent)).rejects.toMatchObject({ fault: "agent missing" });
     });
 
-    test("a password signs in, also where the server asks for it in its own words", async () => {
+    test("a password works, even if the server asks for it interactively", async () => {
         vi.stubEnv("HOME", folder);
         const hostKey = ssh2.utils.generateKeyPairSync("ed25519");
         let ways: ssh2.AuthenticationType[] = ["password"];
@@ -270,7 +270,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         }
     });
 
-    test("an unknown key is trusted once the user has said so, a changed or revoked one never", async () => {
+    test("an unknown key can be trusted by the user, but a changed or revoked one can't", async () => {
         vi.stubEnv("HOME", folder);
         writeFileSync(known, "# mine");
         const tunnel = tunnelTo(first);
@@ -297,7 +297,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         await expectWhole(await through(tunnel));
     });
 
-    test("the system's ssh goes by the user's configuration, and its answers are understood", async () => {
+    test("the system's ssh uses the user's configuration, and its errors are recognised", async () => {
         const configuration = join(folder, "configuration");
         const list = join(folder, "systemKnown");
         writeFileSync(join(folder, "ssh"), `#!/bin/sh\nexec /usr/bin/ssh -F ${configuration} "$@"\n`, { mode: 0o755 });
@@ -325,7 +325,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         expect(await systemOutcome("outer", echo)).toBe("host changed");
     });
 
-    test("a tunnel that dies says so, and the next stream has a new one", async () => {
+    test("a broken tunnel is reported, and the next stream opens a new one", async () => {
         knowBoth();
         const relay = await listen((socket) => {
             const onward = connect(first.port, "127.0.0.1").on("error", () => {});

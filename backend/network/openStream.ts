@@ -8,7 +8,7 @@ const sshPort = 22;
 
 type Open = SshTunnelEnd["open"];
 
-/** A tunnel that stands, for as long as somebody uses it. */
+/** An open tunnel, which is closed when nothing uses it any more. */
 interface Tunnel {
     open: Open;
     end(): void;
@@ -25,7 +25,7 @@ async function openTunnel(tunnel: SshTunnel, { secrets, trustedHostKey }: Target
         for (const server of tunnelServers(tunnel)) {
             const secret = secrets.tunnel?.[tunnelServerName(server)];
             if (server.sign === "system") {
-                // It finds its own way, so it can only be the first.
+                // The system's ssh opens its own connection, so it can only be the first server.
                 const { openSystemSsh } = await import("../ssh-tunnel/systemSsh.ts");
                 open = async (host, port) => openSystemSsh(server, secret, trustedHostKey, host, port);
             } else {
@@ -43,9 +43,9 @@ async function openTunnel(tunnel: SshTunnel, { secrets, trustedHostKey }: Target
 }
 
 /**
- * A connection to a server, by whatever way leads there, that drivers take as their socket. The streams of one target share
- * its tunnel. It rejects with a `ConnectError`, and what ends a tunnel later is the error that destroys the stream: read it
- * by `connectErrorIn`, from what the driver reports or from the stream's `errored`.
+ * Opens a connection to a server, directly or through a proxy and SSH, which drivers can use as their socket. The streams of one target
+ * share its tunnel. Rejects with a `ConnectError`. If a tunnel ends later, the stream is destroyed with such an error: find it with
+ * `connectErrorIn` in the driver's error or in the stream's `errored`.
  */
 export async function openStream(host: string, port: number, target: Target): Promise<Duplex> {
     const { proxy, connection } = target;

@@ -20,7 +20,7 @@ export function isReachedDirectly(host: string, { direct = [] }: Proxy): boolean
     );
 }
 
-const refused = (what: string, advice = "Ask who runs the proxy, or connect without it for this server."): ConnectError =>
+const refused = (what: string, advice = "Ask the proxy's administrator, or connect to this server without the proxy."): ConnectError =>
     new ConnectError("proxy", what, advice);
 const signInRefused = (at: string): ConnectError =>
     refused(`The proxy ${at} refused the sign-in.`, "Check its user and password in the network settings.");
@@ -48,13 +48,13 @@ async function askHttpProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>,
     }
 }
 
-/** By the protocol's numbers. */
+/** By the codes of the SOCKS protocol. */
 const socksRefusals: Record<number, string> = {
     1: "it failed",
     2: "its rules forbid it",
     3: "it has no route to that network",
     4: "it can't reach that host",
-    5: "nothing listens there",
+    5: "nothing is listening there",
     6: "the route is too long",
     7: "it doesn't support such connections",
     8: "it doesn't support such addresses",
@@ -72,7 +72,7 @@ async function askSocksProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>
     const user = proxy.user ?? "";
     const password = proxy.password ?? "";
     if ([host, user, password].some((text) => Buffer.byteLength(text) > 255)) {
-        throw refused(`A SOCKS proxy takes names and passwords of up to 255 bytes.`, "Use an HTTP proxy, or a shorter name.");
+        throw refused(`A SOCKS proxy only accepts names and passwords of up to 255 bytes.`, "Use an HTTP proxy, or a shorter name.");
     }
     socket.write(Buffer.from(user ? [5, 2, 0, 2] : [5, 1, 0]));
     const [version, method] = await readAnswer(socket, () => 2);
@@ -95,7 +95,7 @@ async function askSocksProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>
         throw signInRefused(at);
     }
     socket.write(Buffer.concat([Buffer.from([5, 1, 0]), socksAddress(host), Buffer.from([port >> 8, port & 255])]));
-    // The answer ends with an address: of 4 bytes, of 16, or a name behind its length.
+    // The answer ends with an address of 4 or 16 bytes, or a name preceded by its length.
     const answer = await readAnswer(socket, (sofar) => {
         const [, , , kind, first = 0] = sofar;
         return sofar.length < 5 ? undefined : 6 + (kind === 1 ? 4 : kind === 4 ? 16 : 1 + first);
@@ -105,7 +105,7 @@ async function askSocksProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>
     }
 }
 
-/** A socket through the proxy, which looks the host's name up itself. */
+/** Opens a socket through the proxy, which resolves the host name itself. */
 export async function openThroughProxy(host: string, port: number, proxy: NonNullable<Target["proxy"]>): Promise<Socket> {
     const at = `${proxy.host}:${proxy.port}`;
     const socket = await openDirectSocket(proxy.host, proxy.port).catch((error: ConnectError) => {

@@ -1,10 +1,10 @@
 import type { Duplex } from "node:stream";
 
 const answerTimeout = 15_000;
-/** What is asked here has a short answer. */
+/** In bytes. All expected answers are short. */
 const longestAnswer = 16_384;
 
-/** Reads until `length` knows how long the answer is and all of it is there. What follows stays in the socket. */
+/** Reads an answer. `length` returns its total length, once enough of it has arrived. Further bytes stay in the socket. */
 export function readAnswer(socket: Duplex, length: (sofar: Buffer) => number | undefined): Promise<Buffer> {
     return new Promise((resolve, reject) => {
         let sofar = Buffer.alloc(0);
@@ -30,7 +30,7 @@ export function readAnswer(socket: Duplex, length: (sofar: Buffer) => number | u
                     return;
                 }
                 if (sofar.length > longestAnswer) {
-                    fail(new Error("its answer makes no sense"));
+                    fail(new Error("its answer is invalid"));
                     return;
                 }
             }

@@ -7,7 +7,7 @@ export interface NetworkSettings {
 
 export interface NetworkRequests {
     read: () => NetworkSettings;
-    /** The proxy's password stays as it is unless one is given; an empty one is forgotten. */
+    /** Without `password`, the proxy's password stays; an empty string removes it. */
     save: (settings: NetworkSettings, password?: string) => void;
 }
 

@@ -1,9 +1,9 @@
 import { Duplex, type Readable, type Writable } from "node:stream";
 
 /**
- * A stream that drivers take for a socket that is connected already: one that came through a tunnel, say. Destroying it
- * with an error gives that error to the driver, so that it can say why the server is gone. Whoever makes it ends it:
- * by `push(null)` when the server itself has closed the connection, otherwise by `destroy`.
+ * A stream that drivers treat as a connected socket, for example one through a tunnel. Destroying it with an error passes the error on to
+ * the driver, which can then report why the connection was lost. The code that creates the stream has to end it: with `push(null)` if the
+ * server closed the connection, otherwise with `destroy`.
  */
 export class SocketStream extends Duplex {
     readonly #to: Writable;
@@ -12,7 +12,7 @@ export class SocketStream extends Duplex {
 
     constructor(from: Readable, to: Writable, release: () => void) {
         super({ allowHalfOpen: false });
-        // Until a driver listens, nobody does: the error waits in `errored`.
+        // Ignores errors until a driver listens for them; they stay in `errored`.
         this.on("error", () => {});
         this.#from = from;
         this.#to = to;
@@ -31,7 +31,7 @@ export class SocketStream extends Duplex {
     }
 
     override _write(bytes: Buffer, encoding: BufferEncoding, written: (error?: Error | null) => void): void {
-        // A failed write is not told: whoever made this stream learns of the end, too, and knows why.
+        // A failed write isn't reported here: the code that created the stream notices the end too, and knows the reason.
         this.#to.write(bytes, encoding, (error) => {
             if (!error) {
                 written();
@@ -49,13 +49,13 @@ export class SocketStream extends Duplex {
         destroyed(error);
     }
 
-    /** Drivers connect what they are given; this tells them that it is done. */
+    /** Drivers call this on any socket; it tells them that the connection is already open. */
     connect(): this {
         setImmediate(() => this.emit("connect"));
         return this;
     }
 
-    // What a real socket does to its connection the tunnel's own connection does already.
+    // The tunnel's own connection has these settings already.
     setNoDelay(): this {
         return this;
     }

@@ -6,7 +6,7 @@ import * as tls from "node:tls";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import { hostOf } from "./openServer.ts";
 
-/** Where the usual systems without a store of their own keep the certificates that they trust. */
+/** The trusted certificates of common systems without a certificate store. */
 const systemFiles = [
     "/etc/ssl/certs/ca-certificates.crt",
     "/etc/pki/tls/certs/ca-bundle.crt",
@@ -14,9 +14,9 @@ const systemFiles = [
     "/etc/ssl/cert.pem",
 ];
 
-/** Node brings a list of its own, in which a company's authorities are missing. */
+/** Node has its own list of authorities, which doesn't contain those of a company. */
 function readSystemAuthorities(): string[] {
-    // Node has this from version 22.15 on.
+    // Available since Node 22.15.
     const { getCACertificates } = tls as { getCACertificates?: (kind: string) => string[] };
     if (getCACertificates) {
         return [...new Set([...rootCertificates, ...getCACertificates("system"), ...getCACertificates("extra")])];
@@ -36,20 +36,20 @@ let systemAuthorities: string[] | undefined;
 
 const isCertificate = (text: string): boolean => text.includes("-----BEGIN CERTIFICATE-----");
 
-/** The name that the server's certificate must have. */
+/** Returns the name that the server's certificate must contain. */
 export const certificateName = (connection: SavedConnection): string => connection.serverName || hostOf(connection).host;
 
 export interface ServerTrust extends ConnectionOptions {
     ca: string[];
     rejectUnauthorized: boolean;
-    /** For drivers that check a name of their own: this is the one to check. An address can't be sent to the server as its name. */
+    /** The name to check, for drivers that do so themselves. Empty for an IP address, which can't be sent as a server name. */
     servername: string;
 }
 
-/** How the connection's server proves who it is, in Node's own words; nothing when the connection goes without TLS. */
+/** Returns Node's TLS options for the connection, or undefined if it doesn't use TLS. */
 export function tlsOptions(connection: SavedConnection): ServerTrust | undefined {
     const { tls: mode = "verify", authorities } = connection;
-    // A local socket needs no proof.
+    // A local socket doesn't need a certificate.
     if (mode === "off" || connection.host?.startsWith("/")) {
         return undefined;
     }
@@ -60,7 +60,7 @@ export function tlsOptions(connection: SavedConnection): ServerTrust | undefined
             : (systemAuthorities ??= readSystemAuthorities()),
         rejectUnauthorized: mode === "verify",
         servername: isIP(expected) ? "" : expected,
-        // Drivers give the name that they connected to, which may be a tunnel's.
+        // Ignores the name from the driver, which may be that of a tunnel.
         checkServerIdentity: (_host, certificate) => checkServerIdentity(expected, certificate),
     };
 }

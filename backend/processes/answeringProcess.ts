@@ -1,4 +1,4 @@
-// Questions to a process that stays, in which it differs from a job's. Its task is a table of functions that answer them.
+// Requests to a process that keeps running, unlike that of a job. Its task is a table of functions.
 import { failureOf } from "../../desktop/handlers.ts";
 import { OpenQuestions } from "../../desktop/openQuestions.ts";
 import type { Answer } from "../../desktop/requests.ts";
@@ -13,7 +13,7 @@ export interface Question {
     given: unknown[];
 }
 
-/** The task of such a process. `around` may say more of an error. */
+/** Creates the task of such a process. `around` can add information to an error. */
 export const answeringTask =
     <Names extends Works<Names>>(
         works: Names,
@@ -36,9 +36,9 @@ interface Limits<Names> {
     patience: number;
     /** How long the process is kept without work (ms). */
     longestRest: number;
-    /** What the asker gets when that time is over. */
+    /** Creates the error that the caller gets after that time. */
     silence: (work: keyof Names, given: unknown[]) => Error;
-    /** What is never broken off half-way: the process ends when the answer has come after all. */
+    /** A function that is never interrupted: the process only ends when it has finished. */
     finishes?: keyof Names;
 }
 
@@ -50,13 +50,13 @@ export type AskProcess<Names extends Works<Names>> = <Work extends keyof Names &
 interface Worker {
     process: TaskProcess<Question>;
     questions: OpenQuestions;
-    /** One for each question: it goes off when there was no answer for too long. */
+    /** A timeout for each open request. */
     alarms: Set<NodeJS.Timeout>;
 }
 
 type AnsweringTaskName = { [Name in TaskName]: OrderOf<Name> extends Question ? Name : never }[TaskName];
 
-/** Asks such a process, which starts with the first question. One that is silent gets no further ones: others are answered by a new process. */
+/** Sends requests to such a process, which starts with the first one. If it stops answering, further requests go to a new process. */
 export function createAnsweringProcess<Names extends Works<Names>>(
     processes: Processes,
     task: AnsweringTaskName,
@@ -64,7 +64,7 @@ export function createAnsweringProcess<Names extends Works<Names>>(
 ): AskProcess<Names> {
     let current: Worker | undefined;
 
-    /** It ends when what it still has to do is done. */
+    /** Lets the process finish its open requests, and then ends it. */
     function retire(worker: Worker): void {
         if (current === worker) {
             current = undefined;
@@ -80,7 +80,7 @@ export function createAnsweringProcess<Names extends Works<Names>>(
         const questions = new OpenQuestions();
         const started = processes.start(task, (report) => {
             if (report === "ready") {
-                // The time that its own start has taken doesn't count.
+                // The time until the process has started doesn't count.
                 alarms.forEach((alarm) => alarm.refresh());
                 return;
             }
@@ -99,7 +99,7 @@ export function createAnsweringProcess<Names extends Works<Names>>(
         const how = await worker.process.ended;
         clearTimeout(rest);
         retire(worker);
-        worker.questions.fail(new Error(`The process for this ended unexpectedly: ${how}.`));
+        worker.questions.fail(new Error(`The process for this task ended unexpectedly: ${how}.`));
     }
 
     return (work, ...given) =>

@@ -3,15 +3,15 @@ import type { Failure } from "../../desktop/requests.ts";
 import type { Processes } from "./processes.ts";
 import type { OrderOf, ReportOf, Task, TaskName } from "./tasks.ts";
 
-/** What a process tells that does one thing and ends. */
+/** The messages of a process that runs one job and ends. */
 export type JobReport<Part, Answer> = { part: Part } | { answer: Answer } | { failure: Failure };
 
-/** What ends it before its time. */
+/** The order that cancels a job. */
 const cancel = "cancel";
-/** How long it may take to leave nothing behind (ms), unless it has more to take back. */
+/** How long a cancelled job may clean up (ms), unless it has more to undo. */
 const usualPatience = 500;
 
-/** The task of such a process. `send` settles when the part has left; `signal` aborts when the answer is no longer wanted. */
+/** Creates the task of such a process. `send` settles when the part has been sent; `signal` aborts when the answer is no longer needed. */
 export function job<Order, Part, Answer>(
     work: (order: Order, send: (part: Part) => Promise<void>, signal: AbortSignal) => Answer | Promise<Answer>,
 ): Task<Order | typeof cancel, JobReport<Part, Answer>> {
@@ -35,7 +35,7 @@ type JobName = { [Name in TaskName]: ReportOf<Name> extends JobReport<unknown, u
 type PartOf<Report> = Report extends { part: infer Part } ? Part : never;
 type AnswerOf<Report> = Report extends { answer: infer Answer } ? Answer : never;
 
-/** Has a process of its own do something, and ends it when `signal` aborts. */
+/** Runs a job in a separate process, and ends it when `signal` aborts. */
 export async function doJob<Name extends JobName>(
     processes: Processes,
     name: Name,
@@ -65,7 +65,7 @@ export async function doJob<Name extends JobName>(
         signal.throwIfAborted();
     }
     if (!outcome) {
-        throw new Error(`The process for this ended unexpectedly: ${how}.`);
+        throw new Error(`The process for this task ended unexpectedly: ${how}.`);
     }
     if ("failure" in outcome) {
         throw errorOf(outcome.failure);

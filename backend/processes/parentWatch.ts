@@ -1,9 +1,6 @@
 import { Worker } from "node:worker_threads";
 
-/**
- * Ends this process when the back end has died. Usually the closed channel does so, but nobody hears of that while a native
- * call lasts.
- */
+/** Ends this process if the back end has died. Usually the closed channel does that, but not during a native call. */
 export function watchParent(): void {
     const watch = `
         const parent = process.ppid;

@@ -1,11 +1,12 @@
-// The entry point of every process that the back end starts. The first message names the task, all others are for it.
+// The entry point of all processes that the back end starts. The first message contains the name of the task, and all others are for that
+// task.
 import { tasks, type Fault, type Task, type TaskName } from "./tasks.ts";
 
-// Ctrl+C in a terminal goes to every process there; the back end ends this one in good order.
+// Ctrl+C in a terminal reaches all processes. This one ignores it, since the back end ends it cleanly.
 for (const signal of ["SIGINT", "SIGHUP"] as const) {
     process.on(signal, () => {});
 }
-// An orderly exit would wait for a read of a dead network disk, perhaps for ever.
+// A normal exit would wait for reads from an unreachable network disk, perhaps for ever.
 process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));
 
 const report = (message: unknown): Promise<void> =>
@@ -20,7 +21,7 @@ const report = (message: unknown): Promise<void> =>
 function faultOf(error: unknown): string {
     const { message, code } = error instanceof Error ? (error as NodeJS.ErrnoException) : { message: String(error) };
     return code === "ERR_STRING_TOO_LONG"
-        ? "a value has more than 512 million characters, the most that can be held; ask for a part of it"
+        ? "a value has more than 512 million characters, which is the limit; select a part of it"
         : message;
 }
 

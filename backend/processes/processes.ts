@@ -4,28 +4,28 @@ import type { Fault, OrderOf, ReportOf, TaskName } from "./tasks.ts";
 
 export interface TaskProcess<Order> {
     order(order: Order): void;
-    /** Ends it at once, whatever it does. */
+    /** Ends the process immediately, whatever it is doing. */
     kill(): void;
-    /** Settles when it has ended, with the reason as words behind a colon. */
+    /** Settles when the process has ended, with the reason as the second half of a sentence. */
     ended: Promise<string>;
 }
 
 export interface Processes {
     start<Name extends TaskName>(task: Name, onReport: (report: ReportOf<Name>) => void): TaskProcess<OrderOf<Name>>;
-    /** Keeps a process ready from now on, so that whoever needs one next doesn't wait for its start. */
+    /** Keeps a spare process ready from now on, so that the next task doesn't wait for a process to start. */
     keepSpare(): void;
-    /** Ends all of them. */
+    /** Ends all processes. */
     end(): Promise<void>;
 }
 
-/** How long the next spare process waits (ms), so that its start doesn't compete with the work of the one before. */
+/** How long to wait before starting the next spare process (ms), so that its start doesn't slow down the task that has just begun. */
 const untilSpare = 500;
 
 const isFault = (message: unknown): message is Fault => typeof message === "object" && message !== null && "fault" in message;
 
-/** Behind "ended unexpectedly: ". */
+/** Returns the text after "ended unexpectedly: ". */
 function howItEnded(code: number | null, signal: string | null): string {
-    // Windows has no signals: there these codes say the same. What ends a process by itself tells its fault before.
+    // Windows has no signals, but uses these exit codes instead. A process that ends by itself reports its fault first.
     if (signal === "SIGKILL" || (platform === "win32" && code === 1)) {
         return "it was killed by another program or the system";
     }
@@ -72,13 +72,13 @@ export function createProcesses(program: string): Processes {
                 }
             });
             const ended = new Promise<string>((resolve) => {
-                // After "exit" a last report may still be on its way.
+                // After "exit", a last report may still arrive.
                 child.on("close", (code, signal) => resolve(fault ?? howItEnded(code, signal)));
                 child.on("error", (error) => resolve(error.message));
             });
             const send = (message: unknown): void => {
                 if (child.connected) {
-                    // An error means that it has just ended, which `ended` tells.
+                    // An error means that the process has just ended, which `ended` reports.
                     child.send(message as object, () => {});
                 }
             };

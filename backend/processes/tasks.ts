@@ -1,7 +1,7 @@
-// What the back end does in processes of their own: each can be killed in the middle of a native call, and none keeps the
-// window's requests waiting.
+// The tasks that run in separate processes. Each process can be killed in the middle of a native call, and none of them delays the window's
+// requests.
 
-/** The module of each task. A process loads its own one only. */
+/** The module of each task. A process loads only its own. */
 export const tasks = {
     files: () => import("../files/filesTask.ts"),
     diagnosis: () => import("../connection-diagnostics/diagnosisTask.ts"),
@@ -36,14 +36,14 @@ export const tasks = {
 
 export type TaskName = keyof typeof tasks;
 
-/** Gets the way to tell something, which settles when that has left, and gives what takes orders. */
+/** Receives a function for reports, whose result settles when the report has been sent, and returns a function that takes orders. */
 export type Task<Order, Report> = (report: (report: Report) => Promise<void>) => (order: Order) => void;
 
 type TaskOf<Name extends TaskName> = Awaited<ReturnType<(typeof tasks)[Name]>>["default"];
 export type OrderOf<Name extends TaskName> = Parameters<ReturnType<TaskOf<Name>>>[0];
 export type ReportOf<Name extends TaskName> = Parameters<Parameters<TaskOf<Name>>[0]>[0];
 
-/** What a process tells before it ends because of a fault. */
+/** The last message of a process that ends because of an error. */
 export interface Fault {
     fault: string;
 }

@@ -1,4 +1,4 @@
-// Orders and filters a result: writes the numbers of its rows, in their new order, into a file of its own.
+// Sorts and filters a result: writes the row numbers, in their new order, to a separate file.
 import { DatabaseSync } from "@photostructure/sqlite";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
@@ -9,7 +9,7 @@ import { addSortKeys, sortKeys } from "./sqliteTypeEncoding.ts";
 import { fromTables, patience } from "./tempSqliteCore.ts";
 
 export interface ArrangementOrder {
-    /** The result's file, and the one to be made. */
+    /** The result's file, and the new file to create. */
     result: string;
     arrangement: string;
     kinds: ValueKind[];
@@ -17,7 +17,7 @@ export interface ArrangementOrder {
     filters: Filter[];
 }
 
-/** Answers how many rows there are. */
+/** Returns the number of rows. */
 export function arrangeRows({ result, arrangement, kinds, order, filters }: ArrangementOrder): number {
     const database = new DatabaseSync(arrangement, { timeout: patience, returnArrays: true });
     addSortKeys(database);

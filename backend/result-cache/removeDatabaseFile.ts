@@ -1,8 +1,8 @@
 import { rm, truncate } from "node:fs/promises";
 
 /**
- * The driver holds the files of a closed database until its statements are collected, some time later. Emptied, they take no
- * room until then. Where a file that is held can't be removed, the next start does so.
+ * The driver keeps the files of a closed database open until its statements are garbage-collected. They are emptied so that they take up no
+ * space until then. A file that can't be removed now is removed at the next start.
  */
 export async function removeDatabaseFile(path: string): Promise<void> {
     await Promise.all([path, `${path}-wal`].map((file) => truncate(file).catch(() => {})));

@@ -1,13 +1,13 @@
 import type { Cell } from "../sessions/engineSession.ts";
 import type { RowWindow } from "../sessions/requests.ts";
 
-/** Where the rows of a result come from, while they arrive and for as long as the result is kept. */
+/** Provides the rows of a result, while they arrive and as long as the result is kept. */
 export interface ResultSource {
-    /** Rows from `first` on, counted from 0, with the columns from `firstColumn` to `lastColumn`, which counts. */
+    /** Returns rows from `first` on, counted from 0, with the columns from `firstColumn` to `lastColumn` inclusive. */
     window(first: number, count: number, firstColumn: number, lastColumn: number): RowWindow;
-    /** The whole value. */
+    /** Returns the complete value. */
     value(row: number, column: number): Cell;
-    /** The whole values of these columns, row by row; `to` doesn't count. */
+    /** Returns complete values of these columns, row by row; `to` is exclusive. */
     rows(from: number, to: number, columns: number[]): IterableIterator<Cell[]>;
     close(): void;
 }

@@ -48,7 +48,7 @@ const people: Cell[][] = [
     ["-1", `${long}a`, "infinity", null],
 ];
 
-test("rows are ordered and filtered by what their values mean", async () => {
+test("rows are sorted and filtered by the meaning of their values", async () => {
     const kinds: ValueKind[] = ["number", "text", "instant", "binary"];
     keep("people", kinds, people);
     let arrangements = 0;
@@ -60,7 +60,7 @@ test("rows are ordered and filtered by what their values mean", async () => {
         const found = [...source.rows(0, rows, [1])].map(([name]) => name as string);
         expect(source.window(0, 10, 1, 1).rows).toEqual(found.map((name) => [name.slice(0, 500)]));
         expect(found.map((_, row) => source.value(row, 1))).toEqual(found);
-        // A text is found at the place that its row has in this order.
+        // A search returns the row's position in this order.
         const first = found.findIndex((name) => name.startsWith(long));
         const search = { result: join(folder, "people"), arrangement, kinds, text: "ZZ", from: 0, backwards: false };
         expect(findRow(search)).toEqual(first < 0 ? null : { row: first, columns: [1] });
@@ -96,7 +96,7 @@ test("rows are ordered and filtered by what their values mean", async () => {
         "anna",
         "Ärne",
     ]);
-    // SQLite has times in either form.
+    // SQLite can contain times in both formats.
     const times = ["2024-01-01 09:00", "2024-01-01T10:00", "2024-01-01 11:00"];
     keep(
         "times",
@@ -112,7 +112,7 @@ test("rows are ordered and filtered by what their values mean", async () => {
     await store.remove(["times"]);
 });
 
-test("a text is found in any column, on from a row or back from it", () => {
+test("a text is found in any column, searching forwards or backwards from a row", () => {
     const kinds: ValueKind[] = ["number", "text", "instant", "binary"];
     const find = (text: string, from: number, backwards = false) =>
         findRow({ result: join(folder, "people"), kinds, text, from, backwards });
@@ -123,7 +123,7 @@ test("a text is found in any column, on from a row or back from it", () => {
     expect(find("zzzA", 0)).toEqual({ row: 5, columns: [1] });
 });
 
-test("many long values are ordered and searched in no time", { timeout: 10_000 }, async () => {
+test("many long values are sorted and searched quickly", { timeout: 10_000 }, async () => {
     const kinds: ValueKind[] = ["text"];
     keep(
         "long",
@@ -138,13 +138,13 @@ test("many long values are ordered and searched in no time", { timeout: 10_000 }
     await store.remove(["long"]);
 });
 
-test("only the latest arrangement is kept, and none once the result is gone", async () => {
+test("only the latest arrangement is kept, and it is removed with the result", async () => {
     const arrange = (order: Order[], filters: Filter[] = []): Promise<{ id: string; rows: number }> =>
         store.arrange("people", order, filters, new AbortController().signal);
     const first = await arrange([{ column: 0 }]);
     const second = await store.arrange(first.id, [], [{ column: 0, is: "null" }], new AbortController().signal);
     expect(second.rows).toBe(1);
-    expect(() => store.get(first.id)).toThrow("no longer kept");
+    expect(() => store.get(first.id)).toThrow("no longer available");
     expect(await arrange([])).toEqual({ id: "people", rows: people.length });
     await arrange([{ column: 1 }]);
     await store.remove(["people"]);
@@ -164,7 +164,7 @@ test("an arrangement can be cancelled", async () => {
     expect(leftIn(folder)).toEqual([]);
 });
 
-test("a result may have more columns than a table of SQLite, or none", async () => {
+test("a result can have more columns than an SQLite table, or none", async () => {
     const row = Array.from({ length: 4096 }, (_, column) => String(column));
     keep("wide", Array(4096).fill("integer"), [row, row.toReversed()]);
     expect(store.get("wide").source.window(0, 2, 995, 1005).rows).toEqual([row.slice(995, 1006), row.toReversed().slice(995, 1006)]);
@@ -175,13 +175,13 @@ test("a result may have more columns than a table of SQLite, or none", async () 
     expect(store.get("bare").source.window(0, 3, 0, -1).rows).toEqual([[], [], []]);
 });
 
-test("when no more rows can be kept, those before can still be read", async () => {
+test("if no more rows can be stored, the earlier ones can still be read", async () => {
     const path = join(folder, "full");
     const failed = vi.fn<(error: Error) => void>();
     const writer = createResultWriter(path, 1, { firstLook: 2, committed: () => {}, failed });
     writer.add(["one"]);
     writer.add(["two"]);
-    // As on a full disk, the next row finds no room.
+    // A lock makes the next row fail, as a full disk would.
     const other = new DatabaseSync(path);
     other.exec("begin immediate");
     writer.add(["three"]);

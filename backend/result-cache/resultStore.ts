@@ -16,35 +16,35 @@ export interface KeptResult {
     source: ResultSource;
     rows: number;
     state: "arriving" | "complete" | "cut off";
-    /** Its file. */
+    /** The result's file. */
     path: string;
-    /** The file of the arrangement that this is, and the id of the result that it arranges. */
+    /** For an arrangement: its file, and the id of the original result. */
     arrangement?: { path: string; of: string };
 }
 
-/** How much the first rows of all results may take in memory, in UTF-16 units. Those of further results are read from their files. */
+/** How much memory the first rows of all results may use, in UTF-16 units. Beyond that, first rows are read from the files too. */
 const mostInMemory = 100_000_000;
 
 const lengthOf = ({ rows }: RowWindow): number => rows.reduce((all, row) => row.reduce((sum, cell) => sum + (cell?.length ?? 0), all), 0);
 
-/** The results that the window can ask for, by their ids. */
+/** The results that the window can request, by id. */
 export interface ResultStore {
-    /** Where the rows of a result with this id lie, or will lie. */
+    /** Returns the path for the rows of a result with this id, which may not exist yet. */
     fileOf(id: string): string;
     add(id: string, engine: EngineId, columns: ResultColumn[]): void;
-    /** `first` are the next rows of the first window. */
+    /** `first` contains the next rows of the first window. */
     grow(id: string, rows: number, state: KeptResult["state"], first?: RowWindow): void;
-    /** Throws when it is no longer kept. */
+    /** Throws if the result is no longer kept. */
     get(id: string): KeptResult;
     arrange(id: string, order: Order[], filters: Filter[], signal: AbortSignal): Promise<{ id: string; rows: number }>;
     find(id: string, text: string, from: number, backwards: boolean, signal: AbortSignal): Promise<FoundRow | null>;
-    /** Does something with a result's files, which stay until then, even when the result is removed meanwhile. */
+    /** Runs a task that needs a result's files. They stay until it ends, even if the result is removed in the meantime. */
     whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
-    /** The same for work that reads the rows in this process. It gets its own source, which no other caller closes. */
+    /** Like `whileKept`, for tasks that read the rows in this process. The task gets its own source, which no other caller closes. */
     readToEnd<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
-    /** Settles when their room on the disk is free, but for files that somebody still reads. */
+    /** Settles when the disk space is free, except for files that are still being read. */
     remove(ids: string[]): Promise<void>;
-    /** Removes the files of a run's results that nobody was told of, because its session ended first. */
+    /** Removes result files of a run that were never reported because its session ended first. */
     removeUntold(run: number): Promise<void>;
     close(): void;
 }
@@ -52,11 +52,11 @@ export interface ResultStore {
 export function createResultStore(processes: Processes, folder: () => string): ResultStore {
     const results = new Map<string, KeptResult>();
     const firstWindows = new Map<string, (rows: RowWindow) => void>();
-    /** How much the first rows of each result take in memory. */
+    /** How much memory the first rows of each result use. */
     const lengths = new Map<string, number>();
     let inMemory = 0;
     let arrangements = 0;
-    /** What somebody reads to the end, by the files. */
+    /** Files in use, and when each use ends. */
     const readings = new Set<{ paths: readonly (string | undefined)[]; end: Promise<unknown> }>();
 
     async function removeFile(path: string): Promise<void> {
@@ -88,7 +88,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
 
     async function whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done> {
         const result = get(id);
-        // Start the work only after its files are protected.
+        // The task must not start before its files are protected.
         const reading = { paths: [result.path, result.arrangement?.path], end: Promise.resolve(result).then(work) };
         readings.add(reading);
         try {
@@ -116,7 +116,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
                 lengths.set(id, (lengths.get(id) ?? 0) + length);
                 take(first);
             } else if (take) {
-                // Later rows alone would stand in the places of these.
+                // Later rows must not take the positions of the missing ones.
                 firstWindows.delete(id);
             }
             if (state !== "arriving") {
@@ -139,7 +139,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
                 const found = await whileKept(ofId, () =>
                     doJob(processes, "arrangement", { result: path, arrangement: arrangement.path, kinds, order, filters }, signal),
                 );
-                // It may have been removed meanwhile.
+                // The result may have been removed in the meantime.
                 get(ofId);
                 results.set(newId, {
                     engine,

@@ -5,7 +5,9 @@ import { join } from "node:path";
 import { env, platform } from "node:process";
 import { isRunning } from "../../desktop/processes.ts";
 
-/** Where the system keeps what can be made again: other than settings, it is neither backed up nor taken to other machines. */
+/**
+ * Returns the system's folder for files that can be recreated. Unlike settings, they are neither backed up nor copied to other machines.
+ */
 function systemCache(): string {
     switch (platform) {
         case "darwin":
@@ -17,31 +19,31 @@ function systemCache(): string {
     }
 }
 
-/** The folder of all results: beside the user's data where `PELQUIN_DATA` has moved those. */
+/** Returns the folder for all results. If `PELQUIN_DATA` is set, it is next to the user's data there. */
 export const resultsHome = (): string => (env.PELQUIN_DATA ? join(env.PELQUIN_DATA, "results") : join(systemCache(), "pelquin", "results"));
 
 export interface ResultsFolder {
-    /** The files of this start. */
+    /** The folder for the files of this start. */
     path: string;
     /** Creates the folder again if it was deleted. Returns whether that was necessary. */
     restore(): boolean;
-    /** Keeps a note that only a start after a crash finds. */
+    /** Stores a note that the next start finds after a crash. */
     note(text: string): void;
-    /** The notes of earlier starts that were ended from outside. */
+    /** The notes of earlier starts that didn't shut down properly. */
     foundNotes: Promise<string[]>;
     remove(): Promise<void>;
 }
 
 const noteName = "note.json";
 
-/** Answers its note. */
+/** Returns the folder's note. */
 async function removeLeftover(folder: string): Promise<string | undefined> {
     const note = await readFile(join(folder, noteName), "utf8").catch(() => undefined);
     await rm(folder, { recursive: true, force: true }).catch(() => {});
     return note;
 }
 
-/** Makes this start's folder and removes what earlier ones left behind. Those that still run keep theirs. */
+/** Creates the folder for this start and removes those of earlier ones, except for instances that are still running. */
 export function openResultsFolder(home: string): ResultsFolder {
     const name = `${process.pid}-${Date.now()}`;
     const path = join(home, name);
@@ -66,7 +68,8 @@ export function openResultsFolder(home: string): ResultsFolder {
             try {
                 await rm(path, { recursive: true, force: true, maxRetries: 3 });
             } catch {
-                // Windows removes no file that SQLite's driver still holds. The next start does so; until then it is empty.
+                // On Windows, files that the SQLite driver still has open can't be removed. They are emptied, and the next start removes
+                // them.
                 const files = await readdir(path, { recursive: true });
                 await Promise.all(files.map((file) => truncate(join(path, file)).catch(() => {})));
             }

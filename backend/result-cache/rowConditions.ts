@@ -1,4 +1,4 @@
-// Conditions on a result's rows, as SQL. The result's file is attached as `result`.
+// Creates SQL conditions for a result's rows. The result's file is attached as `result`.
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
 import { quotedText } from "../../language/sqlTexts.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
@@ -7,7 +7,7 @@ import { sortKeys } from "./sqliteTypeEncoding.ts";
 
 const literal = (text: string): string => quotedText("sqlite", text);
 
-/** SQLite takes no expression that is more than 1000 levels deep. */
+/** Nests the conditions as a balanced tree, since SQLite refuses expressions that are more than 1000 levels deep. */
 export function anyOf(conditions: string[]): string {
     if (conditions.length <= 1) {
         return conditions[0] ?? "false";
@@ -49,8 +49,9 @@ export function condition(value: string, kind: ValueKind, { is, value: wanted = 
 }
 
 /**
- * Gives the expression of a column's whole value, but of an odd text only what its row has. The plus sign takes the type from
- * the row's number: `r` has none, and a comparison of the two would go through all values.
+ * Returns an expression for a column's complete value. For a text that had to be stored as bytes, it is only the part in the row. The plus
+ * sign removes the type from the row number: `r` has none, and without the plus sign SQLite would scan all values instead of using the
+ * index.
  */
 export function wholeValues(database: DatabaseSyncInstance): (column: number) => string {
     const apart = new Set(

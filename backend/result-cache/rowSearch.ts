@@ -1,4 +1,4 @@
-// Looks for a text in a result, in all its columns.
+// Searches all columns of a result for a text.
 import { DatabaseSync } from "@photostructure/sqlite";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
@@ -9,12 +9,12 @@ import { addSortKeys } from "./sqliteTypeEncoding.ts";
 import { fromTables, patience } from "./tempSqliteCore.ts";
 
 export interface SearchOrder {
-    /** The result's file, and that of its arrangement. */
+    /** The result's file, and the file of its arrangement. */
     result: string;
     arrangement?: string;
     kinds: ValueKind[];
     text: string;
-    /** The first row that is looked at, counted from 0. */
+    /** The first row to search, counted from 0. */
     from: number;
     backwards: boolean;
 }

@@ -4,7 +4,7 @@ import { decodeWhole, encodeApart, liesApart, numberKey, timeKey } from "./sqlit
 const sortedBy = (key: (text: string) => string, texts: string[]): string[] =>
     texts.toSorted((one, other) => (key(one) < key(other) ? -1 : key(one) > key(other) ? 1 : 0));
 
-/** From the least to the greatest. */
+/** In ascending order. */
 const inOrder = {
     numbers: [
         "-Infinity",
@@ -55,14 +55,14 @@ const inOrder = {
     clocks: ["-838:59:59", "-00:00:01.5", "-00:00:01", "00:00:00", "08:30:00+02", "08:00:00", "08:30", "23:59:59.999999", "838:59:59"],
 };
 
-test("keys have the order of what they stand for", () => {
+test("sort keys have the order of their values", () => {
     expect(sortedBy(numberKey, inOrder.numbers.toReversed())).toEqual(inOrder.numbers);
     expect(sortedBy(timeKey, inOrder.times.toReversed())).toEqual(inOrder.times);
     expect(sortedBy(timeKey, inOrder.clocks.toReversed())).toEqual(inOrder.clocks);
     expect(new Set(["1.50", "1.5", "001.5", "15e-1", "+1.500"].map(numberKey)).size).toBe(1);
 });
 
-test("what has no place in a row is kept whole beside it", () => {
+test("values that don't fit into a row are stored completely outside it", () => {
     const values = ["x".repeat(501), `${"x".repeat(499)}😀`, "a\0b", "\ud83dx", new Uint8Array(251).fill(7)];
     for (const value of values) {
         expect(liesApart(value)).toBe(true);

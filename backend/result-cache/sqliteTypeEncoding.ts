@@ -1,22 +1,22 @@
-// How a result's values lie in its file: as the server wrote them, in columns without a type, since one with a type rounds
-// large numbers.
+// How a result's values are stored in its file: as the server wrote them, in columns without a type, since a type would round large
+// numbers.
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
 import type { Cell, ValueKind } from "../sessions/engineSession.ts";
 
-/** How much of a long value stands in its row, in UTF-16 units or in hexadecimal digits; the whole one lies apart. */
+/** How much of a long value is stored in its row, in UTF-16 units or hexadecimal digits. The complete value is stored separately. */
 const shownLength = 500;
 
-/** The driver ends a text at a zero and has no place for half a character, so such texts are kept as UTF-16. */
+/** The driver cuts a text at a zero character and can't store half of a surrogate pair, so such texts are stored as UTF-16 bytes. */
 const oddText = /[\0\p{Surrogate}]/u;
 
 export interface WholeValue {
-    /** In UTF-16 units or in bytes. */
+    /** In UTF-16 units or bytes. */
     length: number;
     isText: boolean;
     stored: string | Uint8Array;
 }
 
-/** Whether the value has to lie apart from its row. */
+/** Whether the value has to be stored outside its row. */
 export const liesApart = (value: string | Uint8Array): boolean =>
     typeof value === "string" ? value.length > shownLength || oddText.test(value) : value.length * 2 > shownLength;
 
@@ -25,7 +25,7 @@ export function encodeApart(value: string | Uint8Array): { shown: string | Uint8
     if (typeof value !== "string") {
         return { shown: value.subarray(0, shownLength / 2), whole: { length, isText: false, stored: value } };
     }
-    // A character of two units isn't cut in the middle.
+    // Doesn't split a surrogate pair.
     const end = /[\ud800-\udbff]/.test(value[shownLength - 1] ?? "") ? shownLength - 1 : shownLength;
     return {
         shown: value
@@ -39,12 +39,12 @@ export function encodeApart(value: string | Uint8Array): { shown: string | Uint8
 export const decodeWhole = ({ isText, stored }: Pick<WholeValue, "isText" | "stored">): string | Uint8Array =>
     isText && typeof stored !== "string" ? Buffer.from(stored).toString("utf16le") : stored;
 
-/** Bytes are shown as digits. */
+/** Formats bytes as hexadecimal digits. */
 export const shownText = (value: Cell): string | null => (value instanceof Uint8Array ? Buffer.from(value).toString("hex") : value);
 
 const turned = (digits: string): string => digits.replaceAll(/\d/g, (digit) => String(9 - Number(digit)));
 
-/** A text whose order is that of the numbers, with all their digits. Infinities stand at the ends, what is no number behind them. */
+/** Returns a text that sorts like the number, with all its digits. Infinities are at both ends, followed by texts that aren't numbers. */
 export function numberKey(text: string): string {
     const [found, sign, whole = "", part = "", exponent = "0"] =
         /^\s*([-+]?)(?=\.?\d)0*(\d*)(?:\.(\d*))?(?:e([-+]?\d{1,5}))?\s*$/i.exec(text) ?? [];
@@ -58,7 +58,7 @@ export function numberKey(text: string): string {
     const zeros = /^0*/.exec(digits)![0].length;
     const size = whole.length - zeros + Number(exponent);
     const key = String(size + 500_000).padStart(6, "0") + digits.slice(zeros);
-    // Below zero the larger number is the smaller, and more digits make it smaller still.
+    // For negative numbers the order is reversed, so longer digits sort first.
     return sign === "-" ? `3${turned(key)}~` : `5${key}`;
 }
 
@@ -68,19 +68,19 @@ const clock = /^\s*([-+]?)(\d+):(\d\d)(?::(\d\d)(?:\.(\d+))?)?\s*(?:([-+])(\d\d)
 
 const secondsOf = (hours = "0", minutes = "0", seconds = "0"): number => Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds);
 
-/** Whole seconds and their fraction as a number's text; a fraction always adds, also to what lies before 1970. */
+/** Formats whole seconds and a fraction as a number. The fraction is always added, also to times before 1970. */
 const secondsText = (whole: number, fraction = ""): string =>
     whole >= 0 || /^0*$/.test(fraction)
         ? `${whole}.${fraction}`
-        : // -3 and 0.25 are -2.75.
+        : // For example, -3 plus 0.25 is -2.75.
           `-${-whole - 1}.${turned(fraction.slice(0, -1))}${10 - Number(fraction.at(-1))}`;
 
-/** A text whose order is that of the moments, whatever their offsets, eras and fractions. */
+/** Returns a text that sorts like the moment, with any offset, era and fraction. */
 export function timeKey(text: string): string {
     const found = moment.exec(text);
     if (found) {
         const [, year, month, day, hour, minute, second, fraction, sign, hours, minutes, seconds, era] = found;
-        // `Date.UTC` takes years below 100 for those of the last century.
+        // `Date.UTC` would treat years below 100 as years of the 20th century.
         const date = new Date(0).setUTCFullYear(era ? 1 - Number(year) : Number(year), Number(month) - 1, Number(day));
         const offset = secondsOf(hours, minutes, seconds) * (sign === "-" ? -1 : 1);
         return numberKey(secondsText(date / 1000 + secondsOf(hour, minute, second) - offset, fraction?.replace(/0+$/, "")));
@@ -98,15 +98,15 @@ export function timeKey(text: string): string {
     return numberKey(text);
 }
 
-/** The letters alone: without accents and in lower case. */
+/** Removes accents and converts to lower case. */
 export const textFold = (text: string): string => text.normalize("NFD").replaceAll(/\p{M}/gu, "").toLowerCase();
 
-/** A text whose order is that of a dictionary. */
+/** Returns a text that sorts as in a dictionary. */
 const textKey = (text: string): string => `${textFold(text)}\0${text}`;
 
 const keys = { number_key: numberKey, time_key: timeKey, text_key: textKey, text_fold: textFold };
 
-/** Gives a database the functions of the sort keys. Bytes among other values stay what they are. */
+/** Adds the functions for sort keys to a database. Bytes stay unchanged. */
 export function addSortKeys(database: DatabaseSyncInstance): void {
     for (const [name, key] of Object.entries(keys)) {
         database.function(name, { deterministic: true }, (value: unknown) => (typeof value === "string" ? key(value) : value));
@@ -115,7 +115,7 @@ export function addSortKeys(database: DatabaseSyncInstance): void {
 
 interface SortKey {
     exact: keyof typeof keys | "";
-    /** A quicker expression, and the values among which it gives the same order. */
+    /** A faster expression, and a condition for the values that it sorts in the same way. */
     quick: (value: string) => string;
     suits: (value: string) => string;
 }
@@ -128,7 +128,7 @@ const textOrder: SortKey = {
 const numberOrder: SortKey = {
     exact: "number_key",
     quick: (value) => `cast(${value} as real)`,
-    // A double keeps 15 digits.
+    // A double has 15 exact digits.
     suits: (value) => `length(${value}) <= 15 and ${value} not glob '*[^-.0-9]*'`,
 };
 const momentOrder: SortKey = {

@@ -1,15 +1,15 @@
 import type { RowWindow } from "../sessions/requests.ts";
 import type { ResultSource } from "./resultSource.ts";
 
-/** How many rows the first window has. */
+/** The number of rows in the first window. */
 export const STS_FIRST_WINDOW_ROWS = 200;
 
 export interface StsResultSource extends ResultSource {
-    /** Takes the next of the first rows, as they are shown. */
+    /** Adds the next of the first rows, in the form in which they are shown. */
     take(rows: RowWindow): void;
 }
 
-/** Serves a result's first window from memory, as soon as its rows are there, and all others from `rest`. */
+/** Returns a result's first window from memory as soon as its rows have arrived, and all other rows from `rest`. */
 export function createStsResultSource(rest: ResultSource): StsResultSource {
     const first: RowWindow = { rows: [], cut: [] };
     return {

@@ -1,5 +1,5 @@
-// The file that keeps one result. Its table `r0` has a column for each of the result's, `r1` those for which it has no room,
-// and so on; the row's number is the rowid, from 1. `apart` keeps the whole of each value that its row has only the start of.
+// The file of one result. Table `r0` has the first columns of the result, `r1` the next ones, and so on; the rowid is the row number, from
+// 1. Table `apart` has the complete values of those that are cut in their row.
 import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
 import { iterateRows } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell } from "../sessions/engineSession.ts";
@@ -7,13 +7,13 @@ import type { RowWindow } from "../sessions/requests.ts";
 import type { ResultSource } from "./resultSource.ts";
 import { decodeWhole, encodeApart, liesApart, shownText } from "./sqliteTypeEncoding.ts";
 
-/** A table of SQLite has at most 2000. */
+/** SQLite allows up to 2000 columns per table. */
 const columnsInTable = 1000;
 
-/** How long a reader or writer waits for another (ms). They hardly ever meet. */
+/** How long a reader and a writer wait for each other (ms), which rarely happens. */
 export const patience = 1000;
 
-/** The columns of each table, by the number of the result's columns. A result without columns has rows, too. */
+/** Returns the columns of each table for a result with this many columns. Even a result without columns can have rows. */
 export function tablesOf(columns: number): { name: string; columns: string[] }[] {
     return Array.from({ length: Math.max(1, Math.ceil(columns / columnsInTable)) }, (_, table) => {
         const first = table * columnsInTable;
@@ -22,15 +22,15 @@ export function tablesOf(columns: number): { name: string; columns: string[] }[]
     });
 }
 
-/** The tables that have these columns, as what follows FROM; the first one has the row's number in any case. */
+/** Returns the FROM clause for the tables with these columns. `r0` is always included, since it has the row number. */
 export function fromTables(columns: number[]): string {
     const [first, ...others] = new Set([0, ...columns.map((column) => Math.floor(column / columnsInTable))]);
     return [`r${first}`, ...others.map((table) => `r${table} on r${table}.rowid = r0.rowid`)].join(" join ");
 }
 
 /**
- * Reads a result while it is being written, and after its writer has ended in whatever way. With `order`, the file of an
- * arrangement, rows have the places that they have there.
+ * Reads a result while it is being written and afterwards, even if its writer has crashed. `order` is the file of an arrangement, whose row
+ * positions are used.
  */
 export function createTempSqliteReadPath(path: string, order?: string): ResultSource {
     const database = new DatabaseSync(path, { readOnly: true, timeout: patience, returnArrays: true });
@@ -90,7 +90,7 @@ export function createTempSqliteReadPath(path: string, order?: string): ResultSo
         },
         *rows(from, to, columns) {
             const mayLieApart = hasApart();
-            // Others may read the same columns before these are all taken.
+            // Not a shared statement, since another caller may read the same columns before this one has finished.
             const all = database.prepare(select(["r0.rowid", ...columns.map((column) => `c${column}`)], columns));
             for (const [row, ...cells] of iterateRows<[number, ...Cell[]]>(all, from + 1, to)) {
                 if (mayLieApart) {
@@ -108,13 +108,13 @@ export function createTempSqliteReadPath(path: string, order?: string): ResultSo
 }
 
 export interface ResultWriter {
-    /** Readers see the row within 50 ms, the first ones at once. */
+    /** Readers can see the row within 50 ms, and the first rows immediately. */
     add(row: Cell[]): void;
-    /** Answers how many rows can be read. */
+    /** Returns the number of rows that can be read. */
     close(): number;
 }
 
-/** How long a row waits for others (ms) until readers see it. */
+/** How long new rows are collected (ms) before readers can see them. */
 const gathering = 50;
 
 interface Table {
@@ -127,8 +127,8 @@ interface Table {
 }
 
 /**
- * Writes a result's file. `committed` tells how many rows can be read. `failed` is called once when no more can be kept, as
- * on a full disk: those before stay.
+ * Writes a result's file. `committed` is called with the number of rows that can be read. `failed` is called once if no more rows can be
+ * stored, for example on a full disk; the rows before that stay.
  */
 export function createResultWriter(
     path: string,
@@ -143,7 +143,7 @@ export function createResultWriter(
     let tables: Table[] = [];
     let insertApart: StatementSyncInstance;
 
-    /** The disk may be full at any write, also at the commit that a timer makes. */
+    /** Any write can fail on a full disk, including a commit by the timer. */
     const attempt = (write: () => void): void => {
         if (!isBroken) {
             try {
@@ -185,7 +185,7 @@ export function createResultWriter(
         tables = tablesOf(columns).map(({ name, columns: names }, at) => {
             database!.exec(`create table ${name}(${names.join()})`);
             const row = `(${names.map(() => "?").join()})`;
-            // Eight rows at once take two thirds of the time; SQLite takes at most 32,766 values.
+            // Inserting eight rows at once takes two thirds of the time. SQLite allows up to 32,766 values.
             const together = Math.max(1, Math.min(8, Math.floor(32_000 / names.length)));
             return {
                 first: at * columnsInTable,
@@ -196,7 +196,7 @@ export function createResultWriter(
                 waiting: [],
             };
         });
-        // The length stands before the value, so that it is read without the value's pages.
+        // The length comes before the value, so that it can be read without the value's pages.
         database.exec("create table apart(r, c, length, isText, stored, primary key(r, c)) without rowid; commit");
         insertApart = database.prepare("insert into apart values(?, ?, ?, ?, ?)");
     });

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import type { ResultSource } from "./resultSource.ts";
 import { createTempSqliteReadPath } from "./tempSqliteCore.ts";
 
-export const noLongerKept = "These rows are no longer kept. Run the statement again.";
+export const noLongerKept = "These rows are no longer available. Run the statement again.";
 
 function open(path: string, order: string | undefined): ResultSource {
     try {
@@ -13,7 +13,7 @@ function open(path: string, order: string | undefined): ResultSource {
     }
 }
 
-/** The rows of a result from its file, which is opened when the first are asked for. */
+/** Reads the rows of a result from its file, which is opened on first use. */
 export function createTempSqliteResultSource(path: string, order?: string): ResultSource {
     let opened: ResultSource | undefined;
     const source = (): ResultSource => (opened ??= open(path, order));

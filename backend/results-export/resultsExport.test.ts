@@ -44,7 +44,7 @@ test("a file takes the place of another only when told to, and only when it is w
     expect(await write(true)).toEqual({ file, rows: 200_000, notes: [] });
     expect(readFileSync(file, "utf8").split("\r\n").slice(0, 2)).toEqual(["i,t,rest", "1,text 1,1"]);
     await expect(watched.write(result, join(files, "nowhere/a.csv"), { form: "json" })).rejects.toThrow(
-        `${join(files, "nowhere")} isn't there.`,
+        `${join(files, "nowhere")} doesn't exist.`,
     );
 });
 

@@ -26,7 +26,7 @@ const nameOf = (host: string, port: number): string => (port === standardPort ? 
 
 export const fingerprintOf = (key: Buffer): string => `SHA256:${createHash("sha256").update(key).digest("base64").replace(/=+$/, "")}`;
 
-/** The kind of a key is its first field: a length of 4 bytes, then the text. */
+/** The type of a key is its first field: a length of 4 bytes, then the text. */
 const typeOf = (key: Buffer): string => key.subarray(4, 4 + key.readUInt32BE()).toString("latin1");
 
 function parse(text: string): KnownKey[] {
@@ -38,7 +38,7 @@ function parse(text: string): KnownKey[] {
     });
 }
 
-/** `*` stands for any characters, `?` for one. Compared step by step: a list may hold any pattern. */
+/** `*` matches any characters, `?` a single one. Not a regular expression, since some patterns could take very long. */
 function fitsPattern(pattern: string, name: string): boolean {
     let at = 0;
     let star = -1;
@@ -71,20 +71,20 @@ function fits(names: string, name: string): boolean {
 }
 
 export interface KnownHost {
-    /** The kinds of keys known for this host: a server that has several should show one of these. */
+    /** The types of the keys known for this host. A server with several keys should present one of these. */
     keyTypes: string[];
     check(key: Buffer): HostKey;
-    /** Adds a key to the user's own list, as ssh does after its question. */
+    /** Adds a key to the user's own file, as ssh does after the user has confirmed it. */
     remember(key: Buffer): Promise<void>;
 }
 
-/** All that the user's and the system's lists say of an SSH server. */
+/** Reads the entries for an SSH server from the user's and the system's files. */
 export async function readKnownHost(host: string, port: number = standardPort): Promise<KnownHost> {
     const texts = await Promise.all(files().map((file) => readFile(file, "utf8").catch(() => "")));
     const entries = texts.flatMap(parse);
     const name = nameOf(host, port);
     const known = entries.filter(({ names }) => fits(names, name));
-    // As ssh does: a key that the host has at its standard port is good at its others, too.
+    // Like ssh, this accepts a key known for the host's standard port on its other ports too.
     const elsewhere =
         port === standardPort ? [] : entries.filter(({ marker, names }) => !marker && fits(names, nameOf(host, standardPort)));
     return {

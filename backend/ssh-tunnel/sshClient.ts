@@ -23,7 +23,7 @@ const faultOfHost = {
     certificate: "host certificate",
 } as const satisfies Record<Exclude<HostKeyState, "known">, SshTunnelFault>;
 
-/** What a server may sign with, by the kind of its key. */
+/** The signature algorithms for each type of host key. */
 const algorithmsOf: Record<string, ServerHostKeyAlgorithm[]> = {
     "ssh-ed25519": ["ssh-ed25519"],
     "ecdsa-sha2-nistp256": ["ecdsa-sha2-nistp256"],
@@ -48,7 +48,10 @@ async function readKey({ keyFile, ...tunnel }: SshTunnel): Promise<Buffer> {
             }
         }
     }
-    throw new SshTunnelError("key unreadable", { server: serverName(tunnel), detail: `${folder} holds none of ${usualKeys.join(", ")}` });
+    throw new SshTunnelError("key unreadable", {
+        server: serverName(tunnel),
+        detail: `${folder} contains none of ${usualKeys.join(", ")}`,
+    });
 }
 
 async function signIn(tunnel: SshTunnel, secret: string | undefined): Promise<ConnectConfig> {
@@ -70,15 +73,15 @@ async function signIn(tunnel: SshTunnel, secret: string | undefined): Promise<Co
     }
 }
 
-/** The server should show a key that is known, if it has several. */
+/** Prefers the types of known keys, in case the server has several. */
 function hostKeyAlgorithms({ keyTypes }: KnownHost): ConnectConfig["algorithms"] {
     const known = keyTypes.flatMap((type) => algorithmsOf[type] ?? []);
     return known.length > 0 ? { serverHostKey: { append: [], remove: known, prepend: known.toReversed() } } : undefined;
 }
 
 /**
- * Signs in at an SSH server that is at the other end of `socket`. A server whose key has the fingerprint `trusted` is
- * remembered when it was unknown.
+ * Signs in to the SSH server at the other end of `socket`. If the server is unknown and its key has the fingerprint `trusted`, it is added
+ * to the known hosts.
  */
 export async function connectSshClient(
     tunnel: SshTunnel,
@@ -120,7 +123,7 @@ export async function connectSshClient(
                         shown.state = "known";
                         known.remember(key).then(
                             () => verify(true),
-                            // The key is right all the same; the question will come again.
+                            // The key is correct even if it couldn't be saved; the user will be asked again next time.
                             () => verify(true),
                         );
                     } else {

@@ -1,16 +1,13 @@
-/**
- * What the lists of known hosts say of the key that a server shows. "certificate" is an unknown key of a host that should
- * prove itself by a certificate.
- */
+/** The state of a server's key in the lists of known hosts. "certificate" is an unknown key of a host that should present a certificate. */
 export type HostKeyState = "known" | "unknown" | "changed" | "revoked" | "certificate";
 
 export interface HostKey {
     state: HostKeyState;
-    /** As ssh writes it: "SHA256:" and 43 characters. */
+    /** In ssh's format: "SHA256:" and 43 characters. */
     fingerprint: string;
 }
 
-/** Gives a stream to a port as an SSH server sees it. */
+/** Opens streams to addresses as the SSH server sees them. */
 export interface SshTunnelEnd {
     open(host: string, port: number): Promise<import("node:stream").Duplex>;
     end(): void;

@@ -8,12 +8,12 @@ import type { SshTunnel } from "../connections/savedConnection.ts";
 import { SocketStream } from "../network/socketStream.ts";
 import { SshTunnelError, type SshTunnelFault } from "../sshTunnelErrors.ts";
 
-/** Of what ssh says, the last lines are what counts. */
+/** In characters. Only the last lines of ssh's output matter. */
 const keptOutput = 4000;
 
 /**
- * ssh asks its questions through this program. It repeats them among the messages, says no to an unknown server unless the
- * user has trusted that very key, and gives the secret to whatever else is asked.
+ * The program that answers ssh's questions. It copies them to the error output, rejects an unknown server unless the user has trusted
+ * exactly that key, and answers all other questions with the secret.
  */
 const answerer = `#!/bin/sh
 printf '%s\\n' "$1" >&2
@@ -26,7 +26,7 @@ esac
 const signs: [RegExp, SshTunnelFault][] = [
     [/REMOTE HOST IDENTIFICATION HAS CHANGED/, "host changed"],
     [/marked as revoked|REVOKED HOST KEY/i, "host revoked"],
-    // Without anybody to ask it says only the last of these.
+    // If ssh can't ask anyone, it only prints the last of these messages.
     [/authenticity of host|No \S+ host key is known|Host key verification failed/, "host unknown"],
     [/Could not resolve hostname/, "name unknown"],
     [/administratively prohibited/, "tunnels forbidden"],
@@ -38,8 +38,8 @@ const signs: [RegExp, SshTunnelFault][] = [
 ];
 
 /**
- * Leads to a port by the system's own ssh, so that the user's configuration, jump hosts, agents and hardware keys count as
- * they do in a terminal. It says nothing while all is well: what fails, the sign-in included, destroys the stream.
+ * Connects to a port with the system's own ssh, so that the user's configuration, jump hosts, agents and hardware keys work as in a
+ * terminal. Any failure, including a refused sign-in, destroys the stream.
  */
 export function openSystemSsh(
     tunnel: SshTunnel,
@@ -62,7 +62,7 @@ export function openSystemSsh(
         ServerAliveInterval: 15,
         ServerAliveCountMax: 8,
         NumberOfPasswordPrompts: 1,
-        // One that is shared may be used, but this one isn't to be: it ends with its session.
+        // An existing shared connection may be used, but this one must not become one, since it ends with its session.
         ControlMaster: "no",
         ...(folder ? {} : { BatchMode: "yes" }),
     };
@@ -77,7 +77,7 @@ export function openSystemSsh(
             "--",
             tunnel.host,
         ],
-        // A group of its own, so that Ctrl+C in a terminal doesn't end the tunnel before its session.
+        // In a separate process group, so that Ctrl+C in a terminal doesn't end the tunnel before its session.
         { env: variables, detached: platform !== "win32", windowsHide: true },
     );
     let said = "";

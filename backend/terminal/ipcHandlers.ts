@@ -24,11 +24,11 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
     ipc.handle<TerminalRequests>(TERMINAL_CHANNELS, {
         open: {
             async lasting({ signal, send }, id, size, folder) {
-                // Whatever runs in there can read the token, so it ends with the terminal.
+                // Any program in the terminal can read the token, so the token expires when the terminal closes.
                 const { connections: saved } = await connections.state();
                 const admitted = await mcpServer.admit({ client: "Terminal", session: id });
                 if (signal.aborted) {
-                    // The window was closed meanwhile, so nobody would close the terminal.
+                    // The window was closed in the meantime, so nothing would close the terminal.
                     admitted?.end();
                     signal.throwIfAborted();
                 }
@@ -61,7 +61,7 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
                 } finally {
                     signal.removeEventListener("abort", close);
                     admitted?.end();
-                    // Its tab may have been opened again before this shell ended.
+                    // The tab may have been reopened before this shell ended.
                     if (terminals.get(id)?.process === child) {
                         terminals.delete(id);
                     }

@@ -5,22 +5,22 @@ export interface TerminalSize {
     rows: number;
 }
 
-/** How a shell has ended. */
+/** The end of a shell. */
 export interface TerminalEnd {
     exitCode: number;
 }
 
 export interface TerminalRequests {
     /**
-     * Starts a shell and gives what it writes, until it ends or the request is cancelled, which ends it. `id` is the asker's own. An
-     * empty folder means the user's home.
+     * Starts a shell and sends its output until it ends. Cancelling the request ends the shell. The caller chooses the `id`. An empty
+     * folder means the user's home.
      */
     open: (id: string, size: TerminalSize, folder: string) => Lasting<Uint8Array, TerminalEnd>;
     type: (id: string, text: string) => void;
     resize: (id: string, size: TerminalSize) => void;
-    /** Tells how many bytes have been shown: a shell that is too far ahead waits. */
+    /** Reports how many bytes have been shown. If a shell is too far ahead, it is paused. */
     taken: (id: string, bytes: number) => void;
-    /** Whether something runs in the shell. */
+    /** Whether a program is running in the shell. */
     isBusy: (id: string) => boolean;
 }
 

@@ -1,4 +1,4 @@
-// A shell with its terminal, in a process of its own: it ends with it.
+// Runs a shell with its terminal in a separate process, which ends with the shell.
 import { spawnSync } from "node:child_process";
 import { readFileSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
@@ -17,13 +17,13 @@ export type TerminalOrder =
 
 export type TerminalReport = { written: Uint8Array } | { ended: number } | { question: number; isBusy: boolean };
 
-/** How far the shell may be ahead of the screen (bytes) before it waits, and when it goes on. */
+/** How far the shell's output may be ahead of the screen before it is paused, and when it continues (bytes). */
 const most = 512 * 1024;
 const least = 256 * 1024;
-/** Pieces are sent together, so many at most, or after this time (ms). */
+/** Output is sent after this many pieces, or after this time (ms). */
 const together = 32;
 const gathering = 4;
-/** Until a shell has to have ended by itself (ms). */
+/** How long a shell may take to end by itself (ms). */
 const patience = 2000;
 /** How long Windows may take to count a shell's processes (ms). */
 const longestCount = 5000;
@@ -31,7 +31,7 @@ const longestCount = 5000;
 const shellOf = (): string =>
     platform === "win32" ? (process.env.COMSPEC ?? "cmd.exe") : (process.env.SHELL ?? (platform === "darwin" ? "/bin/zsh" : "/bin/bash"));
 
-/** Whether the shell has started something that still runs. What can't be found out may run. */
+/** Whether the shell has started a program that is still running. If that can't be determined, the answer is yes. */
 function mayHaveChildren(pid: number): boolean {
     if (platform === "win32") {
         const count = `@(Get-CimInstance Win32_Process -Filter 'ParentProcessId = ${pid}').Count`;
@@ -53,7 +53,7 @@ const isFolder = (path: string): boolean => path !== "" && (statSync(path, { thr
 const task: Task<TerminalOrder, TerminalReport> = (report) => {
     let shell: IPty | undefined;
     let open = 0;
-    /** What is still to be sent: the system gives much output in small pieces, and each message costs as much as a large one. */
+    /** Output that hasn't been sent yet. The system delivers it in small pieces, and each message costs as much as a large one. */
     let gathered: Uint8Array[] = [];
     let sending: NodeJS.Timeout | undefined;
 
@@ -72,12 +72,12 @@ const task: Task<TerminalOrder, TerminalReport> = (report) => {
             cols: size.columns,
             rows: size.rows,
             cwd: isFolder(folder) ? folder : homedir(),
-            // Bytes: as texts, characters would be torn or decoded twice.
+            // Bytes, since converting to text here would break characters that are split between two pieces.
             encoding: null,
             env: { ...process.env, COLORTERM: "truecolor", ...environment },
         });
         shell.onData((data) => {
-            // On Windows it gives texts all the same.
+            // On Windows, the output is text anyway.
             const written = typeof data === "string" ? Buffer.from(data) : (data as Uint8Array);
             gathered.push(written);
             open += written.length;
@@ -118,7 +118,7 @@ const task: Task<TerminalOrder, TerminalReport> = (report) => {
                 void report({ question: order.question, isBusy: shell !== undefined && mayHaveChildren(shell.pid) });
                 break;
             case "close":
-                // Its jobs hear that the terminal has gone. One that won't go is ended with this process.
+                // Programs in the shell are told that the terminal has closed. Any that don't end are killed with this process.
                 shell?.kill();
                 setTimeout(() => process.exit(), patience);
                 break;

@@ -1,31 +1,31 @@
 import type { Channels } from "../../desktop/requests.ts";
 
-/** A work tab as it outlives the window. The back end keeps it and knows no kind of tab. */
+/** A saved work tab. The back end only stores it and doesn't know the kinds of tabs. */
 export interface SavedTab {
     id: string;
     kind: string;
-    /** What the tab is called as long as neither its content nor the user says more: "Script 3". */
+    /** The title if neither the content nor the user provides another one: "Script 3". */
     title: string;
-    /** What its content says it is: a file's name, the first table of a script. */
+    /** A title derived from the content: a file's name, or the first table of a script. */
     subject?: string;
-    /** What the user calls it. */
+    /** The name given by the user. */
     name?: string;
     state: unknown;
 }
 
 export interface ClosedTab extends SavedTab {
-    /** Where it stood among the tabs, counted from 0. */
+    /** The tab's previous position, counted from 0. */
     place?: number;
 }
 
 export interface SavedWorkspace {
     tabs: SavedTab[];
-    /** The latest last. */
+    /** The most recently closed tab is last. */
     closed: ClosedTab[];
     activeId: string | null;
 }
 
-/** In UTF-16 units; what stands at `to` stays. */
+/** In UTF-16 units; `to` is exclusive. */
 export interface TextChange {
     from: number;
     to: number;
@@ -33,25 +33,27 @@ export interface TextChange {
 }
 
 export interface WorkspaceRequests {
-    /** `unlisted` are the ids of texts that no tab of the workspace names: a crash came between the two. */
+    /**
+     * `unlisted` contains the ids of texts that don't belong to any tab of the workspace, because Pelquin crashed between the two writes.
+     */
     load: () => { workspace: SavedWorkspace; unlisted: string[] };
     save: (workspace: SavedWorkspace) => void;
-    /** "" when there is none. */
+    /** Returns "" if there is no text. */
     readText: (tabId: string) => string;
     writeText: (tabId: string, text: string) => void;
     /**
-     * For large texts, of which only a few letters change at a time. Each change is made in what the one before it has left, and
-     * `length` is that of the whole text before them all: one of another length is refused.
+     * For small changes to large texts. Each change applies to the result of the previous one. `length` is the length of the complete text
+     * before all changes: if it is wrong, they are refused.
      */
     changeText: (tabId: string, changes: TextChange[], length: number) => void;
     /** Removes the text and its history. */
     removeText: (tabId: string) => void;
-    /** What undo needs of the tab's past, in a form of the editor's own; no bytes when there is none. */
+    /** Returns the tab's undo history in the editor's own format, or no bytes if there is none. */
     readHistory: (tabId: string) => Uint8Array;
     /**
-     * Puts the bytes at `from` and cuts off what was there and behind: the length until now appends, 0 (or nothing)
-     * writes all anew. After a crash the end of what was appended last may be missing. A history that would be longer than
-     * `LONGEST_HISTORY` is refused with the kind "too_large" and stays as it is.
+     * Writes the bytes at `from` and removes everything after them: the current length appends, and 0 (the default) replaces everything.
+     * After a crash, the end of the last write may be missing. A history longer than `LONGEST_HISTORY` is refused with the kind
+     * "too_large", and the old one stays.
      */
     writeHistory: (tabId: string, bytes: Uint8Array, from?: number) => void;
 }

@@ -3,10 +3,10 @@ import { replaceFile } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { LONGEST_HISTORY } from "./requests.ts";
 
-/** Keeps bytes that grow at their end, so that a key press costs the disk no more than itself. */
+/** Stores bytes that grow at the end, so that a key press writes only the new bytes. */
 export interface Histories {
     read(path: string): Promise<Uint8Array>;
-    /** Puts the bytes at `from` and cuts off what was there and behind. */
+    /** Writes the bytes at `from` and removes everything after them. */
     write(path: string, bytes: Uint8Array, from: number): Promise<void>;
     remove(path: string): Promise<void>;
 }
@@ -18,7 +18,7 @@ async function goOn(path: string, bytes: Uint8Array, from: number): Promise<void
     try {
         const { size } = await file.stat();
         if (from > size) {
-            throw new Error(`The history of this tab ends at byte ${size}, so it can't go on at ${from}. Write it from its start.`);
+            throw new Error(`The history of this tab ends at byte ${size}, so it can't continue at ${from}. Write it from the start.`);
         }
         await file.truncate(from);
         try {
@@ -51,7 +51,7 @@ export function createHistories(): Histories {
             }
             const length = from + bytes.length;
             if (length > LONGEST_HISTORY) {
-                const message = `The history of a tab takes up to ${megabytes(LONGEST_HISTORY)}; this one would have ${megabytes(length)}. Leave its oldest part out.`;
+                const message = `The history of a tab can have up to ${megabytes(LONGEST_HISTORY)}; this one would have ${megabytes(length)}. Leave out its oldest part.`;
                 throw Object.assign(new RangeError(message), { kind: "too_large" });
             }
             await turns.take(path, () => (from === 0 ? replaceFile(path, bytes) : goOn(path, bytes, from)));

@@ -16,7 +16,7 @@ const workspace = { tabs: [tab], closed: [], activeId: "a" };
 
 const bytes = (text: string): Uint8Array => new TextEncoder().encode(text);
 
-test("tabs and texts outlive the back end", async () => {
+test("tabs and texts survive a restart of the back end", async () => {
     const store = createWorkspaceStore(folder);
     await Promise.all([store.save(workspace), store.writeText("a", "kept")]);
     const next = createWorkspaceStore(folder);
@@ -26,7 +26,7 @@ test("tabs and texts outlive the back end", async () => {
     expect(await next.readText("a")).toBe("");
 });
 
-test("texts that no tab names are reported, an unreadable tab costs itself, an unreadable workspace is set aside", async () => {
+test("texts without a tab are reported, an unreadable tab is left out, and an unreadable workspace is set aside", async () => {
     const store = createWorkspaceStore(folder);
     await Promise.all([store.save(workspace), store.writeText("a", "1"), store.writeText("b", "2")]);
     expect((await store.load()).unlisted).toEqual(["b"]);
@@ -37,7 +37,7 @@ test("texts that no tab names are reported, an unreadable tab costs itself, an u
     expect(readFileSync(join(folder, "workspace.json.unreadable"), "utf8")).toBe("{");
 });
 
-test("a tab's history grows at its end, can be cut, and goes with its text", async () => {
+test("a tab's history grows at the end, can be cut, and is removed with its text", async () => {
     const store = createWorkspaceStore(folder);
     const past = async (): Promise<string> => Buffer.from(await store.readHistory("a")).toString();
     expect(await past()).toBe("");
@@ -55,7 +55,7 @@ test("a tab's history grows at its end, can be cut, and goes with its text", asy
     expect(readdirSync(join(folder, "texts"))).toEqual([]);
 });
 
-test("what can't be saved is refused before it touches what is", async () => {
+test("invalid data is refused before it changes saved data", async () => {
     const store = createWorkspaceStore(folder);
     await Promise.all([store.save(workspace), store.writeText("a", "1"), store.writeHistory("a", new Uint8Array(1))]);
     const nothing = undefined as never;
@@ -72,7 +72,7 @@ test("what can't be saved is refused before it touches what is", async () => {
     expect(await store.load()).toEqual({ workspace, unlisted: [] });
 });
 
-test("an id leads nowhere else, and a failed write is told and may be repeated", async () => {
+test("an id can't lead to another folder, and a failed write is reported and can be repeated", async () => {
     const store = createWorkspaceStore(folder);
     await expect(store.writeText("../../a", "")).rejects.toThrow("can't be the id of a tab");
     rmSync(join(folder, "texts"), { recursive: true });

@@ -20,7 +20,7 @@ const isWorkspace = (value: unknown): value is SavedWorkspace => {
     return Array.isArray(tabs) && Array.isArray(closed);
 };
 
-/** A tab that can't be read costs itself only; its text, if it has one, comes back as unlisted. */
+/** Leaves out a tab that can't be read. Its text, if it has one, is then reported as unlisted. */
 function parseWorkspace(json: string): SavedWorkspace | undefined {
     try {
         const saved: unknown = JSON.parse(json);
@@ -32,7 +32,7 @@ function parseWorkspace(json: string): SavedWorkspace | undefined {
     }
 }
 
-/** Costs no more than one copy of the text when the last place comes first, as editors tell it. */
+/** Copies the text only once if the changes go from the end to the start, as editors report them. */
 function changed(before: string, changes: TextChange[]): string {
     let start = before;
     let behind: string[] = [];
@@ -47,29 +47,29 @@ function changed(before: string, changes: TextChange[]): string {
     return start + behind.toReversed().join("");
 }
 
-/** What the system says when it can't write, in words for the user. */
+/** Messages for the system's errors when writing, in the user's terms. */
 const refusals: Record<string, (folder: string) => string> = {
     ENOSPC: (folder) => `The disk of ${folder} is full.`,
     EDQUOT: (folder) => `Your disk quota for ${folder} is used up.`,
-    EACCES: (folder) => `You have no right to write into ${folder}.`,
-    EPERM: (folder) => `You have no right to write into ${folder}.`,
-    EROFS: (folder) => `${folder} is on a disk that can only be read.`,
+    EACCES: (folder) => `You don't have permission to write to ${folder}.`,
+    EPERM: (folder) => `You don't have permission to write to ${folder}.`,
+    EROFS: (folder) => `${folder} is on a read-only disk.`,
     ENOENT: (folder) => `A part of ${folder} has been removed.`,
 };
 
-/** Keeps the work tabs in one file of the folder and the text of each, and the text's history, in files of their own. */
+/** Stores the work tabs in one file, and the text and undo history of each tab in separate files. */
 export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests> {
     const workspaceFile = join(folder, "workspace.json");
     const textFolder = join(folder, "texts");
     mkdirSync(textFolder, { recursive: true, mode: 0o700 });
     const files = createTextFiles({ keepsFailed: true });
     const histories = createHistories();
-    /** A change needs the text that was written before it; the next one needn't wait for the disk. */
+    /** Orders the changes, since each one needs the text before it. The next one doesn't have to wait for the disk. */
     const turns = createTurns();
 
     const fileOf = (tabId: string, ending: string): string => {
         if (typeof tabId !== "string" || !/^[\w-]{1,64}$/.test(tabId)) {
-            throw new Error(`"${tabId}" can't be the id of a tab: it takes 1 to 64 letters, digits, "_" and "-".`);
+            throw new Error(`"${tabId}" can't be the id of a tab: an id has 1 to 64 letters, digits, "_" and "-".`);
         }
         return join(textFolder, tabId + ending);
     };
@@ -105,7 +105,7 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
         },
         save(workspace) {
             if (!isWorkspace(workspace)) {
-                throw new TypeError("A workspace has a list of tabs and one of closed tabs. This one was not saved.");
+                throw new TypeError("A workspace needs a list of tabs and a list of closed tabs. This one was not saved.");
             }
             return write(workspaceFile, JSON.stringify(workspace));
         },
@@ -120,7 +120,9 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
             const writing = await turns.take(tabId, async () => {
                 const before = await readText(tabId);
                 if (before.length !== length) {
-                    throw new Error(`The saved text has ${before.length} characters, and the changed one had ${length}. Write it whole.`);
+                    throw new Error(
+                        `The saved text has ${before.length} characters, but the changes are for a text with ${length}. Write the complete text.`,
+                    );
                 }
                 return { done: write(file, changed(before, changes)) };
             });

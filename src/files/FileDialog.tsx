@@ -109,7 +109,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
             if (state?.kind === "folder") {
                 await show(path);
             } else if (!state && !mayBeNew) {
-                setProblem(`${path} isn't there.`);
+                setProblem(`${path} doesn't exist.`);
             } else if (!mayBeNew || (await mayReplace({ path, state }))) {
                 fileRequests.remember(path).catch(() => {});
                 answer({ path, state });

@@ -130,7 +130,7 @@ export async function chooseAndOpen(): Promise<void> {
 async function openCopy(file: File): Promise<void> {
     if (file.size > longestScript) {
         const size = Math.ceil(file.size / (1 << 20));
-        throw new Error(`${file.name} has ${size} MB, and a script can have ${longestScript >> 20} MB. Split it into parts.`);
+        throw new Error(`${file.name} has ${size} MB; the limit for scripts is ${longestScript >> 20} MB. Split it into parts.`);
     }
     const bytes = new Uint8Array(await file.arrayBuffer());
     const mark = `${bytes[0]} ${bytes[1]}`;
