@@ -9,7 +9,7 @@ import { collectDeadlocks, resolveWindow } from "./deadlockCollectorService.ts";
 
 const now = Date.parse("2027-01-02T12:00:00Z");
 
-test("a window ends with the server's present", () => {
+test("a time window ends at the server's current time", () => {
     expect(resolveWindow(24, now)).toEqual({ from: "2027-01-01T12:00:00.000Z", to: "2027-01-02T12:00:00.001Z" });
     expect(resolveWindow(undefined, now).from).toBe("1970-01-01T00:00:00.000Z");
     expect(() => resolveWindow(0, now)).toThrow("0 hours");
@@ -21,7 +21,7 @@ const event = (at: string, process: string): [string, string] => [
     `<event name="xml_deadlock_report" timestamp="${at}"><data name="xml_report"><value><deadlock><victim-list/><process-list><process id="${process}"/></process-list><resource-list/></deadlock></value></data></event>`,
 ];
 
-test("deadlocks of the files and of memory come once each, the newest first, and one source is enough", async () => {
+test("deadlocks from files and memory are listed once each, newest first, and one source is enough", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const asked: string[] = [];
     let areFilesThere = true;

@@ -3,27 +3,27 @@ import { mssqlNow } from "../mssqlTimes.ts";
 import { StatementError } from "../sessions/backendSession.ts";
 import type { CollectedDeadlocks } from "./requests.ts";
 
-/** The newest are kept where a server has more. */
+/** If the server has more, only the newest ones are read. */
 const mostDeadlocks = 500;
-/** In characters; the analyzer takes 32 MiB. */
+/** In characters. The analyzer accepts 32 MiB. */
 const mostText = 15_000_000;
 
 export interface TimeWindow {
-    /** As events write their time: "2027-01-01T08:26:24.698Z". It counts. */
+    /** Inclusive, in the format of events: "2027-01-01T08:26:24.698Z". */
     from: string;
-    /** Doesn't count. */
+    /** Exclusive. */
     to: string;
 }
 
-/** The last `hours` before `now` (ms since 1970, by the server's clock); all that is known where none are given. */
+/** The last `hours` before `now` (ms since 1970, by the server's clock), or all time if `hours` is missing. */
 export function resolveWindow(hours: number | undefined, now: number): TimeWindow {
     if (hours !== undefined && !(hours > 0 && hours <= 24 * 366)) {
-        throw new Error(`Deadlocks can be sought in the last hour up to the last year, not in the last ${hours} hours.`);
+        throw new Error(`Deadlocks can be collected for a period of one hour to one year, not for ${hours} hours.`);
     }
     return { from: new Date(hours === undefined ? 0 : now - hours * 3_600_000).toISOString(), to: new Date(now + 1).toISOString() };
 }
 
-/** Every event begins with its name and its time. That text is quicker to cut out than XML is to read. */
+/** Every event begins with its name and its time. Extracting that text is faster than parsing the XML. */
 const eventTime = "SUBSTRING(f.event_data, CHARINDEX(N'timestamp=\"', f.event_data) + 11, 24)";
 const files = "sys.fn_xe_file_target_read_file(N'system_health*.xel', NULL, NULL, NULL) AS f";
 
@@ -37,7 +37,7 @@ const queries = {
             WHERE x.event_time >= N'${from}' AND x.event_time < N'${to}' ORDER BY x.event_time DESC`,
         ),
     oldest: catalogQuery("at", `SELECT MIN(${eventTime}) FROM ${files}`),
-    // It has the latest seconds, which aren't in the files yet.
+    // Memory has the events of the last few seconds, which haven't been written to the files yet.
     memory: catalogQuery(
         "at event",
         `SELECT e.x.value('@timestamp', 'nvarchar(30)'), CONVERT(nvarchar(max), e.x.query('.')) FROM (SELECT CONVERT(xml, t.target_data) AS target
@@ -52,7 +52,7 @@ interface DeadlockEvent {
     event: string;
 }
 
-/** The same event comes from the files and from memory, written a little differently. */
+/** An event can be in the files and in memory, with small differences in the text. */
 const keyOf = ({ at, event }: DeadlockEvent): string => `${at} ${/<process id="([^"]*)"/.exec(event)?.[1]}`;
 
 const orRefusal = async <Answer>(answer: Promise<Answer>): Promise<Answer | StatementError> => {
@@ -66,11 +66,11 @@ const orRefusal = async <Answer>(answer: Promise<Answer>): Promise<Answer | Stat
     }
 };
 
-/** Reads the deadlocks that SQL Server notes by itself, in a session of events that runs since its start. */
+/** Reads the deadlocks that SQL Server records by default, in an event session that runs from its start. */
 export async function collectDeadlocks(ask: AskRows, hours?: number): Promise<CollectedDeadlocks> {
     const [server] = await askCatalog(ask, queries.server);
     if (server!.edition === "5") {
-        throw new Error("Azure SQL Database notes no deadlocks by itself. An event session of its own must do that first.");
+        throw new Error("Azure SQL Database doesn't record deadlocks by default. Create an event session that records them first.");
     }
     const window = resolveWindow(hours, Number(server!.now));
     const fromFiles = await orRefusal(askCatalog(ask, queries.files(window)));

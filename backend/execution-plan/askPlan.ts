@@ -10,13 +10,13 @@ const movedBack = (message: Message, length: number): Message => {
 };
 
 interface Asking {
-    /** What stands in front of the statement. Errors are told with their places in the statement itself. */
+    /** The text before the statement. Positions of errors are relative to the statement itself. */
     before?: string;
-    /** Messages that only concern the way of asking. */
+    /** Whether a message is only about the way the plan was requested. */
     isNoise?: (message: Message) => boolean;
 }
 
-/** The rows that a session answers a statement with, by the names of their columns in small letters; nothing when it failed. */
+/** Runs a statement and returns its rows by column name in lower case; undefined if it failed. */
 export async function askRows(
     session: EngineSession,
     { text, parameters }: Statement,
@@ -41,13 +41,16 @@ export async function askRows(
     return worked ? rows : undefined;
 }
 
-/** The one value of an answer. */
+/** The only value of an answer. */
 export const onlyValue = (rows: Row[] | undefined): string | undefined => {
     const value = rows?.[0] && Object.values(rows[0])[0];
     return typeof value === "string" ? value : undefined;
 };
 
-/** Gives a plan as a result of its own, with its statement, which the plan itself doesn't have. Answers whether there was one. */
+/**
+ * Returns a plan as a separate result, together with its statement, which the plan itself doesn't contain. The return value is whether
+ * there was a plan.
+ */
 export function givePlan(sink: Sink, plan: string | undefined, statement: string): boolean {
     if (plan === undefined) {
         return false;

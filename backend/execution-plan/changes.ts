@@ -3,13 +3,13 @@ import { statementStarts, wordsIn, type Word } from "../../language/reader/index
 
 const changes = new Set(["INSERT", "UPDATE", "DELETE", "MERGE", "REPLACE", "TRUNCATE"]);
 
-/** Statements that name changes without making them: `GRANT DELETE`, `CREATE OR REPLACE VIEW`. */
+/** Statements that name a change without making it: `GRANT DELETE`, `CREATE OR REPLACE VIEW`. */
 const definitions = new Set(["CREATE", "ALTER", "GRANT", "REVOKE", "DENY"]);
 
-/** The change that a statement begins with, or has in a query of its own. `FOR UPDATE` and a function named REPLACE are none. */
+/** The change that a statement begins with, or contains in a subquery. `FOR UPDATE` and a function named REPLACE don't count. */
 export function changeIn(text: string, engine: EngineId): string | undefined {
     const words = wordsIn(text, engine);
-    // A batch of SQL Server may have a change behind a definition.
+    // A SQL Server batch may contain a change after a definition.
     if (engine !== "mssql" && definitions.has(words[0]?.key ?? "")) {
         return undefined;
     }
@@ -20,7 +20,7 @@ export function changeIn(text: string, engine: EngineId): string | undefined {
 }
 
 const undoable = /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE|REPLACE|WITH)$/;
-/** What may stand beside them in a batch without ending the transaction around it. */
+/** Statements that can be in the same batch without ending the surrounding transaction. */
 const harmless = /^(?:INSERT|UPDATE|DELETE|MERGE|WITH|SELECT|DECLARE|SET|PRINT)$/;
 
 function isOne(words: readonly Word[]): boolean {
@@ -28,12 +28,12 @@ function isOne(words: readonly Word[]): boolean {
     return end < 0 || words.slice(end).every(({ key }) => key === ";");
 }
 
-/** Whether nothing follows a statement. What follows one that is only to be explained would run. */
+/** Whether the text is a single statement. If only the first one is explained, a second one would run. */
 export const isOneStatement = (text: string, engine: EngineId): boolean => isOne(wordsIn(text, engine));
 
 /**
- * Whether a rollback undoes all that a statement does. Others may commit by themselves: definitions, blocks of code, calls of
- * procedures, and TRUNCATE in some engines.
+ * Whether a rollback undoes everything that a statement does. Others may commit by themselves: definitions, blocks of code, procedure
+ * calls, and TRUNCATE in some engines.
  */
 export function canBeTakenBack(text: string, engine: EngineId): boolean {
     const words = wordsIn(text, engine);
@@ -45,7 +45,7 @@ export function canBeTakenBack(text: string, engine: EngineId): boolean {
             )
         );
     }
-    // MySQL runs what stands in such a comment.
+    // MySQL runs the text inside such a comment.
     const hidesCode = engine === "mysql" && /\/\*M?!/.test(text);
     return !hidesCode && undoable.test(words[0]?.key ?? "") && isOne(words);
 }

@@ -5,7 +5,7 @@ import { recordRun } from "../../tools/recordRun.ts";
 import type { Cell, EngineSession } from "../sessions/engineSession.ts";
 import { estimatePlan, runWithPlan } from "./explainers.ts";
 
-/** No such server can be had here: this double keeps what it is sent, and answers as the server's documentation says. */
+/** These servers aren't available here. This test double records what it is sent, and answers as the server's documentation describes. */
 function sessionOf(server: string, answers: (text: string) => Record<string, Cell>[] | false, transaction: "none" | "open") {
     const sent: string[] = [];
     const session = {
@@ -28,7 +28,7 @@ function sessionOf(server: string, answers: (text: string) => Record<string, Cel
 const explained = (engine: EngineId, session: EngineSession, explain: typeof estimatePlan, text: string) =>
     recordRun({ ...session, run: (statement, sink) => explain(engine, session, statement, sink) }, text);
 
-test("SQL Server stops giving plans whatever happens, also when a late cancel hits that very statement", async () => {
+test("SQL Server always stops returning plans, even if a late cancel hits the statement that turns them off", async () => {
     let cancels = 0;
     const { sent, session } = sessionOf(
         "SQL Server 2022",
@@ -48,7 +48,7 @@ const oracleRows = (text: string): Record<string, Cell>[] =>
             ? [{ ID: "0", OPERATION: "SELECT STATEMENT" }]
             : [];
 
-test("Oracle's plan leaves no transaction and no row, and its real plan the level of statistics as it was", async () => {
+test("Oracle's estimated plan leaves no transaction and no rows, and its real plan restores the level of statistics", async () => {
     for (const transaction of ["none", "open"] as const) {
         const { sent, session } = sessionOf("Oracle 19.21", oracleRows, transaction);
         const { told } = await explained("oracle", session, estimatePlan, "select 1 from dual");
@@ -70,7 +70,7 @@ test("Oracle's plan leaves no transaction and no row, and its real plan the leve
     ]);
 });
 
-test("SQL Server: a change is only called taken back when its transaction lasted until then, and a batch that could end it is not sent", async () => {
+test("SQL Server: a change is only reported as rolled back if its transaction was still open, and a batch that could end it isn't sent", async () => {
     let transaction: "none" | "open" = "none";
     let triggers: Record<string, Cell>[] = [];
     const { sent, session } = sessionOf("SQL Server 2022", (text) => (text.includes("sys.triggers") ? triggers : []), "none");
@@ -78,7 +78,7 @@ test("SQL Server: a change is only called taken back when its transaction lasted
         ...session,
         transaction: () => transaction,
         async run(statement, sink) {
-            // A trigger of the second table commits.
+            // The second table has a trigger that commits.
             transaction = statement.text === "begin transaction" ? "open" : statement.text.includes("Audited") ? "none" : transaction;
             return session.run(statement, sink);
         },
@@ -87,7 +87,7 @@ test("SQL Server: a change is only called taken back when its transaction lasted
         (await recordRun({ ...own, run: (statement, sink) => runWithPlan("mssql", own, { ...statement, takenBack: true }, sink) }, text))
             .told;
     expect(await takenBack("delete from dbo.Plain")).toMatchObject([
-        { severity: "info", text: expect.stringContaining("has been taken back") },
+        { severity: "info", text: expect.stringContaining("have been rolled back") },
     ]);
     expect(await errorsIn("mssql", sent[0]!)).toEqual([]);
     expect(sent.slice(1)).toEqual(["begin transaction", "delete from dbo.Plain", "if @@trancount > 0 rollback transaction"]);

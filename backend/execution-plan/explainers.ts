@@ -7,15 +7,15 @@ import { committingTrigger, lastingTableIn } from "./lastingTables.ts";
 import { estimateOraclePlan, runWithOraclePlan } from "./oraclePlan.ts";
 import { NotTakenBack, runSurely, takingBack } from "./takeBack.ts";
 
-/** Gives plans as results of the type "plan". Answers whether the statement worked. */
+/** Returns plans as results of the type "plan". The return value is whether the statement succeeded. */
 type Explain = (session: EngineSession, statement: Statement, sink: Sink) => Promise<boolean>;
 
 interface Explainer {
-    /** The plan that the engine would follow now; nothing runs. */
+    /** Returns the estimated plan without running the statement. */
     estimate: Explain;
-    /** Runs the statement and gives the plan that it followed. Some engines give that in place of the rows. */
+    /** Runs the statement and returns its actual plan. Some engines return that instead of the rows. */
     run?: Explain;
-    /** The words that statements with a plan begin with; all unless given. "" is a query in brackets. */
+    /** The first words of statements that have a plan; all statements unless given. "" is a query in parentheses. */
     explained?: ReadonlySet<string>;
 }
 
@@ -24,7 +24,7 @@ const words = (text: string): ReadonlySet<string> => new Set(["", ...text.split(
 const majorVersion = ({ server }: EngineSession): number => Number(/\d+/.exec(server)?.[0]);
 
 const showplan: Explain = async (session, statement, sink) => {
-    // While it is on, the server runs nothing at all.
+    // While this setting is on, the server doesn't run any statements.
     const off = "SET SHOWPLAN_XML OFF";
     try {
         const isOn = await session.run({ text: "SET SHOWPLAN_XML ON" }, sink);
@@ -41,7 +41,7 @@ const pgsqlPlan =
     (isReal: boolean): Explain =>
     async (session, statement, sink) => {
         const version = majorVersion(session);
-        // A text that a list of statements shows has $1 where the program had values.
+        // Statements from the server's statistics have $1 in place of the original values.
         const isGeneric = !isReal && statement.parameters === undefined && /\$\d/.test(statement.text);
         const options = [
             "verbose",
@@ -52,12 +52,12 @@ const pgsqlPlan =
             "format json",
         ];
         const before = `explain (${options.filter(Boolean).join(", ")}) `;
-        // With parameters, even none, the server itself refuses more than one statement.
+        // If parameters are sent, even an empty list, the server itself refuses more than one statement.
         const asked = isGeneric ? statement : { ...statement, parameters: statement.parameters ?? [] };
         return givePlan(sink, onlyValue(await askRows(session, asked, sink, { before })), statement.text);
     };
 
-/** The note that carries the statement as the server has rewritten it. */
+/** The note with the statement as rewritten by the server. */
 const isRewriting = ({ code }: Message): boolean => code === "1003";
 
 const mysqlPlan =
@@ -67,7 +67,7 @@ const mysqlPlan =
 
 const readingWords = words("select with table values");
 
-/** MySQL itself neither runs nor refuses most of the changes that it is asked to analyze. */
+/** When asked to analyze a change, MySQL usually neither runs nor refuses it. */
 const runInMysql: Explain = (session, statement, sink) => {
     if (session.server.startsWith("MariaDB")) {
         return mysqlPlan("analyze format=json ")(session, statement, sink);
@@ -75,11 +75,11 @@ const runInMysql: Explain = (session, statement, sink) => {
     if (readingWords.has(firstWord(statement.text)) && changeIn(statement.text, "mysql") === undefined) {
         return mysqlPlan("explain analyze ")(session, statement, sink);
     }
-    sink.message({ severity: "info", text: "MySQL gives real plans of queries only, so this statement ran without one." });
+    sink.message({ severity: "info", text: "MySQL only has real plans for queries, so this statement ran without one." });
     return session.run(statement, sink);
 };
 
-/** As the engine's own shell draws it. */
+/** Draws the plan in the same way as SQLite's shell. */
 function drawn(rows: Row[], parent = "0", before = ""): string {
     const own = rows.filter((row) => row.parent === parent);
     return own
@@ -111,32 +111,35 @@ const explainers = {
     },
 } satisfies Record<EngineId, Explainer>;
 
-/** Asks for the plan of a statement in the session that it belongs to, and leaves nothing behind there: no setting, no failed transaction. */
+/**
+ * Gets the estimated plan of a statement in the session that it belongs to. Leaves nothing behind there: no settings and no failed
+ * transaction.
+ */
 export async function estimatePlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
     if (engine !== "mssql" && !isOneStatement(statement.text, engine)) {
-        sink.message({ severity: "error", text: "Plans are given of one statement at a time, so nothing was sent." });
+        sink.message({ severity: "error", text: "Plans are only available for one statement at a time, so nothing was sent." });
         return false;
     }
     const estimate = (): Promise<boolean> => explainers[engine].estimate(session, statement, sink);
-    // An error would fail PostgreSQL's open transaction, and Oracle writes the plan into a table.
+    // An error would abort an open transaction in PostgreSQL, and Oracle writes the plan into a table.
     const isWritten = engine === "oracle" || (engine === "pgsql" && session.transaction() !== "none");
     return isWritten ? takingBack(engine, session, estimate) : estimate();
 }
 
-/** Why what a statement changes could not be taken back. */
+/** Why a statement's changes could not be rolled back. */
 async function whyLasting(engine: EngineId, session: EngineSession, { text }: Statement, sink: Sink): Promise<string | undefined> {
     if (!canBeTakenBack(text, engine)) {
-        return "What this statement does can't be taken back, so it was not run.";
+        return "This statement's changes can't be rolled back, so it was not run.";
     }
     const trigger = engine === "mssql" ? await committingTrigger(session, sink) : undefined;
     if (trigger !== undefined) {
-        return `The trigger ${trigger} of this database commits, so changes may not be taken back. The statement was not run.`;
+        return `The trigger ${trigger} in this database commits, so the changes might not be rolled back. The statement was not run.`;
     }
     const table = engine === "mysql" ? await lastingTableIn(session, text, sink) : undefined;
-    return table && `The table ${table} has no transactions, so changes there can't be taken back. The statement was not run.`;
+    return table && `The table ${table} doesn't support transactions, so changes to it can't be rolled back. The statement was not run.`;
 }
 
-/** Runs a statement and gives its plan where the engine has one. */
+/** Runs a statement and returns its plan if the engine has one. */
 export async function runWithPlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
     const { run, explained } = explainers[engine] as Explainer;
     const hasPlan = run && (!explained || explained.has(firstWord(statement.text)));
@@ -152,7 +155,7 @@ export async function runWithPlan(engine: EngineId, session: EngineSession, stat
     try {
         const worked = await takingBack(engine, session, work);
         if (worked) {
-            sink.message({ severity: "info", text: "What the statement changed has been taken back." });
+            sink.message({ severity: "info", text: "The statement's changes have been rolled back." });
         }
         return worked;
     } catch (error) {

@@ -2,12 +2,12 @@ import { wordsIn } from "../../language/reader/index.ts";
 import type { EngineSession, Sink } from "../sessions/engineSession.ts";
 import { askRows } from "./askPlan.ts";
 
-/** Changes of other tables may set them off, too, so one anywhere in the database is enough. */
+/** Changes to other tables may also fire these triggers, so one anywhere in the database is enough. */
 const committing = `
     SELECT TOP (1) t.name FROM sys.triggers AS t JOIN sys.sql_modules AS m ON m.object_id = t.object_id
     WHERE t.is_disabled = 0 AND UPPER(m.definition) LIKE N'%COMMIT%'`;
 
-/** A trigger of SQL Server that may commit what it is part of. */
+/** Returns a SQL Server trigger that may commit the surrounding transaction. */
 export async function committingTrigger(session: EngineSession, sink: Sink): Promise<string | undefined> {
     const [found] = (await askRows(session, { text: committing }, sink)) ?? [];
     return found && String(found.name);
@@ -19,7 +19,7 @@ const withoutTransactions = `
     where table_type = 'BASE TABLE' and table_schema not in ${foreign}
         and engine in (select engine from information_schema.engines where transactions = 'NO')`;
 
-/** What a statement sets off without naming it: triggers, views and functions, with the names that lead to them. */
+/** Code that a statement may run without naming it: triggers, views and functions, with the names that lead to them. */
 const code = `
     select event_object_table as name, action_statement as text from information_schema.triggers where trigger_schema not in ${foreign}
     union all select table_name, view_definition from information_schema.views where table_schema not in ${foreign}
@@ -28,13 +28,13 @@ const code = `
 const namesIn = (text: string): string[] => wordsIn(text, "mysql").map(({ content }) => content);
 
 /**
- * A table whose changes no rollback undoes (MyISAM, Aria, MEMORY) and which a statement of MySQL may change, by itself or through
- * a trigger, view or function. Names alone decide, so a table of the same name elsewhere counts, too.
+ * Returns a table without transactions (MyISAM, Aria, MEMORY) that a MySQL statement may change, either directly or through a trigger, view
+ * or function. Only names are compared, so a table with the same name in another database counts, too.
  */
 export async function lastingTableIn(session: EngineSession, text: string, sink: Sink): Promise<string | undefined> {
     const lasting = await askRows(session, { text: withoutTransactions }, sink);
     if (!lasting) {
-        throw new Error("The server didn't say which tables have no transactions, so the statement was not run.");
+        throw new Error("The server didn't say which tables don't support transactions, so the statement was not run.");
     }
     const names = new Map(lasting.map(({ name }) => [String(name).toUpperCase(), String(name)]));
     if (names.size === 0) {
@@ -42,7 +42,7 @@ export async function lastingTableIn(session: EngineSession, text: string, sink:
     }
     const rows = (await askRows(session, { text: code }, sink)) ?? [];
     const reached = new Set(namesIn(text));
-    // A set may grow while it is gone through.
+    // A loop over a set also visits items that are added during the loop.
     for (const name of reached) {
         if (names.has(name)) {
             return names.get(name);

@@ -17,13 +17,13 @@ const lastRun = "select sql_id, child_number from v$sql where sql_text like :1 o
 
 let plans = 0;
 
-/** The server has no form of its own that holds everything, so its rows and its text go together. */
+/** The server has no format that contains everything, so the rows and the text are combined. */
 const planOf = (rows: Row[], text: Row[] | undefined): string | undefined =>
     rows.length === 0
         ? undefined
         : JSON.stringify({ plan_table: rows, text: text?.map((row) => Object.values(row)[0] ?? "").join("\n") }, undefined, 1);
 
-/** Its rows lie in a table of the session until they are taken back. */
+/** The plan's rows are in a table of the session until they are rolled back. */
 export async function estimateOraclePlan(session: EngineSession, { text }: Statement, sink: Sink): Promise<boolean> {
     const id = `pelquin${++plans}`;
     const explained = await askRows(session, { text }, sink, { before: `explain plan set statement_id = '${id}' for ` });
@@ -33,7 +33,10 @@ export async function estimateOraclePlan(session: EngineSession, { text }: State
     );
 }
 
-/** The server counts rows and times only at its highest level of statistics. A mark in front tells the statement from all others. */
+/**
+ * The server only counts rows and times at its highest level of statistics. A comment at the start distinguishes the statement from all
+ * others.
+ */
 export async function runWithOraclePlan(session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
     const level = (await askRows(session, { text: levelNow }, sink))?.[0]?.value;
     if (typeof level !== "string") {

@@ -3,8 +3,8 @@ import type { Message } from "../sessions/engineSession.ts";
 
 export interface ExecutionPlanRequests {
     /**
-     * The plans that the server would follow for a statement now, as it writes them. They are asked for in the session of a
-     * tab, which knows its temporary tables; nothing runs, and nothing stays behind. Errors are among the messages.
+     * The estimated plans of a statement, in the server's own format. They are requested in the session of a tab, which knows its temporary
+     * tables. Nothing is run, and nothing is left behind. Errors are among the messages.
      */
     estimate: (owner: string, text: string) => Lasting<never, { plans: string[]; messages: Message[] }>;
 }

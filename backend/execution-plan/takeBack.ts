@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { EngineSession, Sink } from "../sessions/engineSession.ts";
 
-/** How a transaction begins and ends, and how a mark in an open one is set and gone back to. */
+/** How to begin and end a transaction, and how to set a savepoint in an open one and return to it. */
 interface Words {
     begin?: string;
     rollBack: string;
@@ -24,21 +24,21 @@ const words = {
         goBack: ["rollback transaction pelquin_plan"],
     },
     mysql: usual,
-    // Its transactions begin by themselves.
+    // Oracle's transactions begin automatically.
     oracle: { ...usual, begin: undefined, goBack: ["rollback to savepoint pelquin_plan"] },
     pgsql: usual,
     sqlite: usual,
 } satisfies Record<EngineId, Words>;
 
-/** A cancel that comes late hits the statement that puts things in order, so that is sent again. */
+/** A late cancel can hit the statement that cleans up, so that statement is sent again. */
 const mostTries = 3;
 
 const silent: Sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
 
-/** MySQL's warning that a rollback has left changes in tables without transactions. */
+/** MySQL's warning that a rollback didn't undo changes in tables without transactions. */
 const leftSomething = "1196";
 
-/** Sends what must not be left out, whatever has happened before. Answers whether the server did it. */
+/** Sends a statement that must not be skipped, whatever has happened before. Returns whether the server ran it. */
 export async function runSurely(session: EngineSession, text: string, sink = silent): Promise<boolean> {
     for (let tries = 0; tries < mostTries; tries++) {
         if (await session.run({ text }, sink)) {
@@ -48,14 +48,14 @@ export async function runSurely(session: EngineSession, text: string, sink = sil
     return false;
 }
 
-/** Nothing was sent, or what it changed is still there. The session itself lives on. */
+/** Either nothing was sent, or the changes are still there. The session itself stays open. */
 export class NotTakenBack extends Error {
     override readonly name = "NotTakenBack";
 }
 
 /**
- * Runs something in a session and takes back all that it changed; an open transaction stays open, with what was in it. Answers
- * whether it worked.
+ * Runs a task in a session and rolls back all its changes. An open transaction stays open, with its earlier changes. Returns whether the
+ * task succeeded.
  */
 export async function takingBack(engine: EngineId, session: EngineSession, work: () => Promise<boolean>): Promise<boolean> {
     const { begin, rollBack, mark, goBack } = words[engine] as Words;
@@ -63,13 +63,13 @@ export async function takingBack(engine: EngineId, session: EngineSession, work:
     const start = isInside ? mark : begin;
     if (start !== undefined && !(await session.run({ text: start }, silent))) {
         if (!isInside && session.transaction() !== "none") {
-            // It was cancelled when the server had already begun.
+            // The task was cancelled after the server had begun the transaction.
             await runSurely(session, rollBack);
         }
         throw new NotTakenBack(
             isInside
                 ? "No savepoint can be set in the open transaction, so nothing was sent. Roll it back first."
-                : "The server began no transaction that could be taken back, so nothing was sent.",
+                : "The server didn't begin a transaction that could be rolled back, so nothing was sent.",
         );
     }
     let isBack = true;
@@ -92,10 +92,10 @@ export async function takingBack(engine: EngineId, session: EngineSession, work:
         }
     }
     if (worked && hasEnded) {
-        throw new NotTakenBack("The statement ended its transaction by itself, so what it changed may have stayed.");
+        throw new NotTakenBack("The statement ended its transaction by itself, so its changes may have stayed.");
     }
     if (!isBack) {
-        throw new NotTakenBack("Not everything that it changed could be taken back. Look at the data before you go on.");
+        throw new NotTakenBack("Some of its changes could not be rolled back. Check the data before you continue.");
     }
     return worked;
 }

@@ -1,12 +1,12 @@
-// Conditions of breakpoints: comparisons of variables with values, as PL/SQL writes them.
+// Evaluates conditions of breakpoints: comparisons of variables with values, in PL/SQL syntax.
 
 export interface ComparedValue {
     value: string | null;
-    /** Whether it is of a type of texts: two of those are compared letter by letter, also where they look like numbers. */
+    /** Whether the type is a text type. Two texts are compared by characters, even if they look like numbers. */
     isText: boolean;
 }
 
-/** Gives a variable's value by its path, in the letters as typed. Rejects where there is none. */
+/** Returns a variable's value by its path, spelled as typed. Rejects if the variable doesn't exist. */
 export type ValueOfPath = (path: string[]) => Promise<ComparedValue>;
 
 type Truth = boolean | null;
@@ -27,7 +27,7 @@ const longestCondition = 1000;
 
 function wordsOf(condition: string): Word[] {
     if (condition.length > longestCondition) {
-        throw new Error(`A condition has at most ${longestCondition} characters, this one ${condition.length}.`);
+        throw new Error(`A condition can have up to ${longestCondition} characters, but this one has ${condition.length}.`);
     }
     const found: Word[] = [];
     words.lastIndex = 0;
@@ -36,7 +36,7 @@ function wordsOf(condition: string): Word[] {
         const from = words.lastIndex;
         const match = words.exec(condition);
         if (!match) {
-            throw new Error(`A condition can't have "${condition.slice(from).trim()}" in it.`);
+            throw new Error(`A condition can't contain "${condition.slice(from).trim()}".`);
         }
         const [kind, text] = Object.entries(match.groups!).find(([, value]) => value !== undefined)!;
         found.push({ kind: kind as Word["kind"], text: text!, at: from });
@@ -46,7 +46,7 @@ function wordsOf(condition: string): Word[] {
 
 const numberParts = /^([-+]?)0*(\d*)(?:\.(\d*?)0*)?$/;
 
-/** Exact for numbers of any length; all else is compared as text. */
+/** Exact for numbers of any length. All other values are compared as texts. */
 function compare(one: string, other: string, areTexts: boolean): number {
     const [a, b] = areTexts ? [null, null] : [numberParts.exec(one.trim()), numberParts.exec(other.trim())];
     if (!a || !b || !/\d/.test(one) || !/\d/.test(other)) {
@@ -69,7 +69,7 @@ const comparisons: Record<string, (order: number) => boolean> = {
     ">=": (order) => order >= 0,
 };
 
-/** Reads `inv.total > 1000 and (l_line.account is null or not l_lines(2) = 'x')`. Throws what is wrong with it, in a sentence. */
+/** Reads `inv.total > 1000 and (l_line.account is null or not l_lines(2) = 'x')`. Throws a sentence about what is wrong with it. */
 export function readCondition(condition: string): Test {
     const all = wordsOf(condition);
     let at = 0;
@@ -152,7 +152,7 @@ export function readCondition(condition: string): Test {
         const { kind, text } = all[at]!;
         const fits = kind === "sign" ? comparisons[text] : undefined;
         if (!fits) {
-            // A variable that is true or false stands alone.
+            // A Boolean variable doesn't need a comparison.
             return async (valueOf) => {
                 const { value } = await left(valueOf);
                 return value === null ? null : /^(?:true|1)$/i.test(value);
@@ -166,7 +166,7 @@ export function readCondition(condition: string): Test {
         };
     }
 
-    /** One part that decides is enough; otherwise what isn't known leaves the whole unknown. */
+    /** A single part can decide the result. Otherwise, an unknown part makes the result unknown. */
     function joined(word: string, part: () => Test, decides: boolean): Test {
         const tests = [part()];
         while (take(word)) {

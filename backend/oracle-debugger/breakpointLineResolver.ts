@@ -1,4 +1,7 @@
-/** The line where a program can stop that is wished to stop at `line`: that one, or the next. Beyond the last there is none. */
+/**
+ * The line where the program can actually stop for a breakpoint at `line`: the same line or the next possible one. Undefined after the last
+ * one.
+ */
 export const resolveBreakpointLine = (line: number, stoppableLines: readonly number[]): number | undefined => {
     const behind = stoppableLines.filter((stoppable) => stoppable >= line);
     return behind.length === 0 ? undefined : behind.reduce((nearest, stoppable) => Math.min(nearest, stoppable));

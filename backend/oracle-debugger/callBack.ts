@@ -4,18 +4,18 @@ import { createServer, type AddressInfo, type Server, type Socket } from "node:n
 import { networkInterfaces } from "node:os";
 import type { PortRange } from "./readiness.ts";
 
-/** IPv4 in the dress of IPv6 is the same address. */
+/** IPv4 addresses that are written as IPv6 are the same addresses. */
 const plainAddress = (address: string): string => address.replace(/^::ffff:(?=\d+\.)/i, "").replace(/%.*$/, "");
 
 const ownAddresses = (): string[] =>
     Object.values(networkInterfaces()).flatMap((addresses = []) => addresses.map(({ address }) => plainAddress(address)));
 
-/** The addresses of a database's computer, by the names that are known of it. One that nobody knows has none. */
+/** The addresses of the database's computer, by its known names. An unknown name has no address. */
 async function addressesOf(names: string[]): Promise<Set<string>> {
     const found = await Promise.all(names.filter(Boolean).map((name) => lookup(name, { all: true }).catch(() => [])));
     const addresses = new Set(found.flat().map(({ address }) => plainAddress(address)));
     const own = ownAddresses();
-    // A database on this computer may use any address of it.
+    // A database on this computer may use any of its addresses.
     return own.some((address) => addresses.has(address)) ? new Set([...addresses, ...own]) : addresses;
 }
 
@@ -34,24 +34,24 @@ async function listen(server: Server, host: string | undefined, port: number): P
 
 export interface CallBack {
     port: number;
-    /** The one connection that is taken; from then on nobody listens. */
+    /** The only connection that is accepted. After that, the port is closed. */
     socket: Promise<Socket>;
-    /** Who else has called, and was sent away. */
+    /** Addresses of other callers, which were refused. */
     strangers: string[];
-    /** Ends the listening, and the connection with it. */
+    /** Closes the port and the connection. */
     close(): void;
 }
 
 /**
- * Listens for a call of the database, and only for that, as far as can be known. `address` is this computer as the database sees
- * it, `names` are those of the database's computer.
+ * Waits for the database to call back, and refuses other callers as far as they can be recognised. `address` is this computer as the
+ * database sees it, `names` are those of the database's computer.
  */
 export async function awaitCallBack(address: string, ports: PortRange, names: string[]): Promise<CallBack> {
     const callers = await addressesOf(names);
     const strangers: string[] = [];
-    // One caller that can't be taken is no reason to end the program.
+    // A failed call must not end the program.
     const server = createServer().on("error", () => {});
-    // Where a router stands between, the address is that one's.
+    // Behind a router, the address is the router's.
     const host = ownAddresses().includes(address) ? address : undefined;
     let port = ports.from;
     while (!(await listen(server, host, port))) {

@@ -15,14 +15,14 @@ import type { DebugStart } from "./ipcTypesSession.ts";
 import { JdwpConnection } from "./jdwp/jdwpConnection.ts";
 import { checkReadiness } from "./readiness.ts";
 
-/** For the database to call back, in milliseconds. */
+/** How long (ms) the database may take to call back. */
 const callPatience = 20_000;
-/** From the end of the debugger's connection to that of the call, in milliseconds. */
+/** How long (ms) the call may continue after the debugger's connection has ended. */
 const endPatience = 3000;
-/** The server must know that the call is to stop (ms) before its program is let go, or it would run on. */
+/** How long (ms) before the program is released the server is told to stop the call. Otherwise the program would continue. */
 const stopHeadStart = 200;
 
-/** The debugger has settings of its own for how values are written. */
+/** The debugger has its own settings for the format of values. */
 const connect = `begin
   dbms_debug_jdwp.connect_tcp(host => :1, port => :2, option_flags => 1);
   begin
@@ -38,11 +38,11 @@ export interface DebugSurroundings {
     targetOf: (connection: string) => Promise<Target>;
 }
 
-/** What is known when the database hasn't called. */
+/** The requirements, with the reason why the database hasn't called back. */
 function notCalled(readiness: Readiness, { port, strangers }: CallBack, address: string, why: string): { lacks: Readiness } {
     const stranger = strangers.at(-1);
     const text = stranger
-        ? `${stranger} called, which isn't the database's address as far as it is known here`
+        ? `${stranger} called, which isn't a known address of the database`
         : `The server could not reach ${address} at port ${port}: ${why}`;
     return {
         lacks: {
@@ -55,11 +55,11 @@ function notCalled(readiness: Readiness, { port, strangers }: CallBack, address:
 
 interface Met {
     jdwp: JdwpConnection;
-    /** Settles when the session's next statement will be debugged. */
+    /** Settles when the session is connected, so that its next statement will be debugged. */
     connected: Promise<unknown>;
 }
 
-/** The connection over which the database is debugged, or why it hasn't called. */
+/** Returns the connection for debugging the database, or why it hasn't called back. */
 async function meet(session: BackendSession, callBack: CallBack, address: string, signal: AbortSignal): Promise<Met | string> {
     const patience = AbortSignal.timeout(callPatience);
     const connected = session.query(
@@ -67,7 +67,7 @@ async function meet(session: BackendSession, callBack: CallBack, address: string
         { signal: AbortSignal.any([signal, patience]) },
     );
     const refused = connected.then(
-        () => wait(stopHeadStart, "another one answered it"),
+        () => wait(stopHeadStart, "another program answered"),
         (error: unknown) => (patience.aborted ? `it gave up after ${callPatience / 1000} s` : (error as Error).message),
     );
     const socket = await Promise.race([callBack.socket, refused]);
@@ -78,7 +78,7 @@ async function meet(session: BackendSession, callBack: CallBack, address: string
 interface Debugged {
     start: DebugStart;
     session: BackendSession;
-    /** Aborts when all is over, for whatever reason. */
+    /** Aborted when debugging ends, for any reason. */
     signal: AbortSignal;
     tell: (changes: Partial<DebugProgress>) => void;
     begun: (program: DebuggedProgram) => Promise<void>;
@@ -100,11 +100,11 @@ async function debugCall({ jdwp, connected }: Met, { start, session, signal, tel
         await wait(stopHeadStart);
         await jdwp.close();
     });
-    // A program that nobody can stop any more must not run on as if it were being debugged.
+    // If the program can no longer be stopped, it must not continue as if it were being debugged.
     const watchEnd = async (): Promise<void> => {
         const why = await jdwp.ended;
         await wait(endPatience);
-        failed.abort(new Error(`${why} So the call was stopped.`));
+        failed.abort(new Error(`${why} The call has therefore been stopped.`));
     };
     void watchEnd();
 
@@ -135,7 +135,7 @@ async function debugCall({ jdwp, connected }: Met, { start, session, signal, tel
     return { messages, changes: isKept ? "kept" : session.transaction() === "none" ? "none" : "taken back" };
 }
 
-/** Debugs a call from its start to its end. `begun` gets the program as soon as there is one. */
+/** Debugs a call from start to end. `begun` receives the program as soon as it exists. */
 export async function runDebugged(
     { open, targetOf }: DebugSurroundings,
     start: DebugStart,

@@ -9,9 +9,9 @@ import { JdwpError, type JdwpConnection } from "./jdwp/jdwpConnection.ts";
 import type { Location } from "./jdwp/packetForms.ts";
 import { createProgramValues, type FramePlace } from "./programValues.ts";
 
-/** The classes of stored programs; all others are of the machine that runs them. */
+/** The classes of stored programs. All others belong to the Java machine that runs them. */
 const ownClasses = "$Oracle.*";
-/** An event stops the whole program. */
+/** An event stops the complete program. */
 const suspendsAll = 2;
 const depths = { into: 0, over: 1, out: 2 };
 const byLine = 1;
@@ -35,15 +35,15 @@ type Stop = Pick<DebugProgress, "stops" | "callStack" | "variables" | "condition
 interface Told {
     stopped: (stop: Stop) => void;
     running: () => void;
-    /** Where breakpoints have come to lie. */
+    /** Called with the actual lines of breakpoints. */
     placed: (lines: Record<number, number | null>) => void;
-    /** Nobody can say any more where the program is. */
+    /** Called when it is no longer known where the program is. */
     failed: (error: Error) => void;
 }
 
 type Begin = Pick<DebugStart, "breakpoints" | "unit" | "routine">;
 
-/** A stored program as a debugger sees it: units and lines in place of classes and places in their code. */
+/** A stored program as a debugger needs it, with units and lines instead of classes and code positions. */
 export interface DebuggedProgram {
     go(step: Step): Promise<void>;
     setBreakpoints(breakpoints: Breakpoint[]): Promise<void>;
@@ -52,7 +52,7 @@ export interface DebuggedProgram {
     change(stop: number, frame: number, place: VariablePlace, text: string): Promise<void>;
 }
 
-/** The database names a unit's class by its kind, its owner and its name, in this order. */
+/** The name of a unit's class consists of its kind, its owner and its name, in this order. */
 function unitOf(signature: string): UnitName {
     const parts = signature.replace(/^L|;$/g, "").split(/[/.]/);
     return { owner: parts.at(-2) ?? "", name: parts.at(-1)! };
@@ -61,16 +61,16 @@ const isSame = (one: UnitName, other: UnitName): boolean => one.owner === other.
 
 export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, told: Told): Promise<DebuggedProgram> {
     const values = createProgramValues(jdwp);
-    /** What happens to the program and what the user wants come one after the other. */
+    /** Events of the program and actions of the user are handled one after the other. */
     const turns = createTurns();
     const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => turns.take("", work);
     const classes = new Map<bigint, LoadedClass>();
     let { breakpoints } = begin;
-    /** The breakpoints that the program knows, by the number of their request; none stands for one that nobody has set. */
+    /** The program's breakpoints by request number. Undefined for a stop that the user hasn't set. */
     const placed = new Map<number, Breakpoint | undefined>();
     /** The requests of breakpoints that the program still has. */
     const standing: number[] = [];
-    /** Lines where it stops once, such as that of the cursor. */
+    /** A place where the program stops only once, such as the cursor's line. */
     let passing: { unit: UnitName; line?: number; routine?: string } | undefined;
     let stepping: number | undefined;
     let frames: FramePlace[] | undefined;
@@ -86,7 +86,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
                 const { lines } = await jdwp.ask(methods.lineTable, { type, method });
                 return lines.map(({ line, index }): Stoppable => ({ line, routine: name, location: { kind, type, method, index } }));
             } catch (error) {
-                // Compiled without its lines.
+                // The program was compiled without line numbers.
                 if (error instanceof JdwpError) {
                     return [];
                 }
@@ -97,14 +97,14 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
     }
     const linesOf = (loaded: LoadedClass): Promise<Stoppable[]> => (loaded.lines ??= readLines(loaded));
 
-    /** A package has two classes. The lines that people see are those of its body. */
+    /** A package has two classes. The visible lines are those of its body. */
     async function unitLines(unit: UnitName): Promise<Stoppable[]> {
         const own = [...classes.values()].filter((loaded) => isSame(loaded.unit, unit));
         const bodies = own.filter(({ signature }) => /body/i.test(signature));
         return (await Promise.all((bodies.length > 0 ? bodies : own).map(linesOf))).flat();
     }
 
-    /** Sets a breakpoint where the line begins, in each routine that has a part of it. */
+    /** Sets a breakpoint at the start of the line, in each routine that contains part of it. */
     async function stopAt(lines: Stoppable[], line: number, breakpoint?: Breakpoint): Promise<void> {
         const first = new Map<bigint, Location>();
         for (const { location, line: own } of lines) {
@@ -121,7 +121,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
     }
 
     async function place(): Promise<void> {
-        // A breakpoint that was reached just now is told by its former request.
+        // A breakpoint that has just been reached is reported with its previous request.
         for (const [request, breakpoint] of placed) {
             const kept = breakpoints.find(({ id, enabled }) => enabled && id === breakpoint?.id);
             if (kept) {
@@ -157,7 +157,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
                 await stopAt(lines, wished);
             }
         }
-        // Last, since a program that runs would pass over breakpoints that are away for a moment.
+        // Old requests are cleared last. Otherwise, a running program could pass a breakpoint while it is missing for a moment.
         await Promise.all(former.map((request) => jdwp.ask(eventRequests.clear, { kind: eventKinds.breakpoint, request })));
         standing.splice(0, former.length);
         told.placed(found);
@@ -207,7 +207,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
         }
     }
 
-    /** Why the program stays here, if it does. */
+    /** The reason why the program stays stopped, if there is one. */
     async function reasonOf({ events }: EventSet): Promise<Pick<Stop, "condition" | "problem"> | undefined> {
         let isStop = false;
         for (const event of events) {
@@ -225,7 +225,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
                         return { condition };
                     }
                 } catch (error) {
-                    return { problem: `Stopped, as "${condition}" can't be decided. ${(error as Error).message}` };
+                    return { problem: `Stopped because "${condition}" can't be evaluated. ${(error as Error).message}` };
                 }
             }
         }
@@ -246,7 +246,7 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
         const at = set.events.find((event) => event.is === "breakpoint" || event.is === "step");
         if (at) {
             const callStack = await readFrames(at.thread);
-            // In the call itself there is nothing to see.
+            // The call itself has nothing to show.
             const isInCall = !callStack[0]?.unit;
             const reason = isInCall ? undefined : await reasonOf(set);
             if (isInCall || reason) {
@@ -267,11 +267,11 @@ export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, 
         }
     }
 
-    /** Places of variables are good for one stop only: at the next one they may be those of others. */
+    /** The places of variables are only valid for one stop. At the next one, they may belong to other variables. */
     function frameAt(stop: number, number: number): FramePlace {
         const frame = stop === stops ? frames?.[number] : undefined;
         if (!frame) {
-            throw new Error("The program has gone on. Its variables can be seen when it stops.");
+            throw new Error("The program has continued. Its variables can be seen when it stops.");
         }
         return frame;
     }

@@ -19,7 +19,7 @@ afterAll(() => databases.forEach((database) => database.end()));
 const unit = { owner: "LEDGER", name: "BOOKING" };
 const breakpoint = (id: number, line: number, more: Partial<Breakpoint> = {}): Breakpoint => ({ id, unit, line, enabled: true, ...more });
 
-/** What the window sees of a program that it debugs. */
+/** Debugs a program, and records what the window would receive. */
 function debug(start: Partial<DebugStart> = {}, oracle = startDebuggedOracle()) {
     databases.push(oracle);
     let handlers!: Handlers<OracleDebuggerRequests>;
@@ -52,7 +52,7 @@ function debug(start: Partial<DebugStart> = {}, oracle = startDebuggedOracle()) 
             },
         ),
     );
-    /** Where it stops next, or how it ends. */
+    /** The next stop, or the end of the program. */
     async function stop(): Promise<DebugProgress> {
         const stopped = new Promise<DebugProgress>((resolve) => {
             look = () => progress?.debugState === "stopped" && resolve(progress);
@@ -75,7 +75,7 @@ function debug(start: Partial<DebugStart> = {}, oracle = startDebuggedOracle()) 
 const lineOf = ({ callStack }: DebugProgress): number | undefined => callStack[0]?.lineNumber;
 const named = (variables: readonly DebugVariable[], name: string): DebugVariable => variables.find((one) => one.name === name)!;
 
-test("a routine stops, shows its variables, steps, takes another value, and leaves the session as it was", async () => {
+test("a routine stops, shows its variables, steps, accepts a new value, and leaves the session unchanged", async () => {
     const { oracle, handlers, ended, stop, go } = debug({
         breakpoints: [
             breakpoint(1, 14, { condition: "l_line.amount > 1000 and l_line.taxes(2) = 0" }),
@@ -88,7 +88,7 @@ test("a routine stops, shows its variables, steps, takes another value, and leav
         { frameNumber: 0, programName: "BOOKING.BOOK_MONTH", programOwner: "LEDGER", lineNumber: 15, unit },
         { frameNumber: 1, programName: "Call.MAIN", programOwner: "Block", lineNumber: 5 },
     ]);
-    // The line with the comment can't stop, nor can any behind the last.
+    // The program can't stop at the line with the comment, or after the last line.
     expect(first).toMatchObject({ condition: "l_line.amount > 1000 and l_line.taxes(2) = 0", lines: { 1: 15, 2: null, 3: 5 } });
     expect(first.variables.map(({ name, value, type, scope }) => [name, value, type, scope])).toEqual([
         ["P_MONTH", "2026-12-01 00:00:00", "String", "parameter"],
@@ -117,8 +117,8 @@ test("a routine stops, shows its variables, steps, takes another value, and leav
     );
 
     expect(lineOf(await go("over"))).toBe(16);
-    // The same place may be another variable by now.
-    await expect(handlers.change("tab", 1, 0, named(first.variables, "L_TOTAL").place, "0")).rejects.toThrow("The program has gone on.");
+    // The same place may now belong to another variable.
+    await expect(handlers.change("tab", 1, 0, named(first.variables, "L_TOTAL").place, "0")).rejects.toThrow("The program has continued.");
     const inside = await go("into");
     expect([lineOf(inside), inside.callStack.length, named(inside.variables, "BOOKED").value]).toEqual([5, 3, "7"]);
     expect(lineOf(await go("out"))).toBe(18);
@@ -131,7 +131,7 @@ test("a routine stops, shows its variables, steps, takes another value, and leav
     await expect(async () => handlers.variables("tab", 1, 0)).rejects.toThrow("Nothing is being debugged here any more.");
 });
 
-test("without a breakpoint it stops where the routine begins, and keeps its changes if that is wanted", async () => {
+test("without a breakpoint the program stops at the start of the routine, and its changes are committed if requested", async () => {
     const { oracle, handlers, ended, stop } = debug({ keepsChanges: true });
     expect(lineOf(await stop())).toBe(9);
     await handlers.go("tab", "on");
@@ -139,7 +139,7 @@ test("without a breakpoint it stops where the routine begins, and keeps its chan
     expect(oracle.said.filter((text) => /^(?:commit|rollback)$/.test(text))).toEqual(["commit", "rollback"]);
 });
 
-test("a connection that ends during the commit leaves open what became of the changes", async () => {
+test("if the connection ends during the commit, the outcome of the changes is reported as unknown", async () => {
     const oracle = startDebuggedOracle();
     const open: typeof oracle.open = async (...given) => {
         const session = await oracle.open(...given);
@@ -157,7 +157,7 @@ test("a connection that ends during the commit leaves open what became of the ch
     expect(await ended).toMatchObject({ changes: "unknown" });
 });
 
-test("breakpoints that are set while it starts stop it, too", async () => {
+test("breakpoints that are set while the program starts also stop it", async () => {
     const { handlers, stop, cancel, ended } = debug({ breakpoints: [breakpoint(1, 20)] });
     await handlers.setBreakpoints("tab", [breakpoint(1, 20), breakpoint(2, 15)]);
     expect(lineOf(await stop())).toBe(15);
@@ -165,14 +165,14 @@ test("breakpoints that are set while it starts stop it, too", async () => {
     await ended;
 });
 
-test("a condition that can't be decided stops, and says why", async () => {
+test("a condition that can't be evaluated stops the program, with the reason", async () => {
     const { stop, cancel, ended } = debug({ breakpoints: [breakpoint(1, 18, { condition: "l_lien.amount > 5" })] });
-    expect((await stop()).problem).toBe('Stopped, as "l_lien.amount > 5" can\'t be decided. There is no l_lien here.');
+    expect((await stop()).problem).toBe('Stopped because "l_lien.amount > 5" can\'t be evaluated. There is no l_lien here.');
     cancel();
     await ended;
 });
 
-test("when the window goes, the call is stopped, its session given back and its port closed", async () => {
+test("when the window is closed, the call is stopped, its session released and its port closed", async () => {
     const oracle = startDebuggedOracle();
     const port = 4711;
     oracle.answer(readinessQueries.network, `*|${port}|${port}|GRANTED`);
@@ -189,12 +189,12 @@ test("when the window goes, the call is stopped, its session given back and its 
     expect(refusal).toContain("ECONNREFUSED");
 });
 
-test("missing rights are found before the start, with the statements that mend them", async () => {
+test("missing rights are found before the start, with the statements that grant them", async () => {
     const oracle = startDebuggedOracle();
     oracle.answer(readinessQueries.login, "anna|10.20.4.31|ledger-server");
     oracle.answer(readinessQueries.rights);
     oracle.answer(readinessQueries.grants);
-    // Each is for others, or refuses.
+    // The first two entries are for other addresses, and the last one denies access.
     oracle.answer(readinessQueries.network, "10.20.5.*|4000|4999|GRANTED", "10.21.0.0/16|4000|4999|GRANTED", "10.20.0.0/16|||DENIED");
     oracle.answer(readinessQueries.compiled, "PACKAGE BODY|FALSE");
     const end = await debug({}, oracle).ended;
@@ -218,7 +218,7 @@ test("missing rights are found before the start, with the statements that mend t
     expect(oracle.said).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
 });
 
-test("a stranger's call is not taken, until the user knows him", async () => {
+test("a call from an unknown address is refused until the user accepts that address", async () => {
     const oracle = startDebuggedOracle();
     oracle.callsFrom = "127.0.0.2";
     const refused = await debug({}, oracle).ended;
@@ -229,9 +229,9 @@ test("a stranger's call is not taken, until the user knows him", async () => {
     await ended;
 });
 
-test("texts, routines and calls are the database's own", async () => {
+test("texts, routines and calls come from the database", async () => {
     const { handlers, cancel, ended } = debug({}, startDebuggedOracle({ readOnly: true }));
-    await expect(ended).rejects.toThrow("Ledger test only reads.");
+    await expect(ended).rejects.toThrow("Ledger test is read-only.");
     cancel();
     expect(await handlers.units("ledger")).toEqual([unit, { owner: "LEDGER", name: "CLOSING" }]);
     const { text, routines } = await handlers.source("ledger", unit);
@@ -273,7 +273,7 @@ END;`);
     expect(await errorsIn("oracle", [...queries, call].join("\n"))).toEqual([]);
 });
 
-test("conditions are decided as PL/SQL decides them", async () => {
+test("conditions are evaluated as in PL/SQL", async () => {
     const values: Record<string, string | null> = {
         a: "10",
         "inv.total": "0.10",
@@ -299,7 +299,7 @@ test("conditions are decided as PL/SQL decides them", async () => {
         ["not none = 1", null],
         ["a is not null", true],
         ["none = ''", null],
-        // Two texts are no numbers, unless one side is one.
+        // Two texts aren't compared as numbers, unless one side is a number.
         ["code = '0440' or code < '10'", false],
         ["code = 0440 and a = '10.0'", true],
     ];
@@ -308,7 +308,7 @@ test("conditions are decided as PL/SQL decides them", async () => {
     }
     expect(() => readCondition("a >")).toThrow("The condition needs a variable or a value at its end.");
     expect(() => readCondition("a = 1 b")).toThrow('The condition needs AND, OR or a comparison instead of "b".');
-    expect(() => readCondition("a ; drop")).toThrow('A condition can\'t have "; drop" in it.');
+    expect(() => readCondition("a ; drop")).toThrow('A condition can\'t contain "; drop".');
     expect([resolveBreakpointLine(3, [9, 5, 3]), resolveBreakpointLine(4, [9, 5, 3]), resolveBreakpointLine(10, [9])]).toEqual([
         3,
         5,

@@ -8,9 +8,9 @@ import type { Breakpoint } from "./ipcTypesSession.ts";
 import { ORACLE_DEBUGGER_CHANNELS } from "./requests.ts";
 import { readUnitSource, unitQueries } from "./unitQueries.ts";
 
-/** Texts are read when somebody opens a program; their session goes after this time (ms). */
+/** How long (ms) the session for reading texts stays open. Texts are only read when a program is opened. */
 const idleTime = 60_000;
-/** In milliseconds, for a question to the catalog. */
+/** The time limit (ms) for a query on the catalog. */
 const patience = 30_000;
 
 export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surroundings: DebugSurroundings): void {
@@ -18,12 +18,12 @@ export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surr
     interface Run {
         /** Missing until the database has called back. */
         program?: DebuggedProgram;
-        /** What the user has made of them since the start. */
+        /** The current breakpoints, if the user has changed them since the start. */
         breakpoints?: Breakpoint[];
     }
     const runs = new Map<string, Run>();
 
-    // A connection that was changed may lead to another database.
+    // An edited connection may lead to another database.
     const ask = async <Answer>(connection: string, question: (ask: AskRows) => Promise<Answer>): Promise<Answer> =>
         sessions.within(
             JSON.stringify((await surroundings.targetOf(connection)).connection),
@@ -53,7 +53,7 @@ export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surr
                         }
                     });
                 } finally {
-                    // After a reload of the window the next run of the same tab may have begun.
+                    // After a reload of the window, the next run of the same tab may already have begun.
                     if (runs.get(run) === own) {
                         runs.delete(run);
                     }

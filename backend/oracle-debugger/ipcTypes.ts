@@ -3,30 +3,33 @@ import type { Readiness } from "./ipcTypesExtensions.ts";
 import type { DebugMessage, DebugProgress, DebugVariable, Step, VariablePlace } from "./ipcTypesRuntime.ts";
 import type { Breakpoint, DebugStart, UnitName, UnitSource } from "./ipcTypesSession.ts";
 
-/** Either it never began, or it has ended. */
+/** Either the program never started, or it has ended. */
 export type DebugEnd =
     | { lacks: Readiness }
     | {
           messages: DebugMessage[];
-          /** What has become of what the routine changed. Unknown when the connection ended during the commit. */
+          /** What happened to the routine's changes. Unknown if the connection ended during the commit. */
           changes: "none" | "kept" | "taken back" | "unknown";
       };
 
 /**
- * `run` is the window's own name for a program that it debugs: the id of a tab. `stop` is the number of the stop that the window
- * shows (`DebugProgress.stops`): what it knows of the variables there is refused once the program has gone on.
+ * `run` is the window's ID for a debugged program: the ID of a tab. `stop` is the number of the stop that the window shows
+ * (`DebugProgress.stops`). Requests with the number of an earlier stop are refused, since the places of variables are no longer valid.
  */
 export interface OracleDebuggerRequests {
-    /** Those of the login's own schema that can be called. */
+    /** The programs in the login's own schema that can be called. */
     units: (connection: string) => UnitName[];
     source: (connection: string, unit: UnitName) => UnitSource;
-    /** Debugs until the program has ended. The cancel, the window's end and the program's end stop it and take back what it changed. */
+    /**
+     * Debugs until the program has ended. Cancelling the request or closing the window stops the program. Its changes are rolled back
+     * unless they have been committed.
+     */
     debug: (run: string, start: DebugStart) => Lasting<DebugProgress, DebugEnd>;
-    /** Lets a stopped program go on. */
+    /** Continues a stopped program. */
     go: (run: string, step: Step) => void;
     setBreakpoints: (run: string, breakpoints: Breakpoint[]) => void;
     variables: (run: string, stop: number, frame: number) => DebugVariable[];
-    /** What a record or a collection consists of, of this from an index on. */
+    /** The parts of a record or a collection. For a collection, those from an index on. */
     parts: (run: string, stop: number, parts: NonNullable<DebugVariable["parts"]>, from: number) => DebugVariable[];
     /** An empty text is NULL. */
     change: (run: string, stop: number, frame: number, place: VariablePlace, value: string) => void;

@@ -1,15 +1,15 @@
-/** What Oracle asks for before it lets anyone debug. */
+/** A condition that must be met before Oracle allows debugging. */
 export interface Requirement {
     name: "Session" | "Program" | "Network" | "Compiled" | "Call back";
     state: "there" | "missing" | "untried";
     text: string;
-    /** The statements that mend it. */
+    /** The statements that fix it. */
     mend?: string;
 }
 
 export interface Readiness {
     login: string;
     requirements: Requirement[];
-    /** Who called in place of the database, as far as that is known. */
+    /** The address that called instead of the database, if there was one. */
     stranger?: string;
 }

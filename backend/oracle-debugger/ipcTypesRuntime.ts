@@ -1,7 +1,7 @@
 import type { UnitName } from "./ipcTypesSession.ts";
 
 export interface DebugFrame {
-    /** From 0, which is where the program stands. */
+    /** 0 is the frame in which the program is stopped. */
     frameNumber: number;
     /** "BOOKING.BOOK_MONTH" */
     programName: string;
@@ -11,7 +11,7 @@ export interface DebugFrame {
     unit?: UnitName;
 }
 
-/** How the back end finds a variable again while the program stands where it does. */
+/** How the back end finds a variable again, as long as the program stays where it is. */
 export type VariablePlace =
     | { in: "frame"; slot: number; tag: string }
     | { in: "type"; type: bigint; field: bigint; tag: string }
@@ -20,12 +20,12 @@ export type VariablePlace =
 
 export interface DebugVariable {
     name: string;
-    /** What a record says of itself is empty; null is NULL. */
+    /** Empty for a record; null is NULL. */
     value: string | null;
     type: string;
     scope: "parameter" | "local" | "package" | "part";
     place: VariablePlace;
-    /** What it consists of; a collection knows of how many. */
+    /** Set if the value has parts. Collections have a `count`. */
     parts?: { is: "record" | "collection"; object: bigint; count?: number };
 }
 
@@ -34,20 +34,20 @@ export interface DebugMessage {
     content: string;
 }
 
-/** What the back end tells of a program that is being debugged; each time all of it. */
+/** The complete state of a debugged program, sent with each change. */
 export interface DebugProgress {
     debugState: "starting" | "running" | "stopped";
-    /** How often it has stopped. */
+    /** How many times the program has stopped. */
     stops: number;
-    /** From 0; empty unless it is stopped. */
+    /** Starts with frame 0. Empty unless the program is stopped. */
     callStack: DebugFrame[];
-    /** Those of the first frame. */
+    /** The variables of the first frame. */
     variables: DebugVariable[];
-    /** The condition that was true. */
+    /** The condition that stopped the program. */
     condition?: string;
-    /** Why a condition could not be decided, which stops the program, too. */
+    /** Why a condition could not be evaluated. This also stops the program. */
     problem?: string;
-    /** Where breakpoints really are, by their ids; null where nothing can stop. Unknown ones are missing. */
+    /** The actual lines of breakpoints, by ID; null if the program can't stop there. Unknown ones are missing. */
     lines: Record<number, number | null>;
 }
 

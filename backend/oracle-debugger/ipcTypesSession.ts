@@ -1,4 +1,4 @@
-/** A stored program, by the names that the database keeps. Of a package its body is meant, which has the lines that run. */
+/** A stored program, by its names in the database. For a package this is the body, which has the lines that run. */
 export interface UnitName {
     owner: string;
     name: string;
@@ -7,49 +7,49 @@ export interface UnitName {
 export interface RoutineArgument {
     name: string;
     mode: "in" | "in/out" | "out";
-    /** As a variable for it is declared; none where the database keeps no name for its type. */
+    /** The type as it is written in a declaration; undefined if the database doesn't store a name for it. */
     type: string | undefined;
     isOptional: boolean;
 }
 
 export interface DebuggedRoutine {
-    /** Empty for a program that is a routine itself. */
+    /** Empty if the program itself is a routine. */
     name: string;
-    /** Tells routines of the same name apart. */
+    /** Distinguishes routines with the same name. */
     overload: string;
     arguments: RoutineArgument[];
-    /** What a function returns, declared as a variable. */
+    /** The return value of a function, with its type as it is written in a declaration. */
     returns?: { type: string | undefined };
 }
 
 export interface UnitSource {
-    /** Its lines are those that the database counts. Empty where the login may not see it. */
+    /** The text, with the same line numbers as in the database. Empty if the login may not see it. */
     text: string;
-    /** Those that can be called from outside. */
+    /** The routines that can be called from outside. */
     routines: DebuggedRoutine[];
 }
 
 export interface Breakpoint {
-    /** The window's own number for it. */
+    /** The window's ID for the breakpoint. */
     id: number;
     unit: UnitName;
-    /** From 1. */
+    /** Starts at 1. */
     line: number;
     enabled: boolean;
-    /** Stops only where it is true. */
+    /** The program only stops if the condition is true. */
     condition?: string;
 }
 
 export interface DebugStart {
     connection: string;
     unit: UnitName;
-    /** Where it stops first if there is no breakpoint. */
+    /** The routine in which the program stops first if there are no breakpoints. */
     routine: string;
     /** The PL/SQL block that calls the routine. */
     call: string;
     breakpoints: Breakpoint[];
-    /** Commits what the routine has changed, once it has ended in good order. Otherwise that is taken back. */
+    /** Whether to commit the routine's changes once it has ended without an error. Otherwise they are rolled back. */
     keepsChanges: boolean;
-    /** Addresses besides the database's own ones whose call is taken. */
+    /** Addresses from which calls are accepted, besides the database's own. */
     callers: string[];
 }

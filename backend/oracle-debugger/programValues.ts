@@ -5,7 +5,7 @@ import type { ComparedValue } from "./breakpointCondition.ts";
 import type { DebugVariable, VariablePlace } from "./ipcTypesRuntime.ts";
 import { partsAtOnce } from "./requests.ts";
 
-/** Of a field: it belongs to its type, not to each object. */
+/** The flag of a static field, which belongs to the type and not to each object. */
 const isStatic = 8;
 
 export interface FramePlace {
@@ -14,12 +14,12 @@ export interface FramePlace {
     location: Location;
 }
 
-/** What a program's variables hold. All of it is good only while the program stands where it does. */
+/** Reads and changes a program's variables. All results are only valid while the program stays where it is. */
 export interface ProgramValues {
     variables(frame: FramePlace): Promise<DebugVariable[]>;
-    /** From 0, at most `partsAtOnce` at a time. */
+    /** `from` starts at 0. Returns up to `partsAtOnce` parts. */
     parts(parts: NonNullable<DebugVariable["parts"]>, from: number): Promise<DebugVariable[]>;
-    /** The value of `inv.total` or `lines(2).amount`, in any letter case. */
+    /** The value of `inv.total` or `lines(2).amount`. Upper and lower case don't matter. */
     valueOf(frame: FramePlace, path: readonly string[]): Promise<ComparedValue>;
     /** An empty text is NULL. */
     change(frame: FramePlace, place: VariablePlace, text: string): Promise<void>;
@@ -89,7 +89,7 @@ export function createProgramValues(jdwp: JdwpConnection): ProgramValues {
         ...(await jdwp.ask(referenceType.fields, { type })),
     });
 
-    /** Numbers and dates come as texts, too; what has none is a record. */
+    /** Numbers and dates can also be read as texts. A value without a text is a record. */
     async function textOf(object: bigint): Promise<string | undefined> {
         try {
             return (await jdwp.ask(stringReference.value, { object })).text;
@@ -120,7 +120,7 @@ export function createProgramValues(jdwp: JdwpConnection): ProgramValues {
             return { ...named, type, value: words, ...(length > 0 && { parts: { is: "collection", object, count: length } }) };
         }
         const text = await textOf(object);
-        // What a variable may hold says less than what it holds.
+        // The actual type of a value is more precise than the declared type.
         const own = signature === "" ? await typeOf((await jdwp.ask(objectReference.referenceType, { object })).type) : { signature };
         const words = { ...named, type: typeWords(own.signature) };
         return text === undefined ? { ...words, value: "", parts: { is: "record", object } } : { ...words, value: text };
@@ -130,7 +130,7 @@ export function createProgramValues(jdwp: JdwpConnection): ProgramValues {
         try {
             return await jdwp.ask(methods.variableTable, method);
         } catch (error) {
-            // Compiled without the names of its variables.
+            // The program was compiled without the names of its variables.
             if (error instanceof JdwpError) {
                 return { argumentWords: 0, variables: [] };
             }
@@ -140,7 +140,7 @@ export function createProgramValues(jdwp: JdwpConnection): ProgramValues {
 
     const variables: ProgramValues["variables"] = async ({ thread, frame, location: { type, method, index } }) => {
         const table = await variableTable({ type, method });
-        // In the order in which they are declared.
+        // In the order of their declarations.
         const seen = table.variables
             .filter(({ from, length }) => from <= index && index < from + BigInt(length))
             .toSorted((one, other) => one.slot - other.slot);

@@ -8,10 +8,10 @@ import type { UnitName } from "./ipcTypesSession.ts";
 
 export interface PortRange {
     from: number;
-    /** It counts, too. */
+    /** Inclusive. */
     to: number;
 }
-/** What the database is asked to allow where it allows none. */
+/** The ports that are suggested if the database doesn't allow any yet. */
 const usualPorts: PortRange = { from: 4000, to: 4999 };
 
 export const readinessQueries = {
@@ -36,7 +36,7 @@ export const readinessQueries = {
     ),
 };
 
-/** Whether an entry's host means the address: `*`, the address itself, `10.20.*` or `10.20.0.0/16`. */
+/** Whether an entry's host matches the address: `*`, the address itself, `10.20.*` or `10.20.0.0/16`. */
 function meansAddress(host: string, address: string): boolean {
     const [net = "", length] = host.split("/");
     if (length !== undefined) {
@@ -53,7 +53,7 @@ interface Checked {
     isReady: boolean;
     /** This computer as the database sees it. */
     address: string;
-    /** The database's computer by its own name. */
+    /** The database's computer, by its own name. */
     server: string;
     ports: PortRange;
 }
@@ -76,7 +76,7 @@ END;
 const check = (name: Requirement["name"], isThere: boolean, there: string, missing: string, mend?: string): Requirement =>
     isThere ? { name, state: "there", text: there } : { name, state: "missing", text: missing, ...(mend && { mend }) };
 
-/** Finds what would keep the database from being debugged, before anything is started. */
+/** Checks in advance whether anything would prevent debugging. */
 export async function checkReadiness(ask: AskRows, { connection }: Target, unit: UnitName): Promise<Checked> {
     const [{ login = "", address = "", server = "" } = {}] = await askCatalog(ask, readinessQueries.login);
     const rights = new Set((await askCatalog(ask, readinessQueries.rights)).map(({ right }) => right));
@@ -84,7 +84,7 @@ export async function checkReadiness(ask: AskRows, { connection }: Target, unit:
     const mayDebugUnit =
         unit.owner === login || rights.has("DEBUG ANY PROCEDURE") || (await askCatalog(ask, readinessQueries.grants, of)).length > 0;
     const entries = (await askCatalog(ask, readinessQueries.network)).filter(({ host }) => meansAddress(host, address));
-    // A refusal in the list stands above what others allow.
+    // An entry that denies access takes precedence over those that allow it.
     const entry = entries.some(({ status }) => status === "DENIED") ? undefined : entries[0];
     const [compiled] = await askCatalog(ask, readinessQueries.compiled, of);
     const path = pathInSql("oracle", unit.owner, unit.name);
@@ -111,8 +111,8 @@ export async function checkReadiness(ask: AskRows, { connection }: Target, unit:
         check(
             "Compiled",
             compiled?.hasLines === "TRUE",
-            `${unit.name} knows its lines`,
-            `${unit.name} was compiled without its lines`,
+            `${unit.name} has line numbers`,
+            `${unit.name} was compiled without line numbers`,
             compileStatement(compiled?.type ?? "PACKAGE BODY", unit),
         ),
     ];

@@ -12,5 +12,5 @@ export const ORACLE_DEBUGGER_CHANNELS = {
     change: "oracleDebugger:change",
 } as const satisfies Channels<OracleDebuggerRequests>;
 
-/** So many elements of a collection come at once. */
+/** How many elements of a collection are read at a time. */
 export const partsAtOnce = 100;

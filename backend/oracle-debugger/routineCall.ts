@@ -4,7 +4,7 @@ import type { DebuggedRoutine, RoutineArgument, UnitName } from "./ipcTypesSessi
 
 const isText = (type: string): boolean => /^N?(?:VAR)?CHAR|^CLOB|^NCLOB|^LONG$/.test(type);
 
-/** What somebody typed as an argument: plain text and dates are put into quotes, all else is an expression. */
+/** Converts an argument as typed by the user to PL/SQL. Plain texts and dates are quoted; anything else is an expression. */
 function argumentValue(type = "", typed: string): string {
     if (typed === "") {
         return "NULL";
@@ -22,12 +22,12 @@ function shown(name: string, type: string): string | undefined {
     if (type === "BOOLEAN") {
         return `CASE WHEN ${name} THEN 'TRUE' WHEN NOT ${name} THEN 'FALSE' END`;
     }
-    // Nothing else can be written as a text.
+    // Values of other types can't be written as texts.
     return type.includes(".") || type === "SYS_REFCURSOR" ? undefined : name;
 }
 
 const variable = ({ name }: RoutineArgument): string => nameInSql("oracle", name);
-/** The variable for a function's result, which no argument may have the name of. */
+/** The name of the variable for a function's result, which must differ from all arguments. */
 function resultVariable({ arguments: given }: DebuggedRoutine): string {
     let name = "result";
     while (given.some((argument) => argument.name.toLowerCase() === name)) {
@@ -36,7 +36,7 @@ function resultVariable({ arguments: given }: DebuggedRoutine): string {
     return name;
 }
 
-/** The block that calls a routine with the values, by the names of their arguments, and writes what comes back. */
+/** Creates the block that calls a routine with values by argument name and prints what it returns. */
 export function routineCall(unit: UnitName, routine: DebuggedRoutine, values: Record<string, string>): string {
     const resultName = resultVariable(routine);
     const back = routine.arguments.filter(({ mode }) => mode !== "in");

@@ -2,26 +2,26 @@ import { askCatalog, catalogQuery, type AskRows } from "../catalogQuery.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import type { DebuggedRoutine, RoutineArgument, UnitName, UnitSource } from "./ipcTypesSession.ts";
 
-/** Also what a test answers. */
+/** Exported for tests, which answer these queries. */
 export const unitQueries = {
     units: catalogQuery(
         "owner name",
         `select o.owner, o.object_name from all_objects o where o.owner = sys_context('USERENV', 'CURRENT_SCHEMA')
             and o.object_type in ('PACKAGE BODY', 'PROCEDURE', 'FUNCTION') order by o.object_name`,
     ),
-    /** Only the lines that run: those of a specification are counted apart. */
+    /** Only the lines that run. The lines of a specification are numbered separately. */
     source: catalogQuery(
         "type text",
         `select s.type, s.text from all_source s where s.owner = :1 and s.name = :2
             and s.type in ('PACKAGE BODY', 'PROCEDURE', 'FUNCTION', 'TYPE BODY', 'TRIGGER') order by s.type, s.line`,
     ),
-    /** A program that is a routine itself has no name here. */
+    /** A program that is itself a routine has no name here. */
     routines: catalogQuery(
         "name id overload",
         `select p.procedure_name, p.subprogram_id, p.overload from all_procedures p where p.owner = :1 and p.object_name = :2
             and (p.procedure_name is not null or p.object_type in ('PROCEDURE', 'FUNCTION')) order by p.subprogram_id`,
     ),
-    /** A function's result has the position 0. */
+    /** The result of a function has position 0. */
     arguments: catalogQuery(
         "routine position name mode type declared typeOwner typeName typePart isOptional isRow",
         `select a.subprogram_id, a.position, a.argument_name, a.in_out, a.data_type, a.pls_type, a.type_owner, a.type_name, a.type_subname, a.defaulted,
@@ -34,7 +34,7 @@ export const unitQueries = {
 
 type Argument = Record<(typeof unitQueries.arguments.columns)[number], string>;
 
-/** Types that no variable has without a length, and the longest. */
+/** Types that need a length in the declaration of a variable, with the maximum. */
 const sized = new Map([
     ["VARCHAR2", 32_767],
     ["VARCHAR", 32_767],
@@ -46,7 +46,7 @@ const sized = new Map([
 
 function declaredType({ type, declared, typeOwner, typeName, typePart, isRow }: Argument): string | undefined {
     if (typeName !== "") {
-        // The type of a table's rows is called like the table.
+        // The row type of a table has the table's name.
         return `${pathInSql("oracle", typeOwner, typeName, typePart)}${isRow === "1" ? "%ROWTYPE" : ""}`;
     }
     if (type === "REF CURSOR") {
@@ -63,7 +63,7 @@ export async function readUnitSource(ask: AskRows, { owner, name }: UnitName): P
     const lines = await askCatalog(ask, unitQueries.source, of);
     const routines = await askCatalog(ask, unitQueries.routines, of);
     const given = await askCatalog(ask, unitQueries.arguments, of);
-    // A trigger may have the name of a package.
+    // A trigger may have the same name as a package.
     const own = lines.filter(({ type }) => type === lines[0]!.type);
     return {
         text: own.map(({ text }) => (text.endsWith("\n") ? text : `${text}\n`)).join(""),
@@ -73,7 +73,7 @@ export async function readUnitSource(ask: AskRows, { owner, name }: UnitName): P
             return {
                 name: routine.name,
                 overload: routine.overload,
-                // A routine without arguments had a row of its own in old versions.
+                // In old versions, a routine without arguments has a row, too.
                 arguments: ofRoutine
                     .filter((argument) => argument.position !== "0" && argument.name !== "")
                     .map((argument) => ({

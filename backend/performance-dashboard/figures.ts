@@ -1,9 +1,9 @@
-// What the dashboard draws of a server, by engine. The window takes titles and explanations from here.
+// The figures that the dashboard shows, by engine. The window gets titles and explanations from here.
 import type { EngineId } from "../../language/engines.ts";
 
 export type Unit = "percent" | "sessions" | "bytes per second" | "per second" | "seconds";
 
-/** Each is one line of a chart. */
+/** Each series is one line in a chart. */
 export type SeriesId =
     | "processor"
     | "running"
@@ -23,17 +23,17 @@ export type FigureId = "processor" | "sessions" | "waits" | "transfer" | "memory
 export interface Figure {
     title: string;
     unit: Unit;
-    /** The lines with their names; the first one's latest value stands beside the title. */
+    /** The lines with their names. The latest value of the first one appears next to the title. */
     series: Partial<Record<SeriesId, string>>;
-    /** What all lines have together stands beside the title instead. */
+    /** Whether the sum of all lines appears next to the title instead. */
     isSummed?: boolean;
-    /** What it counts, and what a change of it means. */
+    /** What the figure measures, and what a change means. */
     explanation: string;
-    /** Most servers have none; then it isn't drawn. */
+    /** Whether most servers don't have the figure. The chart is then hidden if it has no data. */
     isRare?: boolean;
 }
 
-const log = "Bytes that the server writes to its log before a change takes effect. They rise with the changes, not with the queries.";
+const log = "Bytes that the server writes to its log before a change takes effect. The value rises with changes, not with queries.";
 const replica =
     "How far the replica's data is behind the primary's. Queries there don't see later changes. Of several replicas, the one furthest behind.";
 
@@ -41,14 +41,14 @@ const running = (rest: string): Figure => ({
     title: "Running statements",
     unit: "sessions",
     series: { running: "running" },
-    explanation: `Sessions that run a statement at this moment, without the dashboard's own. The server doesn't tell the load of its processor. ${rest}`,
+    explanation: `Sessions that are running a statement at this moment, not counting the dashboard's own. The server doesn't report its processor load. ${rest}`,
 });
 
 const sessions: Figure = {
     title: "Sessions",
     unit: "sessions",
     series: { connections: "all" },
-    explanation: "All clients that are connected, most of which usually sleep. When the server's limit is reached, it refuses new ones.",
+    explanation: "All connected clients, most of which are usually sleeping. When the server's limit is reached, it refuses new ones.",
 };
 
 const waits: Figure = {
@@ -56,7 +56,7 @@ const waits: Figure = {
     unit: "sessions",
     series: { lockWaits: "for a lock", diskWaits: "for the disk" },
     explanation:
-        "Sessions that can't go on at this moment: another one holds a row or table that they need, or the disk hasn't answered yet.",
+        "Sessions that can't continue at this moment: another one has locked a row or table that they need, or the disk hasn't answered yet.",
 };
 
 const transfer: Figure = {
@@ -71,10 +71,11 @@ const memory: Figure = {
     title: "Found in memory",
     unit: "percent",
     series: { found: "found" },
-    explanation: "How many of the pages that statements need are in the server's memory already. Where it falls, reads from the disk rise.",
+    explanation:
+        "How many of the pages that statements need are already in the server's memory. When the value falls, reads from the disk rise.",
 };
 
-/** In the order in which they are drawn. */
+/** In display order. */
 export const figures: Partial<Record<EngineId, Partial<Record<FigureId, Figure>>>> = {
     mssql: {
         processor: {
@@ -87,7 +88,7 @@ export const figures: Partial<Record<EngineId, Partial<Record<FigureId, Figure>>
         sessions: {
             ...sessions,
             series: { connections: "all", running: "running" },
-            explanation: `${sessions.explanation} Running are those that work on a request at this moment, or wait within one.`,
+            explanation: `${sessions.explanation} Running sessions are working on a request at this moment, or waiting within one.`,
         },
         waits,
         transfer: { ...transfer, explanation: "What the server reads from its files and writes into them, logs and tempdb included." },
@@ -103,34 +104,35 @@ export const figures: Partial<Record<EngineId, Partial<Record<FigureId, Figure>>
     },
     pgsql: {
         processor: {
-            ...running("Those on the processor wait for nothing; more of them than it has cores slow each other down."),
+            ...running(
+                "Sessions on the processor aren't waiting for anything. If there are more of them than cores, they slow each other down.",
+            ),
             series: { running: "running", onProcessor: "on the processor" },
         },
         sessions,
         waits,
         transfer: {
             ...transfer,
-            explanation: `${transfer.explanation} What the operating system still had in its own memory counts as read, too.`,
+            explanation: `${transfer.explanation} Data from the operating system's cache counts as read, too.`,
         },
         memory,
         statements: {
             title: "Transactions",
             unit: "per second",
             series: { statements: "transactions" },
-            explanation:
-                "Transactions that have ended, whether committed or rolled back. A statement outside of a transaction is one of its own.",
+            explanation: "Transactions that have ended, whether committed or rolled back. A statement outside a transaction counts as one.",
         },
         log: { title: "Log", unit: "bytes per second", series: { logBytes: "written" }, explanation: log },
         replica: { title: "Replica behind by", unit: "seconds", series: { replicaDelay: "behind" }, explanation: replica, isRare: true },
     },
     mysql: {
-        processor: running("More of them than the computer has cores slow each other down."),
+        processor: running("If there are more of them than cores, they slow each other down."),
         sessions,
         waits: {
             ...waits,
             series: { lockWaits: "for a row", diskWaits: "for the disk" },
             explanation:
-                "Sessions that wait at this moment for a row that another one has locked, and reads and writes that the disk hasn't answered yet.",
+                "Sessions that are waiting at this moment for a row that another one has locked, and reads and writes that the disk hasn't answered yet.",
         },
         transfer,
         memory,

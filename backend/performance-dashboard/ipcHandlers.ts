@@ -20,7 +20,7 @@ const providers: Partial<Record<EngineId, PerformanceProvider>> = {
 function providerOf({ connection }: Target): PerformanceProvider {
     const provider = providers[connection.engine];
     if (!provider) {
-        throw new Error("Performance can be shown of SQL Server, PostgreSQL, MySQL and MariaDB only.");
+        throw new Error("Performance can only be shown for SQL Server, PostgreSQL, MySQL and MariaDB.");
     }
     return provider;
 }
@@ -33,7 +33,7 @@ interface Surroundings {
 
 export function registerPerformanceDashboardIpcHandlers(ipc: Ipc, { userData, open, targetOf }: Surroundings): void {
     const history = createSizeHistory(userData);
-    /** By the connection as it is saved: a changed one may lead to another server. */
+    /** By saved connection, since an edited one may lead to another server. */
     const watches = new Map<string, PerformanceWatch>();
 
     async function watchOf(connection: string): Promise<PerformanceWatch> {

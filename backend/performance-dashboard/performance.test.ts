@@ -18,17 +18,17 @@ import { pgsqlPerformance } from "./providers/pgsqlPerformance.ts";
 import type { PerformanceNews } from "./requests.ts";
 import { createSizeHistory } from "./sizeHistory.ts";
 
-// Elsewhere others have dear statements, too.
+// A server of its own, since other tests also run expensive statements.
 const postgresql = await databaseServer("postgresql", "performance");
 const folder = mkdtempSync(join(tmpdir(), "pelquin-performance-"));
 const mariadbFolder = mkdtempSync(join(tmpdir(), "pelquin-performance-mariadb-"));
-// The one that all tests share counts no statements.
+// The server that all tests share doesn't record statements.
 const mariadb = await startMariadb(mariadbFolder, "--performance-schema=on");
 
 const host = { host: "127.0.0.1", tls: "off" } as const;
 const connections: Record<string, Partial<SavedConnection>> = {
     pgsql: { ...host, engine: "pgsql", port: postgresql?.port, user: "postgres" },
-    // What all databases share is for other tests, too.
+    // A separate database, since other tests use the shared ones.
     pgsqlOwn: { ...host, engine: "pgsql", port: postgresql?.port, user: "postgres", database: "performance" },
     pgsqlGuest: { ...host, engine: "pgsql", port: postgresql?.port, user: "performance guest", database: "performance", readOnly: true },
     mysql: { ...host, engine: "mysql", port: mariadb?.port, user: "root", database: "test" },
@@ -66,10 +66,10 @@ async function open(connection: string): Promise<BackendSession> {
     return session;
 }
 
-/** In milliseconds. A rate is told only of two readings that are less than three beats apart. */
+/** In milliseconds. Rates are only calculated from readings that are less than three beats apart. */
 const beat = 1000;
 
-/** Reads a server, and gathers what is told of it. */
+/** Reads a server and collects everything that it reports. */
 function follow(connection: string, provider: PerformanceProvider) {
     const seen: PerformanceNews = {};
     const stopped = new AbortController();
@@ -85,7 +85,7 @@ function follow(connection: string, provider: PerformanceProvider) {
     return { seen, latest, over, stop, watch };
 }
 
-/** A session holds a row, another one waits for it. Before, a third one waits to change a table that somebody reads. */
+/** One session locks a row and another one waits for it. Before that, a third one waits to change a table that is being read. */
 async function block(connection: string): Promise<void> {
     const admin = await open(connection);
     await admin.query("create table held(id int primary key, n int)");
@@ -111,7 +111,7 @@ async function block(connection: string): Promise<void> {
     });
 }
 
-test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and left alone when nobody looks", async () => {
+test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and isn't queried when nobody is watching", async () => {
     await block("pgsqlOwn");
     const { seen, latest, stop, watch } = follow("pgsqlOwn", pgsqlPerformance);
     await expect.poll(() => latest("logBytes")).toBeTypeOf("number");
@@ -131,7 +131,7 @@ test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and left
                 "select max(query_start) from pg_stat_activity where datname = 'performance' and query like '%pg_stat_%' and pid <> pg_backend_pid()",
             ),
         );
-    // What was asked before may still be on its way at first.
+    // An earlier question may still be on its way at first.
     await expect
         .poll(async () => {
             const before = await lastAsked();
@@ -141,7 +141,7 @@ test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and left
         .toBe(true);
 });
 
-test.runIf(postgresql)("what a login may not see is named with the statement that mends it", async () => {
+test.runIf(postgresql)("data that a login can't see is listed with the statement that grants access", async () => {
     const admin = await open("pgsqlOwn");
     await admin.query('create role "performance guest" login');
     const first = follow("pgsqlGuest", pgsqlPerformance);
@@ -163,7 +163,7 @@ test.runIf(postgresql)("what a login may not see is named with the statement tha
     expect(third.seen.problems).toEqual({});
 });
 
-/** What is proposed where the server loads these libraries, each with a comma, and hasn't loaded the one that counts. */
+/** The statement that is suggested if the server loads these libraries (each with a comma), but not the required one. */
 const mendFor = async (libraries: string | null): Promise<string | undefined> => {
     const row = ["180000", "0", "0", "100", "8192", "anna", "shop", "0", "1", null, libraries];
     const { problemOf } = await pgsqlPerformance.learn(
@@ -173,7 +173,7 @@ const mendFor = async (libraries: string | null): Promise<string | undefined> =>
     return problemOf(Object.assign(new Error("not loaded"), { code: "55000" }), "dearest").mend;
 };
 
-test("PostgreSQL: what the server loads already stays in the setting that is proposed", async () => {
+test("PostgreSQL: libraries that the server already loads stay in the suggested setting", async () => {
     expect(await mendFor(",")).toBe("ALTER SYSTEM SET shared_preload_libraries = 'pg_stat_statements';");
     expect(await mendFor('timescaledb, "auto_explain",')).toBe(
         "ALTER SYSTEM SET shared_preload_libraries = 'timescaledb', 'auto_explain', 'pg_stat_statements';",
@@ -181,7 +181,7 @@ test("PostgreSQL: what the server loads already stays in the setting that is pro
     expect(await mendFor(null)).toBeUndefined();
 });
 
-test.runIf(postgresql)("whoever looks is told when the connection is lost", async () => {
+test.runIf(postgresql)("everyone watching is notified when the connection is lost", async () => {
     const { latest, over } = follow("pgsqlOwn", pgsqlPerformance);
     await expect.poll(() => latest("connections")).toBeTypeOf("number");
     const admin = await open("pgsqlOwn");
@@ -189,7 +189,7 @@ test.runIf(postgresql)("whoever looks is told when the connection is lost", asyn
     await expect(over).rejects.toThrow(/terminat|connection|ended/i);
 });
 
-test.runIf(mariadb)("MariaDB is read while others wait for locks, each figure by the rights of the login", async () => {
+test.runIf(mariadb)("MariaDB is read while others wait for locks, with the figures that the login may see", async () => {
     await block("mysql");
     const root = follow("mysql", mysqlPerformance);
     await expect.poll(() => root.latest("lockWaits")).toBe(1);
@@ -219,7 +219,7 @@ const answer = (columns: string[], ...rows: (string | null)[][]): Buffer =>
         say.done({ rows: rows.length, last: true }),
     ]);
 
-test("SQL Server's counters become rates by its own clock, and its notes an hour of the processor's load", async () => {
+test("SQL Server's counters are converted to rates by its own clock, and its records show an hour of processor load", async () => {
     let ticks = 1_000_000;
     const start = 1_798_800_000_000;
     const facts = (right: string): Buffer =>
@@ -291,7 +291,7 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
 });
 
 test.runIf(mariadb)(
-    "a server that hangs is known as silent before the next reading; whoever left before the first one starts none",
+    "a server that hangs is reported as silent before the next reading; someone who leaves before the first reading doesn't start one",
     async ({ skip }) => {
         skip(onWindows, "Windows stops no process in its tracks");
         const { seen, stop, watch } = follow("mysql", mysqlPerformance);
@@ -306,19 +306,19 @@ test.runIf(mariadb)(
         await expect.poll(() => seen.silentSince).toBe(0);
         stop();
 
-        // It would last for ever.
+        // Without the signal it would never end.
         await watch.follow(() => {}, AbortSignal.abort());
     },
 );
 
 const table = (name: string, bytes: number) => ({ schema: "dbo", name, bytes, indexBytes: 0, rows: 1 });
 
-test("growth is told since the oldest sizes that are kept, one for a day", async () => {
+test("growth is measured from the oldest stored sizes, with one reading for each day", async () => {
     const own = mkdtempSync(join(folder, "sizes-"));
     const day = 86_400_000;
     const shop: SavedConnection = { id: "shop", name: "Shop", engine: "mssql", host: "test" };
     const read = (at: number, ...tables: ReturnType<typeof table>[]) =>
-        // Made again each time, as after a restart.
+        // Created again each time, as after a restart.
         createSizeHistory(own).compare(shop, { at, bytes: tables.reduce((sum, { bytes }) => sum + bytes, 0), tables });
     expect(await read(day, table("order", 100))).not.toHaveProperty("grown");
     await read(1.5 * day, table("order", 150));
@@ -328,7 +328,7 @@ test("growth is told since the oldest sizes that are kept, one for a day", async
         grown: 200,
         tables: [{ grown: 160 }, expect.not.objectContaining({ grown: expect.anything() })],
     });
-    // The connection leads to another server now.
+    // The connection now leads to another server.
     shop.host = "live";
     expect(await read(3 * day, table("order", 900))).not.toHaveProperty("grown");
 });

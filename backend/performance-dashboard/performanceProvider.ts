@@ -4,79 +4,81 @@ import type { Statement } from "../sessions/engineSession.ts";
 import type { FigureId, SeriesId } from "./figures.ts";
 import type { Point, Problem, Topic, WatchedServer } from "./requests.ts";
 
-/** Numbers of one moment by their names. What the server didn't tell is missing. */
+/** Values from one moment, by name. Values that the server didn't return are missing. */
 export type Numbers = Partial<Record<string, number>>;
 
 export type Ask = (statement: string | Statement) => Promise<QueryAnswer>;
 
-/** Two answers to the same question. */
+/** Two successive answers to the same question. */
 export interface Step {
     now(name: string): number | undefined;
-    /** How much more it is than before, per second. Nothing for the first answer, after a pause, and where the counter began anew. */
+    /** The increase per second since the last answer. Undefined for the first answer, after a pause, and if the counter was reset. */
     rate(name: string): number | undefined;
 }
 
-/** A question that is asked at every beat, and what it gives to the figures. */
+/** A question that is asked at every beat, and the values that it provides. */
 export interface Question {
-    /** They are missing when the server refuses to answer. */
+    /** The figures that are missing if the server refuses to answer. */
     figures: FigureId[];
-    /** What it answers may have a `clock` in seconds, which then times the rates. */
+    /** The answer may contain a `clock` in seconds, which is then used to calculate the rates. */
     ask(ask: Ask): Promise<Numbers>;
     values(step: Step): Partial<Record<SeriesId, number | undefined>>;
 }
 
-/** What the server itself has noted over time. */
+/** Values that the server itself has recorded over time. */
 export interface Past {
-    /** Milliseconds from one note to the next. */
+    /** The time between two records, in milliseconds. */
     pace: number;
     figure: FigureId;
     series: SeriesId;
-    /** The oldest first. */
+    /** Oldest first. */
     ask(ask: Ask): Promise<Point[]>;
 }
 
-/** Counted since the server began to. The time is in milliseconds. */
+/** Totals since the server's counters were last reset. Times are in milliseconds. */
 export type StatementQuery = CatalogQuery<"id" | "runs" | "ms" | "rows">;
-/** The largest first. `whole` is what all of the database takes, in every row; where it is empty, the rows are all. */
+/**
+ * Largest tables first. `whole` is the size of the complete database, repeated in every row; if it is empty, the rows include all tables.
+ */
 export type SizeQuery = CatalogQuery<"database" | "schema" | "name" | "bytes" | "indexBytes" | "rows" | "whole">;
 
 export interface StatementText {
     text: string;
     sample?: string;
-    /** The one that it ran in. */
+    /** The database in which the statement ran. */
     database?: string;
 }
 
 export interface StatementSource {
     query: StatementQuery;
-    /** When the server began to count. */
+    /** When the server's counters were last reset. */
     since: number;
     texts(ask: Ask, ids: string[]): Promise<Map<string, StatementText>>;
 }
 
-/** How a server can be asked, which depends on its version and on the rights of the login. */
+/** How to query a server, depending on its version and the login's rights. */
 export interface Questions {
     server: Omit<WatchedServer, "name">;
     /** The server's clock, in milliseconds since 1970. */
     clock: number;
-    /** By names that stay the same, so that rates go on. */
+    /** By names that never change, so that rates can be calculated across changes. */
     questions: Record<string, Question>;
     past?: Past;
-    /** Missing where the problems say why. */
+    /** Missing if `problems` has the reason. */
     statements?: StatementSource;
     sizes: SizeQuery;
-    /** Nothing where the server's databases are read together. */
+    /** Undefined if all databases of the server are read together. */
     database?: string;
-    /** What is known to be out of reach before it is asked for. */
+    /** Topics that are known to be unavailable before any query. */
     problems: Partial<Record<Topic, Problem>>;
-    /** Says why an answer was refused, and what mends it. */
+    /** Explains why a query was refused, and how to fix that. */
     problemOf(error: Error, topic: Topic): Problem;
 }
 
 export interface PerformanceProvider {
     /** `name` is the server's name with its version. */
     learn(ask: Ask, name: string): Promise<Questions>;
-    /** The plan that the server has kept of a statement. */
+    /** The plan that the server has stored for a statement. */
     keptPlan?(ask: Ask, id: string): Promise<string | undefined>;
 }
 
@@ -85,7 +87,7 @@ export const numberOf = (value: unknown): number | undefined => {
     return Number.isFinite(number) ? number : undefined;
 };
 
-/** The one row of an answer, by the names of its columns. */
+/** The only row of an answer, by column name. */
 export const oneRow =
     (text: string) =>
     async (ask: Ask): Promise<Numbers> => {
@@ -93,16 +95,16 @@ export const oneRow =
         return Object.fromEntries((result?.columns ?? []).map(({ name }, at) => [name, numberOf(result!.rows[0]?.[at])]));
     };
 
-/** The rows of the first result; NULL is an empty text. */
+/** The rows of the first result. NULL is an empty text. */
 export const rowsOf = async (ask: Ask, statement: string | Statement): Promise<string[][]> =>
     ((await ask(statement)).results[0]?.rows ?? []).map((row) => row.map((value) => String(value ?? "")));
 
-/** Rows of a name and its number. */
+/** Rows that consist of a name and a number. */
 export const namedRows =
     (text: string) =>
     async (ask: Ask): Promise<Numbers> =>
         Object.fromEntries(((await ask(text)).results[0]?.rows ?? []).map(([name, value]) => [String(name), numberOf(value)]));
 
-/** How much of both the first one is, in percent. Without any there is nothing to say. */
+/** The percentage of `part` in the sum of both; undefined if both are 0. */
 export const percentOf = (part: number | undefined, rest: number | undefined): number | undefined =>
     part === undefined || rest === undefined || part + rest <= 0 ? undefined : (100 * part) / (part + rest);

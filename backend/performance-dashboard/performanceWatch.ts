@@ -10,21 +10,21 @@ import type { SizeHistory } from "./sizeHistory.ts";
 import { createStatementTimes, type ShownTimes } from "./statementTimes.ts";
 
 const hour = 3_600_000;
-/** How long the session is kept for somebody who comes back (ms). */
+/** How long (ms) the session stays open in case someone comes back. */
 const rest = 30_000;
-/** How often the server is asked for a sign of life between two readings (ms). */
+/** How often (ms) the server is pinged between two readings. */
 const pulse = 500;
-/** Without any for so long (ms) the session counts as lost. */
+/** How long (ms) a ping may take before the session counts as lost. */
 const pulsePatience = 30_000;
 
 export interface PerformanceWatch {
-    /** Lasts until the signal aborts, and fails when the server can't be read any more. */
+    /** Runs until the signal is aborted. Fails if the server can no longer be read. */
     follow(send: (news: PerformanceNews) => void, signal: AbortSignal): Promise<void>;
-    /** Reads everything now, also what is read seldom. */
+    /** Reads everything immediately, even what is usually read less often. */
     readAll(): void;
 }
 
-/** Reads a server for as long as somebody looks. What it told within the last hour stays, for whoever comes back. */
+/** Reads a server for as long as someone is watching. The data of the last hour is kept for anyone who comes back. */
 export function createPerformanceWatch(
     connection: SavedConnection,
     provider: PerformanceProvider,
@@ -41,12 +41,12 @@ export function createPerformanceWatch(
     const times = createStatementTimes();
     const texts = new Map<string, StatementText>();
     let known: PerformanceNews = {};
-    /** What nobody has been told yet. */
+    /** Data that hasn't been sent yet. */
     let news: PerformanceNews = {};
     let isReading = false;
     let isHurried = false;
     let wake: (() => void) | undefined;
-    /** Answers whether somebody has ended it early. */
+    /** Returns whether the pause was ended early. */
     const pause = (ms: number): Promise<boolean> =>
         Promise.race([
             wait(ms, false, { ref: false }),
@@ -65,9 +65,9 @@ export function createPerformanceWatch(
         news = {};
     }
 
-    /** How long the questions took the last time (ms). */
+    /** How long (ms) each question took the last time. */
     const took = new Map<string, number>();
-    /** Tells since when the server has been silent, as long as it is. */
+    /** Reports since when the server has been silent, until it answers. */
     async function heard<Answer>(question: string, answer: Promise<Answer>): Promise<Answer> {
         const silentSince = Date.now();
         const timer = setTimeout(
@@ -143,7 +143,7 @@ export function createPerformanceWatch(
                     await reader.read();
                     learn({ problems: reader.problems(), readAt: reader.time() });
                     tell();
-                    // One that took longer than its beat is followed by the next whole one.
+                    // After a reading that took longer than a beat, the next one starts at the next full beat.
                     const next = performance.now() + beat - ((performance.now() - began) % beat);
                     for (let left = next - performance.now(); left > 0 && watchers.size > 0; left = next - performance.now()) {
                         if (await pause(Math.min(left, pulse))) {
@@ -157,7 +157,7 @@ export function createPerformanceWatch(
                     if (watchers.size === 0) {
                         await pause(rest);
                         if (session.isLost()) {
-                            // Nobody looked, so it is replaced without a word.
+                            // Nobody is watching, so the session is replaced without a message.
                             break;
                         }
                     }
@@ -181,7 +181,7 @@ export function createPerformanceWatch(
             wake?.();
         },
         async follow(send, signal) {
-            // Whoever has left before the connection was found is told of no later end.
+            // The watcher has left before the connection was found, so it must not be notified later.
             if (signal.aborted) {
                 return;
             }

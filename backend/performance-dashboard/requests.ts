@@ -1,44 +1,44 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { FigureId, SeriesId } from "./figures.ts";
 
-/** Milliseconds since 1970 by the server's clock, and the value. Where one is missing, the line has a gap. */
+/** Milliseconds since 1970 by the server's clock, and the value. If a point is missing, the line has a gap. */
 export type Point = [at: number, value: number];
 
 /** Why a part of the page can't be shown. */
 export interface Problem {
     text: string;
-    /** The statement that an administrator mends it with. */
+    /** The statement with which an administrator can fix it. */
     mend?: string;
 }
 
-/** What a part of the page shows, or why it doesn't. */
+/** A part of the page that may be unavailable. */
 export type Topic = FigureId | "dearest" | "sizes";
 
 export interface WatchedServer {
     /** "PostgreSQL 18.4". */
     name: string;
-    /** As points have it. */
+    /** In milliseconds since 1970, by the server's clock. */
     startedAt?: number;
-    /** How many sessions it allows. */
+    /** The maximum number of sessions. */
     mostSessions?: number;
 }
 
 export interface DearStatement {
     id: string;
-    /** With a sign in place of each value. */
+    /** With a placeholder for each value. */
     text: string;
-    /** A text that can be explained, where the server keeps one. */
+    /** A text that can be explained, if the server stores one. */
     sample?: string;
     database?: string;
     runs: number;
-    /** Of all runs together, in milliseconds. */
+    /** For all runs together, in milliseconds. */
     ms: number;
     rows: number;
-    /** How much of the time of all statements it took, from 0 to 1. */
+    /** The statement's share of the time of all statements, from 0 to 1. */
     share: number;
 }
 
-/** The statements that took most time since a moment. */
+/** The statements that took the most time since a given moment. */
 export interface DearStatements {
     since: number;
     statements: DearStatement[];
@@ -46,7 +46,7 @@ export interface DearStatements {
 
 export interface Size {
     bytes: number;
-    /** How much it had less at `since`; missing where it wasn't known then. */
+    /** The growth since `since`; missing if the size wasn't known then. */
     grown?: number;
 }
 
@@ -54,44 +54,44 @@ export interface TableSize extends Size {
     database?: string;
     schema: string;
     name: string;
-    /** Of its bytes. */
+    /** The part of `bytes` that indexes take up. */
     indexBytes: number;
-    /** As the server estimates them. */
+    /** The server's estimate. */
     rows: number;
 }
 
 export interface Sizes extends Size {
     at: number;
-    /** When the sizes were read that these are compared with. */
+    /** When the earlier sizes were read. */
     since?: number;
-    /** Nothing where it is all databases of the server. */
+    /** Undefined if the sizes are for all databases of the server. */
     database?: string;
-    /** The largest ones, the largest first. */
+    /** The largest tables, largest first. */
     tables: TableSize[];
 }
 
-/** What is new since the part before. The first one has all that is known. */
+/** Changes since the previous part. The first part contains everything that is known. */
 export interface PerformanceNews {
     server?: WatchedServer;
-    /** To be added to those that are there. */
+    /** New points, in addition to those sent before. */
     points?: Partial<Record<SeriesId, Point[]>>;
-    /** All that there are now. */
+    /** All current problems, which replace those sent before. */
     problems?: Partial<Record<Topic, Problem>>;
-    /** Since the server began to count, and within the last hour. */
+    /** Since the server's counters were last reset, and within the last hour. */
     dearest?: { everSince?: DearStatements; lately?: DearStatements };
     sizes?: Sizes;
-    /** When the server was last asked, by its clock. */
+    /** When the server was last read, by its own clock. */
     readAt?: number;
-    /** Since when it has given no answer, by this computer's clock; 0 while it answers. */
+    /** Since when the server hasn't answered, by this computer's clock; 0 while it answers. */
     silentSince?: number;
 }
 
 export interface PerformanceRequests {
-    /** Reads the server every five seconds for as long as it lasts. It fails when the connection can't be had or is lost. */
+    /** Reads the server every five seconds until it is cancelled. Fails if the connection can't be opened or is lost. */
     watch: (connection: string) => Lasting<PerformanceNews>;
-    /** Reads everything now, also what is read seldom. */
+    /** Reads everything immediately, even what is usually read less often. */
     readAll: (connection: string) => void;
-    /** The plan that the server has kept of a statement; nothing where it keeps none. */
+    /** The plan that the server has stored for a statement; undefined if it has none. */
     keptPlan: (connection: string, statement: string) => Lasting<never, string | undefined>;
 }
 

@@ -7,14 +7,14 @@ import type { StatementTime } from "./statementTimes.ts";
 
 const statementPace = 60_000;
 const sizePace = 600_000;
-/** How soon the server is asked again for what it refused. An administrator may have granted it meanwhile. */
+/** How soon (ms) the server is asked again after a refusal. An administrator may have granted the right in the meantime. */
 const refusalPace = 60_000;
 const patience = 30_000;
 const mostTables = 25;
 
-/** What is made of the answers. Times are the server's. */
+/** Receives the answers. Times are by the server's clock. */
 export interface Takers {
-    /** Waits for an answer; the same question has the same name. */
+    /** Waits for an answer. The same question always has the same name. */
     heard<Answer>(question: string, answer: Promise<Answer>): Promise<Answer>;
     server(server: WatchedServer): void;
     point(series: SeriesId, point: Point): void;
@@ -26,15 +26,15 @@ export interface Takers {
 type StatementTexts = NonNullable<Questions["statements"]>["texts"];
 
 export interface ServerReader {
-    /** Asks whatever is due. It fails only when the session is lost. */
+    /** Asks all questions that are due. Only fails if the session is lost. */
     read(): Promise<void>;
-    /** Makes everything due, also whether the login has other rights now. */
+    /** Makes all questions due, including the one about the login's rights. */
     hurry(): void;
     problems(): Partial<Record<Topic, Problem>>;
     time(): number;
 }
 
-/** Reads a server by one session, whose counters can only be compared with one another. A beat is how often `read` is called (ms). */
+/** Reads a server in a single session, since its counters can only be compared within one. `beat` is how often (ms) `read` is called. */
 export async function createServerReader(
     session: BackendSession,
     provider: PerformanceProvider,
@@ -62,14 +62,14 @@ export async function createServerReader(
         takers.server({ name: session.server, ...questions.server });
         return { questions, ahead: questions.clock - (sent + Date.now()) / 2 };
     }
-    /** `ahead` is how much the server's clock is ahead of this computer's. */
+    /** `ahead` is how far (ms) the server's clock is ahead of this computer's. */
     let { questions, ahead } = await learn();
     due.set("rights", performance.now() + refusalPace);
     const time = (): number => Math.round(Date.now() + ahead);
 
     async function whenDue(name: string, pace: number, topics: Topic[], work: () => Promise<void>): Promise<void> {
         const now = performance.now();
-        // A beat is never exactly as long as it should be.
+        // The time between two calls is never exactly one beat.
         if (now < (due.get(name) ?? 0) - beat / 2) {
             return;
         }
@@ -79,10 +79,10 @@ export async function createServerReader(
             refusals.delete(name);
         } catch (error) {
             if (!(error instanceof StatementError)) {
-                // A lost session fails here, too.
+                // If the session is lost, this fails, too.
                 await ask("select 1");
             }
-            // Asked more often, it would only fill the server's log.
+            // Asking more often would only fill the server's log.
             due.set(name, now + Math.max(pace, refusalPace));
             refusals.set(name, Object.fromEntries(topics.map((topic) => [topic, questions.problemOf(error as Error, topic)])));
         }
@@ -112,7 +112,7 @@ export async function createServerReader(
 
     async function readPast({ series, pace, ask: askPast }: NonNullable<Questions["past"]>): Promise<void> {
         for (const point of await askPast(ask)) {
-            // The same row comes again and again, its time a little different.
+            // The same record is returned again and again, with small differences in its time.
             if (point[0] > takers.latest(series) + pace / 2) {
                 takers.point(series, point);
             }
@@ -127,7 +127,7 @@ export async function createServerReader(
 
     async function readSizes({ sizes, database }: Questions): Promise<void> {
         const rows = await askCatalog(askRows, sizes);
-        // A database without tables has one row all the same, which tells its size.
+        // Even a database without tables has one row, which contains its size.
         const tables = rows
             .filter(({ name }) => name !== "")
             .map(({ database, schema, name, bytes, indexBytes, rows }) => ({

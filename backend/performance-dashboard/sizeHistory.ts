@@ -3,13 +3,13 @@ import { placeOf, type SavedConnection } from "../connections/savedConnection.ts
 import { createSavedItems } from "../savedItems.ts";
 import type { Sizes, TableSize } from "./requests.ts";
 
-/** Servers keep no former sizes, so the program does. */
+/** Servers don't store earlier sizes, so Pelquin does. */
 interface KeptSizes {
-    /** The connection's. */
+    /** The connection's ID. */
     id: string;
-    /** Where that led to: a connection that was changed may lead to another database. */
+    /** Where the connection led at the time: an edited one may lead to another database. */
     place?: string;
-    /** The oldest first, one for a day. */
+    /** Oldest first, one for each day. */
     readings: { at: number; all: number; tables: Record<string, number> }[];
 }
 
@@ -20,7 +20,7 @@ const mostTables = 50;
 const keyOf = ({ database = "", schema, name }: TableSize): string => JSON.stringify([database, schema, name]);
 
 export interface SizeHistory {
-    /** Keeps the sizes, and says how much has grown since the oldest that are kept. */
+    /** Stores the sizes and adds the growth since the oldest stored ones. */
     compare(connection: SavedConnection, sizes: Sizes): Promise<Sizes>;
 }
 

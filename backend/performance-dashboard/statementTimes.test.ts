@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createStatementTimes } from "./statementTimes.ts";
 
-test("sums that only grow tell what each statement took within the last hour", () => {
+test("running totals show how much time each statement took within the last hour", () => {
     const times = createStatementTimes();
     const minute = 60_000;
     const add = (at: number, ...sums: [id: string, runs: number, ms: number][]): void =>
@@ -12,8 +12,8 @@ test("sums that only grow tell what each statement took within the last hour", (
     add(0, ["old", 100, 9000], ["cut", 5000, 90_000], ["new", 1, 100]);
     expect(times.lately()).toBeUndefined();
     add(1, ["old", 100, 9000], ["cut", 5000, 90_000], ["two", 1000, 100_000], ["new", 3, 400]);
-    // The server has forgotten a part of "cut" meanwhile, and knows another one.
-    // One of two plans of "two" has left its memory, while the other ran on.
+    // In the meantime, the server has dropped part of "cut" from its memory, and has a new statement. One of the two plans of "two" was
+    // dropped, while the other continued to run.
     add(61, ["old", 101, 9010], ["cut", 4000, 80_000], ["two", 1200, 80_000], ["new", 4, 450], ["late", 2, 40]);
     expect(times.lately()).toEqual({
         since: minute,

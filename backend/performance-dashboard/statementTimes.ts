@@ -11,13 +11,13 @@ export interface StatementTime {
 interface Stretch {
     from: number;
     to: number;
-    /** Of all statements in it. */
+    /** For all statements in this period. */
     ms: number;
     dearest: StatementTime[];
 }
 
 const hour = 3_600_000;
-/** Of each stretch only the dearest are kept: an hour has sixty of them. */
+/** Only the most expensive statements of each period are kept, since an hour has sixty periods. */
 const mostKept = 200;
 const mostShown = 12;
 
@@ -32,7 +32,7 @@ const dearest = (times: StatementTime[], all: number): ShownTimes =>
 
 const sumOf = (times: StatementTime[]): number => times.reduce((sum, { ms }) => sum + ms, 0);
 
-/** Makes of sums that only grow what each statement took within the last hour. */
+/** Calculates from running totals how much time each statement took within the last hour. */
 export function createStatementTimes() {
     let before: { at: number; times: Map<string, StatementTime> } | undefined;
     let stretches: Stretch[] = [];
@@ -42,8 +42,8 @@ export function createStatementTimes() {
                 const known = before.times;
                 const steps = times.map(({ id, ...now }) => {
                     const last = known.get(id) ?? { runs: 0, ms: 0, rows: 0 };
-                    // Fewer runs or less time than before: the server has forgotten some, as SQL Server does with each plan that leaves its
-                    // memory. What is left may be days old, so nothing is known of this stretch.
+                    // A negative difference means that the server has dropped some data, as SQL Server does with each plan that leaves its
+                    // memory. What is left may be days old, so the statement is left out for this period.
                     return { id, runs: now.runs - last.runs, ms: now.ms - last.ms, rows: now.rows - last.rows };
                 });
                 const own = steps.filter(({ runs, ms }) => runs > 0 && ms >= 0).toSorted((one, other) => other.ms - one.ms);
@@ -56,7 +56,7 @@ export function createStatementTimes() {
             const times = [...(before?.times.values() ?? [])];
             return dearest(times, sumOf(times));
         },
-        /** Nothing before two sums could be compared. */
+        /** Undefined until there are two totals to compare. */
         lately(): { since: number; times: ShownTimes } | undefined {
             const sums = new Map<string, StatementTime>();
             for (const { id, runs, ms, rows } of stretches.flatMap((stretch) => stretch.dearest)) {

@@ -20,7 +20,7 @@ function refusalOf(input: string | Uint8Array, options?: AnalyzerOptions): strin
     return analysis.ok ? "accepted" : `${analysis.error.kind}: ${analysis.error.message}`;
 }
 
-/** Who waits for whom, as one reads it off the picture. */
+/** Who is waiting for whom, as shown in the picture. */
 function waits({ processes, resources, graph }: DeadlockIncident): string[] {
     const process = (id: string): string => deadlockProcessLabel(processes.find((one) => one.id === id) ?? { id });
     return graph.derivedBlocking.map(
@@ -138,7 +138,7 @@ test("ids named like members of Object are ids like any other", () => {
     expect(warnings).toEqual([]);
 });
 
-test("odd pieces of an incident become warnings, in a fixed order", () => {
+test("unusual parts of an incident become warnings, in a fixed order", () => {
     const { processes, warnings, victimProcessIds, rawXml } =
         reportOf(`<DEADLOCK victim=" p "><victim-list><victimProcess id="p"/><victimProcess id="q"/></victim-list>
         <process-list><process spid="0x10" ecid="+1" logused="9007199254740992" priority=" -5 "/><other/><process id="a"/><process id="a"/></process-list>
@@ -159,7 +159,7 @@ test("odd pieces of an incident become warnings, in a fixed order", () => {
 
 const nested = (levels: number): string => `${"<a>".repeat(levels - 1)}<deadlock/>${"</a>".repeat(levels - 1)}`;
 const list = (incidents: number): string => `<deadlock-list>${"<deadlock/>".repeat(incidents)}</deadlock-list>`;
-/** Read at the start, after the XML, and after the incidents. */
+/** The clock is read at the start, after the XML, and after the incidents. */
 const clock =
     (...times: number[]) =>
     (): number =>
@@ -216,12 +216,12 @@ describe("refusals", () => {
         expect(refusalOf(nested(65), { limits: { maxNodes: 65, maxDepth: undefined } })).toBe("too_deep: XML nesting exceeds 64 levels.");
     });
 
-    test("what is no XML at all is told plainly", () => {
+    test("a text that isn't XML is refused with a clear message", () => {
         expect(refusalOf("SELECT 1")).toMatch(/^not_xml: /);
         expect(refusalOf(new Uint8Array([0x3c, 0x61, 0xe4, 0x3e]))).toMatch(/^not_text: The file is not valid UTF-8 text\./);
     });
 
-    test("a spent time budget, whether reading or building spent it", () => {
+    test("an exceeded time limit, while reading or building", () => {
         const budget = { maxProcessingMs: 100 };
         const timeout = "timeout: Parsing exceeded the 100 ms budget.";
         expect(refusalOf("<deadlock/>", { limits: budget, now: clock(5, 105, 105) })).toBe("accepted");

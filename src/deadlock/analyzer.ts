@@ -7,13 +7,13 @@ import { checkReportText, decodeReportBytes, type ReportInput } from "./reportIn
 import { parseReportXml } from "./xmlTree.ts";
 
 export interface AnalyzerOptions {
-    /** Those left out keep their defaults. */
+    /** Missing limits have their defaults. */
     limits?: Partial<DeadlockLimits>;
     /** In milliseconds. */
     now?: () => number;
 }
 
-/** What is plainly no XML gets a plainer answer than the XML reader's. */
+/** Gives a clearer message than the XML parser for texts that obviously aren't XML. */
 export function preCheckReportText(text: string): OutcomeError | undefined {
     if (text.trimStart().startsWith("<")) {
         return undefined;
@@ -21,7 +21,7 @@ export function preCheckReportText(text: string): OutcomeError | undefined {
     return {
         kind: "not_xml",
         message:
-            'The text is no XML: it does not begin with "<". Open a .xdl file or an Extended Events XML file, or paste the whole report.',
+            "The text isn't XML: it doesn't begin with \"<\". Open a .xdl file or an Extended Events XML file, or paste the whole report.",
     };
 }
 
@@ -52,9 +52,9 @@ export function analyzeDeadlockText(input: ReportInput, limits: DeadlockLimits, 
     return { ok: true, report: { wrapper: found.wrapper, encoding: input.encoding, byteLength: input.byteLength, incidents } };
 }
 
-/** Analyses a report given as text or as the bytes of a file. Keeps nothing between calls and throws nothing. */
+/** Analyses a report given as text or as the bytes of a file. Stores nothing between calls and never throws. */
 export function analyzeDeadlockReport(input: string | Uint8Array, options: AnalyzerOptions = {}): Outcome<{ report: DeadlockReport }> {
-    // A limit given as undefined would be no limit.
+    // A limit that is explicitly undefined would otherwise replace the default.
     const given = Object.entries(options.limits ?? {}).filter(([, limit]) => limit !== undefined);
     const limits: DeadlockLimits = { ...DEFAULT_DEADLOCK_LIMITS, ...Object.fromEntries(given) };
     const now = options.now ?? (() => performance.now());

@@ -1,4 +1,4 @@
-/** Attribute values stay texts: a `hobtid` has more digits than a number holds. */
+/** Attribute values stay texts, since a `hobtid` has too many digits for a number. */
 export type XmlAttributes = ReadonlyMap<string, string>;
 
 export const readTextAttribute = (value: string | undefined): string | undefined => value?.trim() || undefined;

@@ -6,7 +6,7 @@ import { readDeadlockResource } from "./resources.ts";
 import { buildWaitForGraph } from "./waitForGraph.ts";
 import { childrenNamed, firstChildNamed, type XmlTreeNode } from "./xmlTree.ts";
 
-/** In the order found, each once. */
+/** In document order, without duplicates. */
 function readVictimIds(deadlock: XmlTreeNode): Set<string> {
     const list = firstChildNamed(deadlock, "victim-list");
     const listed = list ? childrenNamed(list, "victimProcess").map(({ attributes }) => attributes.get("id")) : [];
@@ -14,7 +14,7 @@ function readVictimIds(deadlock: XmlTreeNode): Set<string> {
     return new Set(ids.filter((id) => id !== undefined));
 }
 
-/** Whatever is missing or odd in the element becomes a warning of the incident. */
+/** Missing or unusual parts of the element become warnings of the incident. */
 export function buildDeadlockIncident(
     { element, timestamp }: FoundIncident,
     index: number,

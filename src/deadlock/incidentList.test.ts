@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { analyzeDeadlockReport } from "./analyzer.ts";
 import { groupIncidents } from "./incidentList.ts";
 
-test("equal incidents stand together, whoever took part", () => {
+test("similar incidents are grouped, whichever sessions took part", () => {
     const one = readFileSync(new URL("fixtures/key-locks.xdl", import.meta.url), "utf8").replace(/^<\?xml.*?\?>/, "");
     const [found] = [/<deadlock[\s\S]*<\/deadlock>/.exec(one)![0]];
     const later = found.replaceAll('spid="55"', 'spid="99"');

@@ -3,22 +3,22 @@ import { clipName } from "./pictureSession.ts";
 import { deadlockProcessLabel, deadlockProcessStatement } from "./processes.ts";
 import type { DeadlockIncident, DeadlockProcess } from "./report.ts";
 
-/** Incidents that are alike: the same statements met at the same objects. */
+/** Similar incidents: the same statements collided on the same objects. */
 export interface IncidentGroup {
-    /** By their positions in the report, from 0. */
+    /** By position in the report, starting at 0. */
     incidents: { index: number; timestamp?: string }[];
-    /** What was locked, the most telling names first. */
+    /** The locked objects, most informative names first. */
     objects: string[];
-    /** The victims of the first one. */
+    /** The victims of the first incident. */
     victims: string;
-    /** Where the victim's statement stands, else how it begins. */
+    /** The procedure and line of the victim's statement, or the beginning of the statement. */
     procedure?: string;
 }
 
 const mostObjects = 4;
 const statementLength = 80;
 
-/** The server writes "unknown" for what has left its plan cache, and "adhoc" for what stands in no procedure. */
+/** The server writes "unknown" for a statement that has left its plan cache, and "adhoc" for one outside procedures. */
 const procedureOf = ({ executionStack }: DeadlockProcess): string | undefined =>
     executionStack.find(({ procName }) => procName !== undefined && !/^(?:unknown|adhoc)$/i.test(procName))?.procName;
 
@@ -33,14 +33,14 @@ const objectsOf = ({ resources }: DeadlockIncident): string[] => [
     ...new Set(resources.map(({ objectName, label }) => objectName ?? label)),
 ];
 
-/** Sessions and pages differ each time; what ran and what was locked does not. */
+/** Sessions and pages differ each time, but the statements and the locked objects are the same. */
 function kindOf(incident: DeadlockIncident): string {
     const named = incident.resources.flatMap(({ objectName, indexName }) => (objectName ? [`${objectName} ${indexName ?? ""}`] : []));
     const ran = incident.processes.map((process) => whatRan(process) ?? "");
     return JSON.stringify([[...new Set(named)].toSorted(), [...new Set(ran)].toSorted()]);
 }
 
-/** What finds one incident among many, equal ones together, in the order of the report. */
+/** Groups similar incidents, in the order of the report. */
 export function groupIncidents(incidents: readonly DeadlockIncident[]): IncidentGroup[] {
     return [...groupBy(incidents, kindOf).values()].map((alike) => {
         const [first] = alike as [DeadlockIncident, ...DeadlockIncident[]];

@@ -7,7 +7,7 @@ import { childrenNamed, firstChildNamed, isNamed, type XmlTreeNode } from "./xml
 
 export interface FoundIncident {
     element: XmlTreeNode;
-    /** Of the event around it. */
+    /** The time of the surrounding event. */
     timestamp?: string;
 }
 
@@ -37,7 +37,7 @@ function readEventTimestamp(event: XmlTreeNode): string | undefined {
     return undefined;
 }
 
-/** Gives false when there are more than `max`. */
+/** Returns false if there are more than `max`. */
 function collectDeadlockElements(node: XmlTreeNode, timestamp: string | undefined, found: FoundIncident[], max: number): boolean {
     if (isNamed(node, "deadlock")) {
         if (found.length >= max) {
@@ -71,7 +71,7 @@ export function findDeadlockIncidents(
     return { ok: true, wrapper: reportWrapperKind(root), incidents };
 }
 
-/** The outermost `deadlock` elements as the raw text has them; nothing when there aren't `count` of them. */
+/** The outermost `deadlock` elements in the raw text; undefined unless there are exactly `count` of them. */
 export function sliceIncidentXml(text: string, count: number): string[] | undefined {
     const slices: string[] = [];
     let openStart = -1;

@@ -2,16 +2,16 @@ import type { OutcomeError } from "./outcome.ts";
 
 export interface DeadlockLimits {
     maxBytes: number;
-    /** Top-level elements are at level 1. The tree is walked by recursion: keep this below a few thousand. */
+    /** Top-level elements are at level 1. The tree is processed by recursion, so keep this below a few thousand. */
     maxDepth: number;
-    /** Elements of the whole document, all levels together. */
+    /** The number of elements in the complete document. */
     maxNodes: number;
     maxIncidents: number;
-    /** For one analysis, in milliseconds. */
+    /** The time limit for one analysis, in milliseconds. */
     maxProcessingMs: number;
 }
 
-/** An honest report of the largest size takes about a second; the time budget is there for odd ones and slow machines. */
+/** A normal report of the maximum size takes about a second. The time limit is for unusual reports and slow machines. */
 export const DEFAULT_DEADLOCK_LIMITS: Readonly<DeadlockLimits> = {
     maxBytes: 32 * 1024 * 1024,
     maxDepth: 64,

@@ -26,7 +26,7 @@ test.each([
     expect(scan(text)).toEqual(events);
 });
 
-test('stops when told to, and reads a text of nothing but "<" once', () => {
+test('stops on request, and reads a text with nothing but "<" once', () => {
     const seen: (string | undefined)[] = [];
     scanMarkup("<a><b><c>", ({ name }) => {
         seen.push(name);

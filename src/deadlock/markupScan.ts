@@ -1,16 +1,16 @@
 export interface MarkupEvent {
     kind: "comment" | "cdata" | "pi" | "decl" | "tag";
-    /** Where its "<" stands. */
+    /** The position of its "<". */
     start: number;
-    /** Just past its last character. */
+    /** The position after its last character. */
     end: number;
-    /** Tags only, like the two below: in lower case. */
+    /** Only for tags, like the next two properties. In lower case. */
     name?: string;
     closing?: boolean;
     selfClosing?: boolean;
 }
 
-/** The first that fits: `<!` alone opens a declaration. */
+/** The first match counts, since `<!` alone begins a declaration. */
 const constructs = [
     { kind: "comment", opener: "<!--", terminator: "-->" },
     { kind: "cdata", opener: "<![CDATA[", terminator: "]]>" },
@@ -20,16 +20,16 @@ const constructs = [
 
 const tagName = /^<\/?([A-Za-z_:][\w.:-]*)/;
 
-/** "<" and what may be read of a name behind it. */
+/** The length of "<" and the part of a name that is read. */
 const nameWindow = 258;
 
-/** Just past the next terminator, or the end of the text when there is none. */
+/** The position after the next terminator, or the end of the text if there is none. */
 export function findConstructEnd(text: string, from: number, terminator: string): number {
     const at = text.indexOf(terminator, from);
     return at < 0 ? text.length : at + terminator.length;
 }
 
-/** Just past the ">" that closes the tag opened at `start`, or -1. A ">" inside a quoted value closes nothing. */
+/** The position after the ">" that closes the tag opened at `start`, or -1. A ">" inside a quoted value doesn't close the tag. */
 export function findTagEnd(text: string, start: number): number {
     for (let at = start + 1; at < text.length; at++) {
         const character = text[at];
@@ -46,7 +46,7 @@ export function findTagEnd(text: string, start: number): number {
     return -1;
 }
 
-/** Finds the markup of a raw text in one forward pass, until `visit` returns false. */
+/** Finds the markup in a raw text in a single pass, until `visit` returns false. */
 export function scanMarkup(text: string, visit: (event: MarkupEvent) => boolean | void): void {
     const lastClose = text.lastIndexOf(">");
     let position = 0;
@@ -66,7 +66,7 @@ export function scanMarkup(text: string, visit: (event: MarkupEvent) => boolean 
             }
             const name = tagName.exec(text.slice(start, start + nameWindow))?.[1];
             if (name === undefined) {
-                // A "<" of plain text. Its end is never sought: that would read the rest again at each one.
+                // A "<" in plain text. Its end isn't searched for, since that would read the rest of the text again for each one.
                 position = start + 1;
                 continue;
             }

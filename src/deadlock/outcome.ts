@@ -1,11 +1,11 @@
 export interface OutcomeError {
-    /** Short and fixed: for code that tells refusals apart. */
+    /** A short, fixed code with which callers distinguish errors. */
     kind: string;
-    /** A whole sentence for the user. */
+    /** A complete sentence for the user. */
     message: string;
 }
 
-/** A result under its own name, or why there is none: `Outcome<{ report: DeadlockReport }>`. */
+/** A result with its own name, or the reason why there is none: `Outcome<{ report: DeadlockReport }>`. */
 export type Outcome<Result> = ({ ok: true } & Result) | { ok: false; error: OutcomeError };
 
 export const refused = (error: OutcomeError): { ok: false; error: OutcomeError } => ({ ok: false, error });

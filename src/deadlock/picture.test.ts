@@ -13,10 +13,10 @@ function draw(xml: string, incident = 0): DeadlockPicture {
     return drawIncident(analysis.report.incidents[incident]!);
 }
 
-/** A session's name, or a resource's in angle brackets. */
+/** The name of a session, or of a resource in angle brackets. */
 const nameOf = (node: PictureNode): string => ("label" in node ? node.label : `<${node.name}>`);
 
-/** The columns, and the arrows as they point. Those of the circle have a double line. */
+/** The columns and the arrows with their directions. Arrows in the cycle have a double line. */
 function sketch({ left, middle, right, locks }: DeadlockPicture): { columns: string[]; arrows: string[] } {
     return {
         columns: [left, middle, right].map((column: PictureNode[]) => column.map(nameOf).join(", ")),
@@ -39,7 +39,7 @@ function ring(size: number): string {
             .join("")}</resource-list></deadlock>`;
 }
 
-test("two sessions stand on both sides of what they locked", () => {
+test("two sessions are drawn on either side of the locked resources", () => {
     const picture = draw(fixture("key-locks.xdl"));
     expect(picture.summary).toBe("SPID 55 and SPID 61 waited for each other. SPID 55 was the victim.");
     expect(sketch(picture)).toEqual({
@@ -59,7 +59,7 @@ test("two sessions stand on both sides of what they locked", () => {
     });
 });
 
-test("a larger circle runs clockwise, with the locks between neighbours", () => {
+test("a larger cycle runs clockwise, with the locks between neighbours", () => {
     const picture = draw(ring(6));
     expect(picture.summary).toBe("6 sessions waited for one another in a circle. SPID 0 was the victim.");
     expect(sketch(picture).columns).toEqual(["SPID 0, <t0>, SPID 5, <t5>, SPID 4", "<t1>, <t4>", "SPID 1, <t2>, SPID 2, <t3>, SPID 3"]);
@@ -68,13 +68,13 @@ test("a larger circle runs clockwise, with the locks between neighbours", () => 
 const both = (role: string, mode: string): string =>
     `<${role}-list><${role} id="a" mode="${mode}"/><${role} id="b" mode="${mode}"/></${role}-list>`;
 
-test("two sessions that want more of what both hold", () => {
+test("two sessions that both want a stronger lock on the same resource", () => {
     const picture = draw(`<deadlock victim="b"><process-list><process id="a"/><process id="b"/></process-list>
         <resource-list><keylock id="k">${both("owner", "S")}${both("waiter", "X")}</keylock></resource-list></deadlock>`);
     expect(sketch(picture)).toEqual({ columns: ["b", "<k>", "a"], arrows: ["b =X> <k>", "<k> =S> a", "a =X> <k>", "<k> =S> b"] });
 });
 
-test("documented: what has no table of its own is called by what the report says of it, and who converts a lock holds no more than before", () => {
+test("documented: a resource without a table is named by its attributes, and a session that converts a lock keeps its old mode", () => {
     const picture = draw(`<deadlock victim="b"><process-list><process id="a"/><process id="b"/></process-list><resource-list>
         <xactlock id="lock1"><UnderlyingResource><keylock objectname="Shop.dbo.Orders" indexname="PK_Orders"/></UnderlyingResource>
             <owner-list><owner id="a" mode="X"/></owner-list><waiter-list><waiter id="b" mode="S"/></waiter-list></xactlock>
@@ -87,7 +87,7 @@ test("documented: what has no table of its own is called by what the report says
     expect(sketch(picture).arrows).not.toContain("<0a1b> -IX> a");
 });
 
-test("a parallel exchange has a circle, too, and what takes no part stands below", () => {
+test("a parallel exchange has a cycle, too, and uninvolved sessions are drawn below", () => {
     const { columns, arrows } = sketch(draw(fixture("parallel-exchange.xml")));
     expect(columns[1]).toBe("<e_waitPipeGetRow>, <e_waitPipeNewRow>, <Unknown resource>, <scheduler1f0>");
     expect(arrows.map((arrow) => arrow.includes("=>"))).toEqual([true, true, true, true, false]);
@@ -96,7 +96,7 @@ test("a parallel exchange has a circle, too, and what takes no part stands below
 const all = (role: string, mode: string): string =>
     `<${role}-list>${[1, 2, 3, 4].map((id) => `<${role} id="p${id}" mode="${mode}"/>`).join("")}</${role}-list>`;
 
-test("every victim's wait is told, in the circle or not", () => {
+test("the wait of every victim is described, in the cycle or not", () => {
     const picture = draw(`<deadlock><victim-list><victimProcess id="p1"/><victimProcess id="p3"/><victimProcess id="p4"/></victim-list>
         <process-list>${[1, 2, 3, 4].map((id) => `<process id="p${id}" spid="10${id}"/>`).join("")}</process-list>
         <resource-list><keylock id="k">${all("owner", "S")}${all("waiter", "X")}</keylock></resource-list></deadlock>`);
@@ -105,7 +105,7 @@ test("every victim's wait is told, in the circle or not", () => {
     );
 });
 
-test("a process that only a lock names is drawn", () => {
+test("a process that only appears in a lock is drawn", () => {
     const picture = draw(fixture("rid-and-page-locks.xdl"), 1);
     expect(picture.summary).toBe("The report shows no circle of waiting sessions. SPID 70 waited for processB. SPID 70 was the victim.");
     expect(sketch(picture)).toEqual({

@@ -7,12 +7,11 @@ import { findWaitCycle } from "./waitCycle.ts";
 import { processNodeIdOf, resourceNodeIdOf, type WaitForEdge } from "./waitForGraph.ts";
 
 /**
- * An incident as it is drawn: sessions in two outer columns, the resources between them. An arrow joins two
- * neighbours of a column, or an outer column and the middle one, so none runs across a text.
- * All lists are bounded, however much the report holds.
+ * An incident as it is drawn: sessions in two outer columns, with the resources between them. An arrow joins two neighbours in a column, or
+ * an outer column and the middle one, so no arrow crosses a text. The length of all lists is limited, however large the report is.
  */
 export interface DeadlockPicture {
-    /** The incident's position in the report, from 0. */
+    /** The incident's position in the report, starting at 0. */
     index: number;
     timestamp?: string;
     /** Who waited for whom, and who was the victim. */
@@ -22,7 +21,7 @@ export interface DeadlockPicture {
     right: PictureNode[];
     locks: PictureLock[];
     warnings: string[];
-    /** The incident exactly as the report has it. */
+    /** The incident's exact text in the report. */
     rawXml?: string;
 }
 
@@ -33,11 +32,14 @@ export interface PictureResource {
     key: string;
     name: string;
     kind: string;
-    /** Where it stands: below a session of an outer column, or in the middle. */
+    /** The session that it is drawn below; missing in the middle column. */
     below?: PictureSession;
 }
 
-/** What a session holds or waits for: an arrow from the session to the resource that it waits for, or from a resource to the session that holds it. */
+/**
+ * A lock that a session holds or waits for, drawn as an arrow. It points from a session to the resource that it waits for, or from a
+ * resource to the session that holds it.
+ */
 export interface PictureLock {
     session: PictureSession;
     resource: PictureResource;
@@ -46,15 +48,15 @@ export interface PictureLock {
     isInCycle: boolean;
 }
 
-// Nothing real comes near these; a picture of more could be neither read nor drawn in time.
+// Real incidents are far smaller. Larger pictures would be unreadable and too slow to draw.
 const mostSessions = 80;
 const mostResources = 80;
 const mostLocks = 1000;
 const mostWarnings = 50;
-/** Sessions from which a circle is sought. */
+/** How many sessions are tried as the start of a cycle. */
 const mostStarts = 20;
 
-/** Clockwise from the upper left, so that the circle of waiting sessions is one on the screen. The others stand below. */
+/** Arranges the cycle of waiting sessions clockwise from the upper left. The others go below. */
 function columnsOf(cycle: readonly string[], others: readonly string[]): [left: string[], right: string[]] {
     const lowerRight = Math.floor(cycle.length / 2);
     const right = cycle.slice(1, lowerRight + 1);
@@ -83,7 +85,7 @@ function summaryOf(cycle: readonly string[], waits: readonly string[], victims: 
         .trim();
 }
 
-/** Victims that stand in no circle waited, too: by their locks, and for whom, as sentences. */
+/** Sentences about victims outside the cycle: who they were waiting for. */
 function waitsOfOthers(
     edges: readonly WaitForEdge[],
     cycle: readonly string[],
@@ -121,10 +123,10 @@ function waitsOfOthers(
     ];
 }
 
-/** Locks that newer servers have. */
+/** Kinds of locks that only newer servers have. */
 const otherKinds: Partial<Record<string, string>> = { xactlock: "Transaction lock" };
 
-/** What a resource is called that has no table: its id is only a place in the server's memory. */
+/** The name of a resource without a table. Its ID is only an address in the server's memory. */
 function ownName({ kind, attributes }: DeadlockResource): string | undefined {
     const names = kind === "applicationlock" ? ["hash"] : kind === "metadatalock" ? ["subresource", "classid"] : [];
     return names.flatMap((name) => attributes.get(name)?.trim() || []).join(" ") || undefined;
@@ -155,7 +157,7 @@ function locksOf(
         const resource = resources.get(edge.resourceNodeId);
         const mode = clipName(edge.mode ?? "");
         const key = `${session?.key} ${edge.role} ${resource?.key} ${mode}`;
-        // Who converts a lock is listed among its owners with the mode that it only asks for.
+        // A session that converts a lock is also listed as an owner, with the mode that it is only requesting.
         if (edge.role === "owner" && edge.requestType === "convert" && !cycle.has(edge)) {
             continue;
         }
@@ -166,7 +168,7 @@ function locksOf(
     return [...locks.values()];
 }
 
-/** Says what a picture has no room for. */
+/** A note about items that don't fit into the picture. */
 function leftOut(what: string, shown: number, all: number): string[] {
     return shown < all ? [`Only ${shown} of ${all.toLocaleString("en")} ${what} are shown.`] : [];
 }
@@ -176,7 +178,9 @@ interface Columns {
     right: PictureSession[];
 }
 
-/** Puts a resource that links just two neighbours of a column between them, and every other one in the middle, at the height of its sessions. */
+/**
+ * Puts a resource that only joins two neighbours in a column between them. All others go into the middle, at the height of their sessions.
+ */
 function placeResources(resources: Iterable<PictureResource>, locks: readonly PictureLock[], columns: Columns): PictureResource[] {
     const middle: { resource: PictureResource; height: number }[] = [];
     const taken = new Set<PictureSession>();
@@ -188,7 +192,7 @@ function placeResources(resources: Iterable<PictureResource>, locks: readonly Pi
             resource.below = upper;
             continue;
         }
-        // What the first session waits for comes first: so the circle runs clockwise here, too.
+        // The resource that the first session is waiting for comes first, so that the cycle runs clockwise here, too.
         const isFirst = own.some(({ session, role, isInCycle }) => isInCycle && role === "waiter" && session === columns.left[0]);
         const heights = own.map(({ session: { side, row } }) => (row + 0.5) / columns[side].length);
         const mean = heights.reduce((sum, height) => sum + height, 0) / heights.length;
@@ -198,7 +202,7 @@ function placeResources(resources: Iterable<PictureResource>, locks: readonly Pi
 }
 
 export function drawIncident({ index, timestamp, processes, resources, graph, warnings, rawXml }: DeadlockIncident): DeadlockPicture {
-    // Of several with the same id the first counts.
+    // If several processes have the same ID, the first one counts.
     const processOf = new Map(processes.toReversed().map((process) => [processNodeIdOf(process.id), process]));
     const resourceOf = new Map(resources.toReversed().map((resource) => [resourceNodeIdOf(resource.id), resource]));
     const processIds = new Map(graph.nodes.filter(({ type }) => type === "process").map(({ id, processId }) => [id, processId!]));
@@ -219,7 +223,7 @@ export function drawIncident({ index, timestamp, processes, resources, graph, wa
         });
     const columns = { left: drawColumn("left", leftIds), right: drawColumn("right", rightIds) };
 
-    // Those of the circle go first, lest a bound leave them out.
+    // Edges of the cycle come first, so that the limit doesn't exclude them.
     const cycleEdges = new Set(steps.flat());
     const edges = new Set([...cycleEdges, ...graph.edges]);
     const resourceIds = [...new Set([...[...cycleEdges].map(({ resourceNodeId }) => resourceNodeId), ...resourceOf.keys()])].slice(

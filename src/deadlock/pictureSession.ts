@@ -4,22 +4,22 @@ import type { DeadlockProcess, ExecutionFrame } from "./report.ts";
 export interface PictureSession {
     /** Unique within the picture. */
     key: string;
-    /** Its column. */
+    /** The session's column. */
     side: "left" | "right";
-    /** Among the sessions of the column, counted from the top. */
+    /** The position in the column, starting at the top. */
     row: number;
     label: string;
     isVictim: boolean;
     /** Program, login, host and database. */
     origin: string;
     statement?: string;
-    /** The procedure and line that the statement comes from. */
+    /** The procedure and line of the statement. */
     place?: string;
-    /** The isolation level, often the very cause: "serializable". */
+    /** The isolation level, which is often the cause: "serializable". */
     isolation?: string;
-    /** What called the statement, innermost first. */
+    /** The callers of the statement, innermost first. */
     callers: { place: string; text: string }[];
-    /** The whole batch, unless it is one of the texts above. */
+    /** The complete batch, unless it is one of the texts above. */
     batch?: string;
     facts: [name: string, value: string][];
 }
@@ -27,10 +27,10 @@ export interface PictureSession {
 const mostCallers = 50;
 const longestName = 300;
 
-/** Names come from outside: one of a million letters would take long to draw. */
+/** Names come from the report, and one with a million characters would take long to draw. */
 export const clipName = (name: string): string => (name.length > longestName ? `${name.slice(0, longestName)}…` : name);
 
-/** The server writes "unknown" for what has left its plan cache, and "adhoc" for the procedure of what stands in none. */
+/** The server writes "unknown" for a text that has left its plan cache, and "adhoc" as the procedure of a statement outside procedures. */
 const isTold = (text: string | undefined): text is string => text !== undefined && !/^(?:|unknown|adhoc)$/.test(text);
 
 function placeOf({ procName, line }: ExecutionFrame): string {
@@ -60,7 +60,7 @@ function factsOf(process: DeadlockProcess): [string, string][] {
     return facts.filter(([, value]) => value !== undefined).map(([name, value]) => [name, clipName(String(value))]);
 }
 
-/** A process that only owner and waiter lists name has nothing but its id. */
+/** A process that only appears in lists of owners and waiters has nothing but its ID. */
 export function drawSession(id: string, process: DeadlockProcess | undefined, side: PictureSession["side"], row: number): PictureSession {
     const place = { key: `${side} ${row}`, side, row };
     if (!process) {

@@ -66,8 +66,8 @@ export function deadlockProcessLabel({ id, spid, ecid }: Pick<DeadlockProcess, "
 }
 
 /**
- * The statement to show for a process: that of the innermost frame whose text the server still had
- * (it writes "unknown" for one that left its plan cache), else the whole batch.
+ * The statement to show for a process. This is the one of the innermost frame whose text was still known to the server (it writes "unknown"
+ * for a text that has left its plan cache), or else the complete batch.
  */
 export function deadlockProcessStatement({
     executionStack,

@@ -5,7 +5,7 @@ import type { WaitForGraph } from "./waitForGraph.ts";
 
 export type WrapperKind = "deadlock" | "deadlock-list" | "xe-event" | "xe-event-list";
 
-/** Plain data through and through: it passes from a worker to the window as it is. */
+/** Contains only plain data, so that a worker can send it to the window. */
 export interface DeadlockReport {
     wrapper: WrapperKind;
     encoding: ReportEncoding;
@@ -21,9 +21,9 @@ export interface DeadlockIncident {
     processes: DeadlockProcess[];
     resources: DeadlockResource[];
     graph: WaitForGraph;
-    /** Whole sentences for the user. */
+    /** Complete sentences for the user. */
     warnings: string[];
-    /** The incident exactly as the report has it. */
+    /** The incident's exact text in the report. */
     rawXml?: string;
 }
 
@@ -69,7 +69,7 @@ export interface DeadlockResource {
     id: string;
     kind: ResourceKind;
     rawTagName: string;
-    /** Shown, but not understood well enough to say who blocks whom. */
+    /** Whether the kind of resource is unknown, so that it can be shown but not used to find out who blocks whom. */
     partial: boolean;
     label: string;
     dbId?: number;
@@ -78,7 +78,7 @@ export interface DeadlockResource {
     hobtId?: string;
     mode?: string;
     attributes: XmlAttributes;
-    /** Of an element that only holds another one, which names the table: what that one says. */
+    /** If the element only contains another one that names the table, the attributes of that element. */
     underlying?: XmlAttributes;
     owners: LockParticipant[];
     waiters: LockParticipant[];

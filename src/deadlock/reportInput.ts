@@ -4,10 +4,10 @@ import { refused, type Outcome, type OutcomeError } from "./outcome.ts";
 export type ReportEncoding = "utf-8" | "utf-8-bom" | "utf-16le" | "utf-16be";
 
 export interface ReportInput {
-    /** Without its byte-order mark. */
+    /** Without the byte-order mark. */
     text: string;
     encoding: ReportEncoding;
-    /** As measured on input, the byte-order mark included. */
+    /** The size of the input, including the byte-order mark. */
     byteLength: number;
 }
 
@@ -26,7 +26,7 @@ export function reportTooLargeError(size: number, limit: number): OutcomeError {
     };
 }
 
-/** The offset is that of the first byte behind a byte-order mark. */
+/** `offset` is the position of the first byte after the byte-order mark. */
 export function sniffReportEncoding(bytes: Uint8Array): { encoding: ReportEncoding; offset: number } {
     const [first, second, third] = bytes;
     if (first === 0xef && second === 0xbb && third === 0xbf) {
@@ -38,7 +38,7 @@ export function sniffReportEncoding(bytes: Uint8Array): { encoding: ReportEncodi
     if (first === 0xfe && second === 0xff) {
         return { encoding: "utf-16be", offset: 2 };
     }
-    // Without a mark, the "<" that every XML document begins with tells.
+    // Without a mark, the encoding is recognised by the "<" at the start of every XML document.
     if (first === 0x3c && second === 0) {
         return { encoding: "utf-16le", offset: 0 };
     }
@@ -56,7 +56,7 @@ function accept(input: ReportInput): AcceptedInput {
 }
 
 export function checkReportText(text: string, limits: DeadlockLimits = DEFAULT_DEADLOCK_LIMITS): AcceptedInput {
-    // No text has fewer bytes than UTF-16 units: a huge one is refused without being encoded.
+    // A text never has fewer bytes than UTF-16 units, so a huge one can be refused without encoding it.
     if (text.length > limits.maxBytes) {
         return refused(reportTooLargeError(text.length, limits.maxBytes));
     }

@@ -1,6 +1,6 @@
 import { readTextAttribute, type XmlAttributes } from "./attributes.ts";
 
-/** Kinds whose owners block their waiters. */
+/** Kinds of resources whose owners block their waiters. */
 export const LOCK_KINDS = [
     "keylock",
     "pagelock",
@@ -35,7 +35,7 @@ export const RESOURCE_KIND_LABELS: Readonly<Record<ResourceKind, string>> = {
     unknown: "Unknown resource",
 };
 
-/** Elements, in lower case, that are not named like a kind of lock. */
+/** Element names in lower case that differ from the name of their kind. */
 const otherNames = new Map<string, ResourceKind>([
     ["ridlock", "rowlock"],
     ["exchangeevent", "exchangeEvent"],

@@ -28,7 +28,7 @@ export function readParticipants(
     return participants;
 }
 
-/** How deep a named resource may be in another element. */
+/** How many levels deep the element with the table's name may be inside another one. */
 const deepest = 3;
 
 function underlyingIn({ children }: XmlTreeNode, depth = 0): XmlTreeNode["attributes"] | undefined {

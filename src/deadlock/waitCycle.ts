@@ -1,12 +1,12 @@
 import { groupBy } from "../utils/groupBy.ts";
 import type { WaitForEdge } from "./waitForGraph.ts";
 
-/** A session's wait, and the lock of the next session that it waits for. */
+/** A session's wait, and the lock of the next session that it is waiting for. */
 export type WaitStep = readonly [wait: WaitForEdge, hold: WaitForEdge];
 
 /**
- * A shortest circle of sessions of which each waits for the next one, through the first of the given process nodes
- * that lies on any. It goes by the edges, so it finds the circles of parallel exchanges, too.
+ * Finds a shortest cycle of sessions that wait for each other. Starts with the first of the given process nodes that is part of a cycle. It
+ * follows the edges, so it also finds the cycles of parallel exchanges.
  */
 export function findWaitCycle(edges: readonly WaitForEdge[], starts: readonly string[]): WaitStep[] {
     const owning = edges.filter(({ role }) => role === "owner");
@@ -23,7 +23,7 @@ export function findWaitCycle(edges: readonly WaitForEdge[], starts: readonly st
         const stepTo = new Map<string, WaitStep>();
         const searched = new Set<string>();
         const reached = new Set([start]);
-        // Grows while it is walked.
+        // The list grows during the loop.
         for (const process of reached) {
             for (const wait of waits.get(process) ?? []) {
                 const closing = process === start ? undefined : holdsOfStart.get(wait.resourceNodeId);

@@ -33,10 +33,10 @@ test("repeated entries keep their edges and block once", () => {
     ]);
 });
 
-describe("the blocking pairs are bounded, the edges are not", () => {
+describe("the number of blocking pairs is limited, the number of edges isn't", () => {
     const waiters = ids(MAX_DERIVED_PAIRS);
     const last = lock("last", ["p0"], ["p1"]);
-    /** Pairs of a process with itself are examined and never kept. */
+    /** Pairs of a process with itself are examined but never kept. */
     const selfPairs = (count: number) => ids(count, "r").map((id) => lock(id, ["p0"], ["p0"]));
 
     test.each([

@@ -4,9 +4,9 @@ import { isLockKind } from "./resourceKinds.ts";
 export interface WaitForNode {
     id: string;
     type: "process" | "resource";
-    /** For a process node. */
+    /** Only for process nodes. */
     processId?: string;
-    /** For a resource node. */
+    /** Only for resource nodes. */
     resourceId?: string;
 }
 
@@ -20,7 +20,7 @@ export interface WaitForEdge {
     requestType?: string;
 }
 
-/** One process waits for what another one holds. */
+/** One process waits for something that another one holds. */
 export interface DerivedBlockingPair {
     id: string;
     blockedProcessId: string;
@@ -34,14 +34,14 @@ export interface WaitForGraph {
     nodes: WaitForNode[];
     edges: WaitForEdge[];
     derivedBlocking: DerivedBlockingPair[];
-    /** The blocking pairs were stopped before they were complete; the edges never are. */
+    /** Whether the list of blocking pairs is incomplete. The edges are always complete. */
     truncatedDerived: boolean;
 }
 
 type GraphResource = Pick<DeadlockResource, "id" | "kind" | "partial"> & Record<"owners" | "waiters", readonly GraphParticipant[]>;
 type GraphParticipant = Omit<LockParticipant, "attributes">;
 
-/** Per incident, like the next one. */
+/** For each incident, like the next limit. */
 export const MAX_EXAMINED_PAIRS = 100_000;
 export const MAX_DERIVED_PAIRS = 2_000;
 export const BUDGET_CHECK_INTERVAL = 1024;
@@ -81,7 +81,7 @@ function ownerAndWaiterEdges(resources: readonly GraphResource[]): WaitForEdge[]
     return edges;
 }
 
-/** Quadratic in the owners and waiters of a resource, and therefore bounded; `stopped` says by what. */
+/** The time is quadratic in the number of owners and waiters of a resource, so it is limited. `stopped` is the limit that was reached. */
 function deriveBlocking(
     resources: readonly GraphResource[],
     overBudget?: () => boolean,

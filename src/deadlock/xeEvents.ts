@@ -14,7 +14,7 @@ export interface FailedXeEvent {
     error: string;
 }
 
-/** The events of a document that is a list of them. Those that tell of something else are left out. */
+/** The events in a document that is a list of events. Those that aren't about deadlocks are left out. */
 export function deadlockEventsIn(text: string): XeDeadlockEvent[] {
     const events = /^\s*<events\b/.test(text)
         ? text
@@ -27,7 +27,7 @@ export function deadlockEventsIn(text: string): XeDeadlockEvent[] {
         .map((xml, at) => ({ key: `event-${at}`, xml, timestampUtc: /^<event\b[^>]*?\btimestamp="([^"]*)"/.exec(xml)?.[1] }));
 }
 
-/** Analyses each event on its own, so that a bad one doesn't hide the others. */
+/** Analyses each event separately, so that an invalid one doesn't hide the others. */
 export function analyzeXeDeadlockEvents(events: readonly XeDeadlockEvent[]): { report: DeadlockReport; failedEvents: FailedXeEvent[] } {
     const incidents: DeadlockIncident[] = [];
     const failedEvents: FailedXeEvent[] = [];
@@ -39,7 +39,7 @@ export function analyzeXeDeadlockEvents(events: readonly XeDeadlockEvent[]): { r
             failedEvents.push({ key, timestampUtc, error: analysis.error.message });
             continue;
         }
-        // An event reports one deadlock.
+        // An event reports a single deadlock.
         const [incident] = analysis.report.incidents;
         if (incident) {
             incidents.push({ ...incident, index: incidents.length, id: key, timestamp: incident.timestamp ?? timestampUtc });

@@ -6,13 +6,13 @@ export interface XmlElementEntry {
     children: XmlEntry[];
 }
 
-/** An element, or a stretch of character data. */
+/** An element or a piece of text. */
 export type XmlEntry = XmlElementEntry | string;
 
 export class XmlSyntaxError extends Error {
-    /** Counted from 1. */
+    /** Starts at 1. */
     public readonly line: number;
-    /** Counted from 1. */
+    /** Starts at 1. */
     public readonly column: number;
 
     public constructor(message: string, line: number, column: number) {
@@ -23,13 +23,13 @@ export class XmlSyntaxError extends Error {
 }
 
 /**
- * Checks a whole document and gives its entries in document order. Elements beyond the first `maxElements`
- * are checked but not kept, so that a document of nothing but tiny elements can't fill the memory.
+ * Checks a complete document and returns its entries in document order. Elements after the first `maxElements` are checked but not kept, so
+ * that a document with huge numbers of tiny elements can't fill the memory.
  */
 export function readXmlEntries(text: string, maxElements: number): XmlEntry[] {
-    // Declared XML 1.1 would let control characters in.
+    // A document that declares XML 1.1 could otherwise contain control characters.
     const parser = new SaxesParser({ position: false, defaultXMLVersion: "1.0", forceXMLVersion: true });
-    // Its own table inherits from Object: there `&constructor;` is no undefined entity.
+    // The parser's own table inherits from Object, so `&constructor;` would not be an undefined entity.
     parser.ENTITIES = Object.assign(Object.create(null) as Record<string, string>, { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" });
 
     const topLevel: XmlEntry[] = [];

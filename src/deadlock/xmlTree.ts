@@ -3,20 +3,20 @@ import { refused, type Outcome, type OutcomeError } from "./outcome.ts";
 import { readXmlEntries, XmlSyntaxError, type XmlEntry } from "./xmlReader.ts";
 
 export interface XmlTreeNode {
-    /** As written. */
+    /** In the original spelling. */
     name: string;
     attributes: ReadonlyMap<string, string>;
-    /** Elements only, in document order. */
+    /** Only elements, in document order. */
     children: XmlTreeNode[];
-    /** The element's own character data, untrimmed. */
+    /** The element's own text, untrimmed. */
     text: string;
 }
 
 export interface TreeBuildState {
-    /** Elements read so far. */
+    /** The number of elements read so far. */
     elements: number;
     limits: Pick<DeadlockLimits, "maxDepth" | "maxNodes">;
-    /** The first limit that was hit; nothing is read after it. */
+    /** The first limit that was reached. Nothing is read after that. */
     error?: OutcomeError;
 }
 
@@ -57,7 +57,7 @@ function readEntries(text: string, maxElements: number): Outcome<{ entries: XmlE
 }
 
 export function parseReportXml(text: string, limits: DeadlockLimits = DEFAULT_DEADLOCK_LIMITS): Outcome<{ root: XmlTreeNode[] }> {
-    // One element more than allowed is enough to see the limit passed.
+    // One element more than allowed is enough to notice that the limit is exceeded.
     const read = readEntries(text, limits.maxNodes + 1);
     if (!read.ok) {
         return read;
@@ -67,7 +67,7 @@ export function parseReportXml(text: string, limits: DeadlockLimits = DEFAULT_DE
     return state.error ? refused(state.error) : { ok: true, root };
 }
 
-/** Element names are the same in any letter case. */
+/** Upper and lower case don't matter in element names. */
 export const isNamed = (node: XmlTreeNode, name: string): boolean => node.name.toLowerCase() === name.toLowerCase();
 
 export const childrenNamed = (node: XmlTreeNode, name: string): XmlTreeNode[] => node.children.filter((child) => isNamed(child, name));

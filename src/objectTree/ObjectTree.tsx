@@ -56,11 +56,11 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                     run: () => openDebugger(meant.connection),
                 },
                 ...structureEntries({ connection: meant.connection, database: undefined }),
-                // Other servers have several, each with a menu of its own.
+                // On other engines, each database has this entry in its own menu.
                 ...(meant.connection.engine === "sqlite"
                     ? [cloneEntry(meant.connection, undefined), blueprintEntry(meant.connection, undefined)]
                     : [buildEntry(meant.connection)]),
-                // Elsewhere each database has a choice of its own.
+                // On other engines, each database has this entry in its own menu.
                 (meant.connection.engine === "sqlite" || meant.connection.engine === "oracle")
                     && seenSchemaEntry(meant.connection, undefined),
                 { label: "Refresh its databases", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
@@ -81,7 +81,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
         case "object": {
             const { connection, object } = meant;
             const path = pathInSql(connection.engine, object.schema, object.name);
-            // The server's own tables aren't for anybody to change.
+            // System tables aren't for users to change.
             const isOwnTable = object.kind === "table" && databaseOf(connection.id, meant.database).names.includes(object);
             return [
                 ...(hasRows(object.kind)
@@ -135,7 +135,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
         case "graph":
             return [
                 {
-                    label: "Write a first query",
+                    label: "Write a query",
                     icon: "script",
                     keys: "Enter",
                     run: () => void openPropertyGraphQuery(meant.connection, meant.graph),
@@ -144,7 +144,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
         case "login":
             return [
                 {
-                    label: "Write a script of its rights",
+                    label: "Write a script with its rights",
                     icon: "script",
                     run: () => void openRights(meant.connection, meant.database, meant.name),
                 },
@@ -156,7 +156,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
     }
 }
 
-/** The cheap thing that a double click does. */
+/** The action for a double click, which must be cheap. */
 function choose({ meant, id }: DatabaseNode, toggle: (id: string) => void): void {
     if (meant.is === "connection") {
         openScriptOn(meant.connection);
@@ -186,7 +186,7 @@ function press({ meant }: DatabaseNode, { key }: KeyboardEvent): boolean {
     return act !== undefined;
 }
 
-/** All databases with what is in them. It connects to none by itself. */
+/** The tree of all connections, with their databases and objects. It never connects to a server by itself. */
 export function ObjectTree(): ReactNode {
     const { connections } = useConnectionStore();
     const metaInfo = useMetaInfoStore();
@@ -214,7 +214,7 @@ export function ObjectTree(): ReactNode {
         }
         setNodeOpen(node.id, open);
     }, []);
-    // What stands open since the last start is shown as it was then.
+    // Nodes that were open at the last exit show their contents from then.
     const need = useCallback((node: DatabaseNode) => node.load?.(false), []);
     return (
         <section className="object-tree">

@@ -24,7 +24,7 @@ import { serverPageNodes } from "./serverPages.tsx";
 import { isOfServer, serverQueries, type ServerList } from "./serverQueries.ts";
 import { stateLists } from "./stateLists.ts";
 
-/** What a node of the tree stands for. */
+/** What a node of the tree represents. */
 export type Meant =
     | { is: "connection"; connection: SavedConnection }
     | { is: "database"; connection: SavedConnection; database: string | undefined }
@@ -38,11 +38,11 @@ export type Meant =
 
 export interface DatabaseNode extends TreeNode {
     meant: Meant;
-    /** Learns what stands below it. A server is only asked when the user has opened the node himself. */
+    /** Loads the children of the node. A server is only contacted if the user has opened the node. */
     load?: (mayConnect: boolean) => void;
 }
 
-/** In the order in which they are shown. */
+/** In display order. */
 const groups: { label: string; icon: IconName; kinds: ObjectKind[] }[] = [
     { label: "Tables", icon: "table", kinds: ["table"] },
     { label: "Views", icon: "view", kinds: ["view", "materialized view"] },
@@ -57,7 +57,7 @@ const groups: { label: string; icon: IconName; kinds: ObjectKind[] }[] = [
 
 const count = (number: number): string => number.toLocaleString("en");
 
-/** Lists of names are long, and the same one is asked for at each key of a filter. */
+/** Lists of names can be long, and the same one is needed for each keystroke in the filter. */
 const groupNodes = new WeakMap<readonly ObjectName[], { connection: SavedConnection; nodes: DatabaseNode[] }>();
 
 const columnNodes = (place: DatabasePlace, id: string, object: Table | View): DatabaseNode[] => {
@@ -94,7 +94,7 @@ const leaves = (id: string, label: string, icon: IconName, items: { name: string
               },
           ];
 
-/** The server is asked for their sizes and the like when the user opens them. */
+/** Indexes whose sizes and states are read from the server when the user opens them. */
 function indexNodes(place: DatabasePlace, id: string, object: Table | View): DatabaseNode[] {
     const { connection, database } = place;
     const states = useServerLists.getState().lists.get(nodeIdOf(id, "Indexes"));
@@ -152,7 +152,7 @@ function objectNode(place: DatabasePlace, id: string, icon: IconName, object: Ob
                 if (whole) {
                     return partsOf(place, own, whole, names);
                 }
-                // The reading ended when it had only the names.
+                // The reading stopped after the names.
                 return provenance?.source === "names" && !isReading && failure ? { failure: failure.message } : "loading";
             },
             load: () => void loadObjects(connection.id, database, [object]).catch(() => {}),
@@ -162,11 +162,11 @@ function objectNode(place: DatabasePlace, id: string, icon: IconName, object: Ob
 
 function groupsOf(place: DatabasePlace, id: string, { names }: KnownDatabase): DatabaseNode[] {
     const known = groupNodes.get(names);
-    // A connection that was edited may allow less, or more.
+    // The connection may have been edited to allow less, or more.
     if (known?.connection === place.connection) {
         return known.nodes;
     }
-    // Where all objects stand in one schema its name says nothing.
+    // If all objects are in the same schema, its name is left out.
     const schemas = new Set(names.filter(({ kind }) => kind === "table" || kind === "view").map(({ schema }) => schema));
     const labelOf = ({ schema, name, signature }: ObjectName): string =>
         `${schemas.size > 1 && schema !== "" ? `${schema}.` : ""}${name}${signature === "" ? "" : `(${signature})`}`;
@@ -204,7 +204,7 @@ const listLabels = {
 const listIcons = { users: "user", "property graphs": "dependencies", "system objects": "view" } satisfies Record<ServerList, IconName>;
 
 interface ServerItem {
-    /** What it is, in the server's words. */
+    /** The kind of object, in the server's words. */
     kind: string;
     schema: string;
     name: string;
@@ -217,7 +217,7 @@ function meaningOf(place: DatabasePlace, list: ServerList, { schema, name }: Ser
         case "property graphs":
             return { is: "graph", connection: place.connection, graph: { schema, name } };
         case "system objects":
-            // As tables, which have no text to show: the server keeps that of its own views to itself.
+            // Treated as tables, which have no text to show, since the server doesn't reveal the text of its own views.
             return { is: "object", ...place, object: { kind: "table", schema, name, signature: "" } };
     }
 }
@@ -230,7 +230,7 @@ const serverItemNode = (place: DatabasePlace, id: string, list: ServerList, item
     meant: meaningOf(place, list, item),
 });
 
-/** A folder whose rows are asked for when somebody opens it. */
+/** A folder whose rows are read when it is opened. */
 const listNode = (
     id: string,
     label: string,
@@ -251,7 +251,7 @@ const listNode = (
     };
 };
 
-/** What stands behind a database's own objects, or behind the databases of a server. */
+/** The nodes after a database's own objects, or after the databases of a server. */
 const serverListNodes = (place: DatabasePlace, id: string, isServer: boolean): DatabaseNode[] =>
     (Object.keys(listLabels) as ServerList[]).flatMap((list) => {
         const query = serverQueries[list][place.connection.engine];
@@ -268,7 +268,8 @@ const stateListNodes = ({ connection }: DatabasePlace, id: string): DatabaseNode
     (stateLists[connection.engine] ?? []).map(({ label, icon, queries, show }) =>
         listNode(id, label, queries, (row, own) => {
             const { label: name, note } = show(row);
-            // A package and its body have the same name. What changes from one reading to the next stands further behind.
+            // The ID needs the kind, because a package and its body have the same name. Columns that change between readings come later and
+            // aren't part of it.
             return { id: nodeIdOf(own, ...row.slice(0, 3)), label: name, note, sign: <Icon name={icon} />, meant: { is: "group" } };
         }),
     );
@@ -294,7 +295,7 @@ const databaseNode = (connection: SavedConnection, database: string): DatabaseNo
     };
 };
 
-/** Engines whose sessions can begin in any of several databases. */
+/** Whether a session can start in any of several databases. */
 const hasDatabases: Record<SavedConnection["engine"], boolean> = { mssql: true, mysql: true, pgsql: true, oracle: false, sqlite: false };
 
 function databasesOf(connection: SavedConnection, id: string): Children | undefined {
@@ -305,7 +306,7 @@ function databasesOf(connection: SavedConnection, id: string): Children | undefi
     ];
     const own = connection.database ? [databaseNode(connection, connection.database)] : [];
     if (Array.isArray(list)) {
-        // The connection's own comes first.
+        // The connection's own database comes first.
         const others = (list as string[]).filter((name) => name !== connection.database);
         return [...own, ...others.map((name) => databaseNode(connection, name)), ...lists];
     }
@@ -315,7 +316,7 @@ function databasesOf(connection: SavedConnection, id: string): Children | undefi
     return [...own, otherDatabasesNode(connection, id), ...lists];
 }
 
-/** After a reload the tree is open as before, but nobody has asked the server yet. Opened, the databases take its place. */
+/** After a restart the tree is open as before, but the server hasn't been asked yet. When this node is opened, the databases replace it. */
 const otherDatabasesNode = (connection: SavedConnection, id: string): DatabaseNode => ({
     id: nodeIdOf(id, "", "others"),
     label: "Other databases",

@@ -1,6 +1,6 @@
 /**
- * Names a node of the object tree by the way to it, so that it is the same after a restart: the connection's id, the database
- * ("" where the connection has one only), then what is below.
+ * Identifies a node of the object tree by its path, so that it stays the same after a restart: the connection's ID, the database ("" if the
+ * connection has only one), then the rest.
  */
 export const nodeIdOf = (parent: string | undefined, ...steps: string[]): string =>
     [...(parent === undefined ? [] : [parent]), ...steps.map(encodeURIComponent)].join("/");
@@ -9,5 +9,5 @@ const stepsOf = (nodeId: string): string[] => nodeId.split("/").map(decodeURICom
 
 export const getConnectionFromNodeId = (nodeId: string): string => stepsOf(nodeId)[0]!;
 
-/** Nothing for a connection, for what its whole server has, and where the connection has one database only. */
+/** Undefined for connections, for nodes about a complete server, and if the connection has only one database. */
 export const getDatabaseFromNodeId = (nodeId: string): string | undefined => stepsOf(nodeId)[1] || undefined;

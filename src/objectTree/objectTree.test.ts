@@ -7,7 +7,7 @@ import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-// What other tests make on their servers would stand between the rows that are looked for.
+// Separate servers, since objects of other tests would appear between the rows that this test looks for.
 const [postgresql, other, mariadb] = await Promise.all([
     databaseServer("postgresql", "objectTree"),
     databaseServer("postgresql", "objectTreeLater"),
@@ -36,7 +36,7 @@ async function open(...labels: string[]): Promise<void> {
     }
 }
 
-test("the tree shows a database's objects, and is after a restart as it was left", async () => {
+test("the tree shows a database's objects, and looks the same after a restart", async () => {
     await open("Shop", "Tables", "product");
     await row("name").waitFor();
     expect(await rows()).toEqual(expect.arrayContaining(["Tables", "product", "id", "name", "Views", "System objects"]));
@@ -45,14 +45,14 @@ test("the tree shows a database's objects, and is after a restart as it was left
 
     await window.page.reload();
     await row("name").waitFor();
-    // These are read only when somebody asks for them.
+    // System objects are only read when their group is opened.
     expect(await rows()).not.toContain("sqlite_schema");
 });
 
 test.each([
     { name: "Ledger", isThere: postgresql, way: ["postgres", "System objects"], object: "pg_catalog.pg_stat_activity", users: 1 },
     { name: "Stock", isThere: mariadb, way: ["System objects"], object: "information_schema.TABLES", users: 2 },
-])("a server's databases, users and system objects stand below $name", async ({ name, isThere, way, object, users }) => {
+])("a server's databases, users and system objects are listed below $name", async ({ name, isThere, way, object, users }) => {
     if (!isThere) {
         return;
     }
@@ -63,7 +63,7 @@ test.each([
     await row(object).waitFor();
 });
 
-test.runIf(postgresql)("an index shows its size when its table's indexes are opened", async () => {
+test.runIf(postgresql)("an index shows its size when the group of indexes is opened", async () => {
     const client = new Client({ host: "127.0.0.1", port: postgresql!.port, user: "postgres", database: "postgres" });
     await client.connect();
     await client.query("drop table if exists sized; create table sized (id int, code text); create index by_code on sized (code)");
@@ -72,7 +72,7 @@ test.runIf(postgresql)("an index shows its size when its table's indexes are ope
     await row("by_code").filter({ hasText: "code, 8.0 KB" }).waitFor();
 });
 
-test.runIf(postgresql)("a connection that leads to another server shows nothing of the former one", async () => {
+test.runIf(postgresql)("after a connection has been edited to lead to another server, nothing from the previous one is shown", async () => {
     for (const [server, name] of [
         [postgresql, "former"],
         [other, "later"],
@@ -107,7 +107,7 @@ test.runIf(postgresql)("a connection that leads to another server shows nothing 
     await row("later_user").waitFor();
     expect((await rows()).filter((label) => label.startsWith("former"))).toEqual([]);
 
-    // Nobody answers there.
+    // No server listens on this port.
     await leadTo(1);
     await row("postgres").locator(".failed").waitFor();
     expect((await rows()).filter((label) => label.startsWith("later"))).toEqual([]);

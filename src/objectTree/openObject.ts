@@ -13,7 +13,7 @@ export function openScript({ connection, database }: DatabasePlace, text: string
     return id;
 }
 
-/** Shows the text that an object was made by. */
+/** Shows the statement that created an object. */
 export async function openDefinition(place: DatabasePlace, object: ObjectName): Promise<void> {
     const openNow = opensLater();
     let whole: Awaited<ReturnType<typeof loadObjects>>[number] | undefined;
@@ -28,6 +28,6 @@ export async function openDefinition(place: DatabasePlace, object: ObjectName): 
     } else if (databaseOf(place.connection.id, place.database).provenance?.source === "names") {
         tell(`The text of ${object.name} isn't known yet: its database is still being read.`, { failed: true });
     } else {
-        tell(`Your login may not read the text of ${object.name}.`, { failed: true });
+        tell(`Your login can't read the text of ${object.name}.`, { failed: true });
     }
 }

@@ -15,7 +15,7 @@ test.each([
         "MATCH (a IS ACCOUNT) -[e IS TRANSFER]-> (b IS ACCOUNT)",
         `a."Owner's name" AS "A_Owner's name"`,
     ],
-])("a first query names what the graph's edges join, without a mark in the editor", async (pattern, match, column) => {
+])("a starting query names the vertices that the graph's edges join, without errors in the editor", async (pattern, match, column) => {
     const text = propertyGraphQuery(graph, pattern);
     expect(text).toContain('FROM GRAPH_TABLE (BANK."Transfers of 2026"');
     expect(text).toContain(match);

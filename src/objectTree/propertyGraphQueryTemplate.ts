@@ -11,7 +11,7 @@ interface GraphName {
     name: string;
 }
 
-/** An edge of the graph with the kinds of vertices that it joins; each with some of its properties. */
+/** An edge of the graph and the kinds of vertices that it joins, each with some of its properties. */
 export interface GraphPattern {
     source: GraphElement;
     edge: GraphElement;
@@ -23,10 +23,10 @@ interface GraphElement {
     properties: string[];
 }
 
-/** Enough to see what an element is. */
+/** Enough to recognise an element. */
 const mostProperties = 3;
 
-/** The graph's first edge and what it joins, each by its first label. */
+/** The graph's first edge and the vertices that it joins, each by its first label. */
 const patternQuery = `
 WITH graph AS (SELECT :1 AS owner, :2 AS name FROM dual),
 edge AS (
@@ -50,7 +50,7 @@ ORDER BY label.part, p.property_name`;
 
 const name = (text: string): string => nameInSql("oracle", text);
 
-/** Which vertices the graph's edges join, as a query to go on from. Without a pattern it names the elements by their numbers. */
+/** A starting query that shows which vertices the graph's edges join. Without a pattern, it identifies the elements by number. */
 export function propertyGraphQuery({ schema, name: graph }: GraphName, pattern?: GraphPattern): string {
     const parts: [variable: string, element: GraphElement | undefined, id: string][] = [
         ["a", pattern?.source, "VERTEX_ID(a) AS a"],
@@ -91,11 +91,11 @@ async function readPattern(connection: string, { schema, name: graph }: GraphNam
     }
 }
 
-/** Opens a script with a first query on a property graph. */
+/** Opens a script with a starting query for a property graph. */
 export async function openPropertyGraphQuery(connection: SavedConnection, graph: GraphName): Promise<void> {
     const openNow = opensLater();
     const pattern = await readPattern(connection.id, graph).catch((error: Error) => {
-        tell(`The graph's labels could not be read, so the query names none: ${error.message}`, { failed: true });
+        tell(`The graph's labels could not be read, so the query has none: ${error.message}`, { failed: true });
         return undefined;
     });
     openNow(() => openScript({ connection, database: undefined }, propertyGraphQuery(graph, pattern), graph.name));

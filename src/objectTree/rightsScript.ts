@@ -6,13 +6,13 @@ import { opensLater } from "../workspace/openLater.ts";
 import { openScript } from "./openObject.ts";
 import { rowsOf } from "./serverLists.ts";
 
-/** An account comes as 'name'@'host', and a role as 'name', with whatever the name contains. */
+/** Accounts are written as 'name'@'host' and roles as 'name'. Names can contain any character. */
 function quotedAccount(account: string): string {
     const [, user, host] = /^'(.*)'@'(.*)'$/s.exec(account) ?? [];
     return host === undefined ? quotedText("mysql", account.slice(1, -1)) : accountInSql(`${user}@${host}`);
 }
 
-/** What a role may do with things of one kind: their rights are written in one list for each. */
+/** The rights of a role on objects of one kind, with one statement for each object. */
 const pgsqlRights = (what: string, rights: string, path: string, from: string): string =>
     `select format('GRANT %s ON ${what} %s TO %I%s;', string_agg(x.privilege_type, ', ' order by x.privilege_type), ${path}, r.rolname,
         case when x.is_grantable then ' WITH GRANT OPTION' else '' end) as line
@@ -77,22 +77,22 @@ export const rightsQueries: RightsQueries = {
     }),
 };
 
-/** MariaDB writes the password's hash into them, which is nobody's business. */
+/** MariaDB includes the password's hash, which must not be shown. */
 const secret = / IDENTIFIED (?:BY|VIA|WITH) .*?(?= REQUIRE | WITH |$)/s;
 
 export const rightsLines = (rows: readonly (readonly unknown[])[]): string[] =>
     rows
-        // What the login may not know the name of has no line.
+        // Objects whose names the login may not see have no statement.
         .filter(([line]) => Boolean(line))
         .map(([line]) => `${String(line).replace(secret, "").replace(/;$/, "")};`);
 
-/** Writes the statements that give a login or role what it may do, for another server or the files of a project. */
+/** Writes a script that grants a login or role its current rights, for another server or for a project's files. */
 export async function openRights(connection: SavedConnection, database: string | undefined, name: string): Promise<void> {
     const openNow = opensLater();
     try {
         const lines = rightsLines(await rowsOf(connection, database, rightsQueries[connection.engine]!(name)));
         if (lines.length === 0) {
-            tell(`${name} has no rights of its own here, or this login may not see them.`);
+            tell(`${name} has no rights of its own here, or this login can't see them.`);
         } else {
             openNow(() => openScript({ connection, database }, `${lines.join("\n")}\n`, `Rights of ${name}`));
         }

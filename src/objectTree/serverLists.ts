@@ -12,16 +12,16 @@ import { sessionRequests } from "../sessions/sessionStore.ts";
 import { getConnectionFromNodeId, getDatabaseFromNodeId } from "./nodeIds.ts";
 import { missingRight } from "./stateLists.ts";
 
-/** A NULL is an empty text. */
+/** NULL is an empty text. */
 type Rows = readonly (readonly string[])[];
 type Known = Rows | "loading" | { failure: string };
 
-/** By the ids of their nodes in the tree. */
+/** By the IDs of their nodes in the tree. */
 export const useServerLists = create<{ lists: ReadonlyMap<string, Known> }>(() => ({ lists: new Map() }));
 
 const put = (nodeId: string, known: Known): void => useServerLists.setState(({ lists }) => ({ lists: new Map(lists).set(nodeId, known) }));
 
-/** The rows of a short answer, from a session that is ended at once. */
+/** Runs a query with a short answer in a session that is closed right away. */
 export async function rowsOf({ id: connection }: SavedConnection, database: string | undefined, query: string | Statement): Promise<Rows> {
     const id = createExplorerExecutionId();
     try {
@@ -40,7 +40,7 @@ export async function rowsOf({ id: connection }: SavedConnection, database: stri
 const noteOf = ({ bytes, values, whyUnused }: IndexState): string =>
     whyUnused ?? (bytes === undefined ? (values === undefined ? "" : counted(values, "value")) : sizeText(bytes));
 
-/** An answer that comes after its connection was led elsewhere is dropped. */
+/** Ignores the answer if the connection has been edited to lead elsewhere in the meantime. */
 async function learn(nodeId: string, read: () => Promise<Rows>): Promise<void> {
     if (useServerLists.getState().lists.get(nodeId) === "loading") {
         return;
@@ -60,14 +60,14 @@ onRedirected((connection) =>
     })),
 );
 
-/** Learns what the server tells of a table's indexes just now: their names, each with a note. */
+/** Reads the current state of a table's indexes: their names, each with a note. */
 export const readIndexStates = (nodeId: string, connection: string, database: string | undefined, table: ObjectName): Promise<void> =>
     learn(nodeId, async () => {
         const states = await metaInfoRequests.indexes(connection, database, table);
         return states.map((state) => [state.name, noteOf(state)]);
     });
 
-/** Of several queries the first that the server answers counts. */
+/** Tries the queries in order and uses the first one that the server answers. */
 export async function readServerList(nodeId: string, queries: readonly string[]): Promise<void> {
     const connection = connectionOf(getConnectionFromNodeId(nodeId));
     if (!connection) {

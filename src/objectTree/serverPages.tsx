@@ -15,7 +15,7 @@ const pages: {
     icon: IconName;
     fits: (connection: SavedConnection) => boolean;
     open: (connection: SavedConnection) => void;
-    /** What its menu offers besides. */
+    /** Further entries for the node's menu. */
     more?: (connection: SavedConnection) => MenuEntries;
 }[] = [
     { label: "Sessions", icon: "sessions", fits: hasSessions, open: openSessions },

@@ -72,28 +72,31 @@ test.each([
         count: 2,
         left: 1,
     },
-])("$engine: the script of a login's rights gives them again", async ({ engine, isThere, name, given, taken, count, left }) => {
-    if (!isThere) {
-        return;
-    }
-    const session = await watched.open(engine);
-    const rights = async (): Promise<string[]> => rightsLines(await session.rows(rightsQueries[engine]!(name))).toSorted();
-    for (const statement of given) {
-        await session.query(statement);
-    }
-    const before = await rights();
-    expect(before.join("\n")).not.toContain("IDENTIFIED");
-    expect(before, before.join("\n")).toHaveLength(count);
-    for (const statement of taken) {
-        await session.query(statement);
-    }
-    expect(await rights()).toHaveLength(left);
-    for (const line of before) {
-        await session.query(line);
-    }
-    expect(await rights()).toEqual(before);
-    await session.close();
-});
+])(
+    "$engine: running the script of a login's rights grants the same rights again",
+    async ({ engine, isThere, name, given, taken, count, left }) => {
+        if (!isThere) {
+            return;
+        }
+        const session = await watched.open(engine);
+        const rights = async (): Promise<string[]> => rightsLines(await session.rows(rightsQueries[engine]!(name))).toSorted();
+        for (const statement of given) {
+            await session.query(statement);
+        }
+        const before = await rights();
+        expect(before.join("\n")).not.toContain("IDENTIFIED");
+        expect(before, before.join("\n")).toHaveLength(count);
+        for (const statement of taken) {
+            await session.query(statement);
+        }
+        expect(await rights()).toHaveLength(left);
+        for (const line of before) {
+            await session.query(line);
+        }
+        expect(await rights()).toEqual(before);
+        await session.close();
+    },
+);
 
 test.runIf(mariadb)("MariaDB's roles are among its users", async () => {
     const session = await watched.open("mysql");
@@ -108,7 +111,7 @@ test.runIf(mariadb)("MariaDB's roles are among its users", async () => {
     await session.close();
 });
 
-test.each(["mssql", "oracle"] as const)("what the tree asks %s is valid SQL", async (engine) => {
+test.each(["mssql", "oracle"] as const)("the tree's queries for %s are valid SQL", async (engine) => {
     const queries = stateLists[engine]!.flatMap((list) => list.queries);
     expect(await errorsIn(engine, [...queries, rightsQueries[engine]!("x").text].map((text) => `${text};`).join("\n"))).toEqual([]);
 });

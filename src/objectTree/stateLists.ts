@@ -13,11 +13,11 @@ interface Shown {
     note: string;
 }
 
-/** How things stand on a server, to be read only. */
+/** A read-only list about the state of a server. */
 export interface StateList {
     label: string;
     icon: IconName;
-    /** The later ones need fewer rights, and tell less. */
+    /** Later queries need fewer rights and return less. */
     queries: readonly string[];
     show: (values: readonly string[]) => Shown;
 }
@@ -93,7 +93,7 @@ export const stateLists: Partial<Record<EngineId, readonly StateList[]>> = {
                     contents !== "PERMANENT" && contents.toLowerCase(),
                     status.toLowerCase(),
                     bytes !== "" && size(Number(bytes)),
-                    // Of temporary ones it is told elsewhere.
+                    // Free space in temporary tablespaces is in a different view.
                     freeBytes !== "" && `${size(Number(freeBytes))} free`,
                 ),
             }),
@@ -108,7 +108,12 @@ export const stateLists: Partial<Record<EngineId, readonly StateList[]>> = {
             ],
             ({ sid, user, status, machine, program, seconds, blockedBy }) => ({
                 label: `${sid} ${user}`,
-                note: together(blockedBy !== "" && `waits for ${blockedBy}`, `${status.toLowerCase()} for ${seconds} s`, program, machine),
+                note: together(
+                    blockedBy !== "" && `waiting for ${blockedBy}`,
+                    `${status.toLowerCase()} for ${seconds} s`,
+                    program,
+                    machine,
+                ),
             }),
         ),
         stateList<PackageState>(
@@ -151,6 +156,6 @@ export const stateLists: Partial<Record<EngineId, readonly StateList[]>> = {
     ],
 };
 
-/** Oracle says of what a login may not see that it doesn't exist. */
+/** If a login may not see something, Oracle reports that it doesn't exist. */
 export const missingRight = (message: string): string =>
-    message.includes("ORA-00942") ? "This login may not see them. A DBA can run: grant select_catalog_role to the user." : message;
+    message.includes("ORA-00942") ? "This login can't see them. A DBA can run: grant select_catalog_role to the user." : message;

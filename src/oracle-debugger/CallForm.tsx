@@ -13,7 +13,7 @@ interface Props {
 const placeholderOf = ({ mode, type = "", isOptional }: RoutineArgument): string =>
     mode === "out" ? "comes back" : isOptional ? "its default" : /^(?:DATE|TIMESTAMP)/.test(type) ? "NULL, or 2027-01-31" : "NULL";
 
-/** Which routine is called, and with what. */
+/** The choice of the routine to call, and its arguments. */
 export function CallForm({ id, state, routines, routine }: Props): ReactNode {
     const { call, values, keepsChanges } = state;
     const isOwn = call !== undefined;
@@ -64,7 +64,7 @@ export function CallForm({ id, state, routines, routine }: Props): ReactNode {
                     <h2>What runs</h2>
                     {isOwn && (
                         <button type="button" className="quiet-button" onClick={() => changeState(id, { call: undefined })}>
-                            Write it from the arguments
+                            Create it from the arguments
                         </button>
                     )}
                 </div>
@@ -80,7 +80,7 @@ export function CallForm({ id, state, routines, routine }: Props): ReactNode {
                         checked={keepsChanges}
                         onChange={({ target }) => changeState(id, { keepsChanges: target.checked })}
                     />
-                    Commit what it changes when it ends
+                    Commit its changes when it ends
                 </label>
             </section>
         </>

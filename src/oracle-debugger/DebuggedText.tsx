@@ -11,11 +11,11 @@ interface Props {
     id: string;
     unit: UnitName;
     text: string;
-    /** Those of this text. */
+    /** The breakpoints in this text. */
     breakpoints: readonly Breakpoint[];
-    /** Where nothing can stop, by the ids of breakpoints. */
+    /** The possible lines by breakpoint ID; null if the program can't stop there. */
     lines: Record<number, number | null>;
-    /** The line where the program stands, or a routine that waits for another one. */
+    /** The current line of the program, or of a routine that is waiting for another one. */
     stand?: { line: number; note: string };
     menu: () => MenuEntries;
 }
@@ -48,7 +48,7 @@ const standMark = ({ line, note }: NonNullable<Props["stand"]>): monaco.editor.I
     },
 });
 
-/** The text of a stored program, with its breakpoints and the line where it stands. */
+/** The text of a stored program, with its breakpoints and the current line. */
 export default function DebuggedText({ id, unit, text, breakpoints, lines, stand, menu }: Props): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     const shown = useRef<{ editor: CodeEditor; marks: monaco.editor.IEditorDecorationsCollection }>(undefined);
@@ -99,12 +99,12 @@ export default function DebuggedText({ id, unit, text, breakpoints, lines, stand
         if (line !== undefined) {
             const { editor } = shown.current!;
             const model = editor.getModel()!;
-            // The program may have more lines by now than the text that is being read again.
+            // The program may already have more lines than the text, which is being read again.
             const lineNumber = Math.min(line, model.getLineCount());
             editor.setPosition({ lineNumber, column: model.getLineFirstNonWhitespaceColumn(lineNumber) || 1 });
             editor.revealLineInCenterIfOutsideViewport(lineNumber);
         }
-        // A step may end on the line where it began.
+        // A step may end on the line where it began, so `stand` is a dependency, too.
     }, [line, stand, text]);
 
     return <div className="script-host" data-region="content" data-focus ref={host} />;

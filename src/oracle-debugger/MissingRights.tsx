@@ -19,7 +19,7 @@ interface Props {
     lacks: Readiness;
 }
 
-/** What keeps the database from being debugged, with the statements that mend it. */
+/** The reasons why the database can't be debugged, with the statements that fix them. */
 export function MissingRights({ id, connection, lacks: { login, requirements, stranger } }: Props): ReactNode {
     const missing = requirements.filter(({ state }) => state === "missing");
     const mending = missing.flatMap(({ mend }) => mend ?? []).join("\n");
@@ -31,11 +31,11 @@ export function MissingRights({ id, connection, lacks: { login, requirements, st
         <section ref={keepFree} className="panel debug-rights selectable" data-region="panel" aria-label="What is missing">
             <h1 className="sentence">
                 {missing.length === 1 && missing[0]!.name === "Call back"
-                    ? `${connection.name} could not call this computer back.`
+                    ? `${connection.name} could not call back to this computer.`
                     : `The login ${login} can't debug yet: ${missing.length === 1 ? "1 thing is" : `${missing.length} things are`} missing.`}
                 <small className="muted">
                     Nothing was started.
-                    {mending !== "" && ` Someone who looks after ${connection.name} can run the statements.`}
+                    {mending !== "" && ` An administrator of ${connection.name} can run the statements.`}
                 </small>
             </h1>
             <div className="debug-needs">

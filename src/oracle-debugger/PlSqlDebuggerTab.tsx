@@ -34,7 +34,7 @@ import { VariableTable } from "./VariableTable.tsx";
 import "./debugger.css";
 
 export interface PlSqlDebuggerHandle {
-    /** Where the program stands; nothing while none is being debugged. */
+    /** The current state of the program; undefined if none is being debugged. */
     getPlSqlDebugInfo(): PlSqlDebugSnapshot | undefined;
 }
 
@@ -61,7 +61,7 @@ function CallStack({ id, debugging: { callStack, frame } }: { id: string; debugg
                     </li>
                 ))}
             </ol>
-            <p className="muted">What the program writes is shown when the call has ended.</p>
+            <p className="muted">The program's output appears when the call has ended.</p>
         </section>
     );
 }
@@ -97,7 +97,7 @@ function Panel({ id, state, connection, debugging }: TabPartProps & { connection
                     <CallForm id={id} state={state} routines={source.routines} routine={routine} />
                 ) : (
                     <p className="muted debug-hint">
-                        {typeof source === "object" && "routines" in source && "Nothing in it can be called from outside."}
+                        {typeof source === "object" && "routines" in source && "It has no routines that can be called from outside."}
                     </p>
                 )}
                 <Output messages={debugging.messages} />
@@ -137,7 +137,7 @@ function Text({ id, state, debugging }: TabPartProps): ReactNode {
     const { connection, breakpoints } = state;
     const { owner, name } = unit;
     const source = useSource(connection, unit);
-    // It is forgotten when the connection is led to another server.
+    // The text is dropped when the connection is edited to lead to another server.
     const isForgotten = source === undefined;
     useEffect(() => {
         void readSource(connection, { owner, name });
@@ -145,7 +145,7 @@ function Text({ id, state, debugging }: TabPartProps): ReactNode {
     const own = useMemo(() => breakpoints.filter((one) => isSameUnit(one.unit, { owner, name })), [breakpoints, owner, name]);
     const { condition, problem, lines } = debugging;
     const note = frame?.frameNumber === 0 ? (problem ?? (condition === undefined ? "" : `Stopped here: ${condition}`)) : "";
-    // A program that was compiled without its lines has none to show.
+    // A program that was compiled without line numbers has no current line.
     const stand = useMemo(() => (frame?.lineNumber ? { line: frame.lineNumber, note } : undefined), [frame, note]);
     if (source === undefined || source === "reading") {
         return (
@@ -181,11 +181,11 @@ function Status({ id, state }: { id: string; state: DebuggerState }): ReactNode 
     );
 }
 
-/** Debugs the stored programs of an Oracle database. */
+/** The tab for debugging the stored programs of an Oracle database. */
 export default function PlSqlDebuggerTab({ id, state, ref }: TabProps<DebuggerState> & { ref?: Ref<PlSqlDebuggerHandle> }): ReactNode {
     const connection = useConnection(state.connection);
     const debugging = useDebugging(id);
-    // The program can start when its text is there.
+    // The program can be started once its text has been read.
     useSource(state.connection, state.unit);
     useImperativeHandle(ref, () => ({ getPlSqlDebugInfo: () => plSqlDebugSnapshot(debuggingIn(id), stateOf(id)?.breakpoints ?? []) }), [
         id,

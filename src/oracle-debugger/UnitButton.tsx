@@ -13,7 +13,7 @@ interface Props {
     choose: (unit: UnitName) => void;
 }
 
-/** The program that is called, which opens the list of all others. */
+/** The name of the program to debug, as a button that opens the list of all programs. */
 export function UnitButton({ connection, unit, disabled, choose }: Props): ReactNode {
     const [units, setUnits] = useState<UnitName[] | "reading">();
     async function open(): Promise<void> {

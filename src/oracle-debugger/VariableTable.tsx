@@ -8,21 +8,21 @@ import { changeVariable, toggleParts, type VariableRow } from "./debuggerStore.t
 interface Props {
     id: string;
     rows: readonly VariableRow[];
-    /** Whether the program stands still, so that values can be changed. */
+    /** Whether the program is stopped, so that values can be changed. */
     isStopped: boolean;
 }
 
-/** In UTF-16 units; nobody reads more in a line. */
+/** In UTF-16 units. Nobody reads more than that on one line. */
 const longestShown = 2000;
 
-/** A field has plain ends of lines only. */
+/** Text fields only have "\n" as line endings. */
 const inField = (text: string): string => text.replaceAll(/\r\n?/g, "\n");
 
 /** The variables of a routine, with the parts of records and collections below them. Enter changes a value. */
 export function VariableTable({ id, rows, isStopped }: Props): ReactNode {
     const region = useRef<HTMLDivElement>(null);
     const [chosenPath, setChosen] = useState<string>();
-    /** The text is the one that the field began with: the program may have gone on since. */
+    /** `text` is the value from when the field was opened. The program may have continued since. */
     const [edited, setEdited] = useState<{ path: string; text: string }>();
     const chosen = rows.findIndex(({ path }) => path === chosenPath);
     useEffect(() => {

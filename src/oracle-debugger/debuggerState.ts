@@ -1,19 +1,19 @@
 import type { Breakpoint, UnitName } from "../../backend/oracle-debugger/ipcTypesSession.ts";
 
-/** What a tab of the debugger keeps over a restart. */
+/** The state of a debugger tab that is saved for the next start. */
 export interface DebuggerState {
     connection: string;
-    /** The program that is called. */
+    /** The program to call. */
     unit?: UnitName;
-    /** The routine of it, by `routineKey`. */
+    /** The program's routine to call, by `routineKey`. */
     routine?: string;
-    /** What was given to its arguments, by their names. */
+    /** The values of the arguments, by name. */
     values: Record<string, string>;
-    /** The user's own call in place of the one that the arguments make. */
+    /** The user's own call, instead of the one created from the arguments. */
     call?: string;
     keepsChanges: boolean;
     breakpoints: Breakpoint[];
-    /** Addresses besides the database's own ones whose call is taken. */
+    /** Addresses from which calls are accepted, besides the database's own. */
     callers: string[];
 }
 
@@ -61,15 +61,15 @@ export function restoreDebugger(stored: unknown): DebuggerState {
     };
 }
 
-/** Takes the breakpoint of a line away, or sets one there. */
+/** Removes the breakpoint from a line, or sets one there. */
 export function toggleBreakpoint(breakpoints: readonly Breakpoint[], unit: UnitName, line: number): Breakpoint[] {
     const rest = breakpoints.filter((one) => one.line !== line || !isSameUnit(one.unit, unit));
-    // An answer about one that was just removed may still come, and would move a new one of the same number.
+    // A late answer about a breakpoint that was just removed would move a new one with the same ID.
     const id = Math.max(Date.now(), ...breakpoints.map((one) => one.id + 1));
     return rest.length < breakpoints.length ? rest : [...rest, { id, unit, line, enabled: true }];
 }
 
-/** Moves breakpoints to the lines where the program can stop. Two that meet there become one. */
+/** Moves breakpoints to lines where the program can stop. If two end up on the same line, one is dropped. */
 export function moveBreakpoints(breakpoints: readonly Breakpoint[], lines: Record<number, number | null>): Breakpoint[] {
     const moved = breakpoints.map((one) => ({ ...one, line: lines[one.id] ?? one.line }));
     return moved.filter((one, at) => moved.findIndex((other) => other.line === one.line && isSameUnit(other.unit, one.unit)) === at);

@@ -1,4 +1,4 @@
-// The programs that are being debugged, by their tabs, and the texts of stored programs.
+// The programs that are being debugged, by tab, and the texts of stored programs.
 import { create } from "zustand";
 import type { DebugEnd, OracleDebuggerRequests } from "../../backend/oracle-debugger/ipcTypes.ts";
 import type { Readiness } from "../../backend/oracle-debugger/ipcTypesExtensions.ts";
@@ -16,13 +16,13 @@ import type { DebuggerMoment } from "./plSqlDebugSnapshot.ts";
 export const debuggerRequests = backend.client<OracleDebuggerRequests>(ORACLE_DEBUGGER_CHANNELS);
 
 export interface Debugging extends DebuggerMoment, Pick<DebugProgress, "condition" | "problem" | "lines" | "stops"> {
-    /** The frame whose line and variables are shown. */
+    /** The stack frame whose line and variables are shown. */
     frame: number;
-    /** The paths of the records and collections whose parts the user looks at, wherever the program stops. */
+    /** The paths of the records and collections that the user has expanded. They stay expanded wherever the program stops. */
     opened: ReadonlySet<string>;
-    /** These parts, by the same paths. */
+    /** The parts of these variables, by path. */
     parts: ReadonlyMap<string, DebugVariable[]>;
-    /** What keeps it from starting. */
+    /** The reasons why the program can't be started. */
     lacks?: Readiness;
 }
 
@@ -43,7 +43,7 @@ type KnownSource = UnitSource | { failure: string } | "reading";
 interface Debuggers {
     tabs: ReadonlyMap<string, Debugging>;
     sources: ReadonlyMap<string, KnownSource>;
-    /** Where the cursor stands in the text that a tab shows. */
+    /** The cursor's position in the text of each tab. */
     cursors: ReadonlyMap<string, { unit: UnitName; line: number; column: number }>;
 }
 
@@ -55,7 +55,7 @@ export const useDebugging = (tab: string): Debugging => useDebuggers(({ tabs }) 
 const change = (tab: string, changes: Partial<Debugging>): void =>
     useDebuggers.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, { ...(tabs.get(tab) ?? idle), ...changes }) }));
 
-/** Nothing when the tab has been closed. */
+/** Undefined if the tab has been closed. */
 export function stateOf(tab: string): DebuggerState | undefined {
     const open = useWorkspaceStore.getState().getTab(tab);
     return open && restoreDebugger(open.state);
@@ -72,12 +72,12 @@ const sourceKey = (connection: string, { owner, name }: UnitName): string => JSO
 export const useSource = (connection: string, unit: UnitName | undefined): KnownSource | undefined =>
     useDebuggers(({ sources }) => unit && sources.get(sourceKey(connection, unit)));
 
-/** Reads a program's text. The one that is known stays until then. */
+/** Reads the text of a program. The previous text stays until then. */
 export async function readSource(connection: string, unit: UnitName): Promise<void> {
     const key = sourceKey(connection, unit);
     const server = serverBehind(connection);
     const put = (source: KnownSource): void => {
-        // An answer may come after the connection was led elsewhere.
+        // The connection may have been edited to lead elsewhere before the answer came.
         if (serverBehind(connection) === server) {
             useDebuggers.setState(({ sources }) => ({ sources: new Map(sources).set(key, source) }));
         }
@@ -91,7 +91,7 @@ export async function readSource(connection: string, unit: UnitName): Promise<vo
     }
     try {
         const read = await debuggerRequests.source(connection, unit);
-        put(read.text === "" ? { failure: `Your login may not read the text of ${unit.name}.` } : read);
+        put(read.text === "" ? { failure: `Your login can't read the text of ${unit.name}.` } : read);
     } catch (error) {
         put({ failure: (error as Error).message });
     }
@@ -104,7 +104,7 @@ onRedirected((connection) => {
 
 export const routineKey = ({ name, overload }: DebuggedRoutine): string => `${name} ${overload}`;
 
-/** The routine that is called, of those that the program has. */
+/** The selected routine, if the program still has it. */
 export const calledRoutine = ({ routine }: DebuggerState, source: KnownSource | undefined): DebuggedRoutine | undefined =>
     source && typeof source === "object" && "routines" in source
         ? (source.routines.find((one) => routineKey(one) === routine) ?? source.routines[0])
@@ -113,14 +113,14 @@ export const calledRoutine = ({ routine }: DebuggerState, source: KnownSource | 
 export const callOf = (state: DebuggerState, routine: DebuggedRoutine | undefined): string =>
     state.call ?? (state.unit && routine ? routineCall(state.unit, routine, state.values) : "");
 
-/** What F5 would run; nothing while the program's text is being read, and for one that nobody can call. */
+/** The call that F5 would run; empty while the program's text is being read, and if the program can't be called. */
 export function callIn(tab: string): string {
     const state = stateOf(tab);
     const source = state?.unit && useDebuggers.getState().sources.get(sourceKey(state.connection, state.unit));
     return state ? callOf(state, calledRoutine(state, source)) : "";
 }
 
-/** What runs, with its cancel. */
+/** The current debugging sessions, by tab. */
 const running = new Map<string, { cancel: () => void }>();
 onTabClosed(({ id }) => {
     running.get(id)?.cancel();
@@ -138,14 +138,14 @@ async function attempt(work: () => Promise<unknown>): Promise<void> {
     }
 }
 
-/** Turns to another program, or to one on another server. */
+/** Switches to another program, or to one on another server. */
 export function chooseUnit(tab: string, connection: string, unit?: UnitName): void {
     changeState(tab, { connection, unit, routine: undefined, call: undefined, values: {} });
     setTabSubject(tab, unit?.name ?? "");
     change(tab, idle);
 }
 
-/** Shows the call again in place of what is missing for it. */
+/** Shows the call again instead of the list of what is missing. */
 export const leaveMissing = (tab: string): void => change(tab, { lacks: undefined });
 
 const pathOf = (above: string, { scope, name }: DebugVariable): string => JSON.stringify([above, scope, name]);
@@ -155,11 +155,11 @@ export interface VariableRow {
     level: number;
     variable: DebugVariable;
     isOpen: boolean;
-    /** Stands for so many further parts of the variable that haven't been read. */
+    /** Set on a row that represents this many further parts, which haven't been read yet. */
     rest?: number;
 }
 
-/** The variables with the parts that are shown, in the order of the screen. */
+/** The variables and their visible parts, in display order. */
 export function variableRows({ variables, parts }: Pick<Debugging, "variables" | "parts">, above = "", level = 0): VariableRow[] {
     return variables.flatMap((variable): VariableRow[] => {
         const path = pathOf(above, variable);
@@ -173,7 +173,7 @@ export function variableRows({ variables, parts }: Pick<Debugging, "variables" |
     });
 }
 
-/** Reads the parts that are shown of the variables as they are now. */
+/** Reads the expanded parts of the current variables. */
 async function readOpened(tab: string): Promise<void> {
     const { variables, opened, stops } = debuggingIn(tab);
     const parts = new Map<string, DebugVariable[]>();
@@ -188,13 +188,15 @@ async function readOpened(tab: string): Promise<void> {
         }
     }
     await read(variables, "");
-    // The program may have gone on meanwhile.
+    // The program may have continued in the meantime.
     if (debuggingIn(tab).variables === variables) {
         change(tab, { parts });
     }
 }
 
-/** What is shown of a program that stops again within this time (ms) stays, so that nothing flickers at each step. */
+/**
+ * If a program stops again within this time (ms), the old values stay visible until then, so that the page doesn't flicker with each step.
+ */
 const shortRun = 250;
 
 function follow(tab: string, { debugState, stops, callStack, variables, condition, problem, lines }: DebugProgress): void {
@@ -203,7 +205,7 @@ function follow(tab: string, { debugState, stops, callStack, variables, conditio
     change(tab, { debugState, stops, lines });
     if (debugState === "stopped" && stops !== before.stops) {
         change(tab, moment);
-        // What fails here fails because the program has gone on.
+        // This only fails if the program has continued.
         void readOpened(tab).catch(() => {});
     } else if (debugState === "running") {
         setTimeout(() => debuggingIn(tab).debugState === "running" && change(tab, moment), shortRun);
@@ -215,9 +217,9 @@ function follow(tab: string, { debugState, stops, callStack, variables, conditio
 
 const changesWords = {
     none: undefined,
-    kept: "What it changed is committed.",
-    "taken back": "What it changed was taken back.",
-    unknown: "The connection ended during the commit, so what it changed may have stayed. Look at the data before you go on.",
+    kept: "Its changes have been committed.",
+    "taken back": "Its changes have been rolled back.",
+    unknown: "The connection ended during the commit, so its changes may have stayed. Check the data before you continue.",
 };
 
 export async function startDebugging(tab: string): Promise<void> {
@@ -231,7 +233,7 @@ export async function startDebugging(tab: string): Promise<void> {
     const call = callOf(state, routine);
     const { opened } = debuggingIn(tab);
     change(tab, { ...idle, opened, debugState: "starting", lacks: undefined });
-    // It may have been compiled anew since it was read.
+    // The program may have been recompiled since its text was read.
     void readSource(connection, unit);
     const debugging = debuggerRequests.debug(tab, {
         connection,
@@ -277,7 +279,7 @@ export const goOn = (tab: string, step: Step): Promise<void> =>
         if (debugState !== "stopped") {
             return;
         }
-        // At once: a distant database takes a while to let it go, and a key repeats.
+        // Set immediately, since a distant database takes a while to answer and held keys repeat.
         change(tab, { debugState: "running" });
         try {
             await debuggerRequests.go(tab, step);
@@ -297,7 +299,7 @@ export function setBreakpoints(tab: string, breakpoints: Breakpoint[]): void {
     }
 }
 
-/** At a line, or where the cursor is. */
+/** Sets or removes a breakpoint on a line, by default on the cursor's. */
 export function switchBreakpoint(tab: string, at = useDebuggers.getState().cursors.get(tab)): void {
     const state = stateOf(tab);
     if (state && at) {
@@ -311,7 +313,7 @@ export const showFrame = (tab: string, frame: number): Promise<void> =>
         await readOpened(tab);
     });
 
-/** Shows or hides the parts of a variable, or reads some more of them. */
+/** Expands or collapses a variable, or reads more of its parts. */
 export const toggleParts = (tab: string, { path, variable, isOpen, rest }: VariableRow): Promise<void> =>
     attempt(async () => {
         const { opened, parts, stops } = debuggingIn(tab);

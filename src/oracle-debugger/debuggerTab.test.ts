@@ -21,7 +21,7 @@ const window = windowForEachTest((userData) =>
 let oracle: DebuggedOracle | undefined;
 afterEach(() => oracle?.end());
 
-/** Has the debugger's requests answered by a back end that knows an Oracle database; all others go to the app. */
+/** Sends the debugger's requests to a back end with a simulated Oracle database. All other requests go to the app. */
 async function openWithOracle(database: DebuggedOracle): Promise<void> {
     oracle = database;
     const ipc = createIpc();
@@ -54,7 +54,7 @@ async function openWithOracle(database: DebuggedOracle): Promise<void> {
     await window.page.getByRole("treeitem", { name: "Ledger test" }).click({ button: "right" });
     await window.page.getByRole("menuitem", { name: "Debug a stored program" }).click();
     await window.page.getByRole("button", { name: "Choose a program" }).click();
-    // The program is found once the list is open and the database's programs have come.
+    // The search only finds the program once the list is open and the programs have been read.
     await window.page.getByRole("dialog").locator("input").fill("book");
     await window.page.getByRole("dialog").getByRole("option", { name: /book/i }).first().waitFor();
     await window.page.keyboard.press("Enter");
@@ -67,12 +67,12 @@ const cell = (name: string) =>
         .locator("td")
         .nth(1);
 
-test("a package is debugged by the margin, the keys and the table of its variables", async () => {
+test("a package can be debugged with the margin, the keyboard and the table of variables", async () => {
     await openWithOracle(startDebuggedOracle());
     const { page } = window;
     await page.getByRole("textbox", { name: "P_MONTH" }).fill("2026-12-01");
     expect(await page.getByRole("textbox", { name: "The PL/SQL block that runs" }).inputValue()).toContain("P_MONTH => DATE '2026-12-01'");
-    // The line has only a comment.
+    // This line only contains a comment.
     await page.locator(".margin-view-overlays .line-numbers", { hasText: /^14$/ }).click();
     await page.keyboard.press("F5");
     await page.getByText("BOOKING.BOOK_MONTH").waitFor();
@@ -90,7 +90,7 @@ test("a package is debugged by the margin, the keys and the table of its variabl
     await page.getByText("BOOKING.POST").waitFor();
     await page.getByRole("button", { name: "BOOKING.BOOK_MONTH" }).click();
     await expect.poll(() => cell("L_TOTAL").textContent()).toBe("41.5");
-    // The parts are still open.
+    // The parts are still expanded.
     expect(await cell("AMOUNT").textContent()).toBe("590");
 
     await window.context.grantPermissions(["clipboard-read", "clipboard-write"]);
@@ -106,10 +106,10 @@ test("a package is debugged by the margin, the keys and the table of its variabl
     await page.getByText("0 breakpoints").waitFor();
     await page.keyboard.press("F5");
     await page.getByText("Booked 3581.5").waitFor();
-    await page.getByText("What it changed was taken back.").waitFor();
+    await page.getByText("Its changes have been rolled back.").waitFor();
 });
 
-test("what is missing is shown with the statements, and found again when it is there", async () => {
+test("missing rights are shown with the statements that grant them, and are checked again", async () => {
     const database = startDebuggedOracle();
     database.answer(readinessQueries.rights);
     database.answer(readinessQueries.network);
@@ -126,12 +126,12 @@ test("what is missing is shown with the statements, and found again when it is t
     await page.getByText("Stopped.", { exact: true }).waitFor();
 });
 
-test("a breakpoint with a condition says why it stopped", async () => {
+test("a breakpoint with a condition shows why it stopped", async () => {
     await openWithOracle(startDebuggedOracle());
     const { page } = window;
     const line = page.getByText("post(l_line);");
     await line.click({ button: "right" });
-    await page.getByRole("menuitem", { name: "Give the breakpoint a condition…" }).click();
+    await page.getByRole("menuitem", { name: "Set a condition for the breakpoint…" }).click();
     await page.keyboard.type("l_line.amount >");
     await page.keyboard.press("Enter");
     await page.getByText("The condition needs a variable or a value at its end.").waitFor();
@@ -148,7 +148,7 @@ test("a breakpoint with a condition says why it stopped", async () => {
     await page.keyboard.press("Enter");
     await expect.poll(() => cell("L_TOTAL").textContent()).toBe("x");
     await line.click({ button: "right" });
-    await page.getByRole("menuitem", { name: "Switch the breakpoint off or on" }).click();
+    await page.getByRole("menuitem", { name: "Switch the breakpoint on or off" }).click();
     await page.keyboard.press("F5");
     await page.getByText("numeric or value error").waitFor();
 });

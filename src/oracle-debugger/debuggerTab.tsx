@@ -25,7 +25,7 @@ import { snapshotText } from "./plSqlDebugSnapshot.ts";
 
 const PlSqlDebuggerTab = lazy(() => import("./PlSqlDebuggerTab.tsx"));
 
-/** Those of the tabs that are built. */
+/** The handles of the mounted tabs. */
 const handles = new Map<string, PlSqlDebuggerHandle>();
 
 export const hasDebugger = (connection: SavedConnection | undefined): boolean => connection?.engine === "oracle";
@@ -45,16 +45,14 @@ function breakpointAtCursor(id: string): Breakpoint | undefined {
     return cursor && stateOf(id)?.breakpoints.find((one) => one.line === cursor.line && isSameUnit(one.unit, cursor.unit));
 }
 
-/** Asks until the condition can be read. "" is none. */
+/** Asks again until the condition is valid. "" means no condition. */
 async function readableCondition(line: number, typed: string, problem = ""): Promise<string | undefined> {
     const answer = await askValues({
         title: `Stop at line ${line} only if`,
         text: (
             <>
                 {problem && <p className="failed">{problem}</p>}
-                <p>
-                    It compares variables, such as inv.total &gt; 1000 and l_line(1).account is null. Without a condition it always stops.
-                </p>
+                <p>Compare variables, such as inv.total &gt; 1000 and l_line(1).account is null. Without a condition it always stops.</p>
             </>
         ),
         fields: [{ name: "condition", label: "Condition", value: typed }],
@@ -73,7 +71,7 @@ async function readableCondition(line: number, typed: string, problem = ""): Pro
     }
 }
 
-/** Sets the condition of the breakpoint at the cursor, and the breakpoint if there is none. */
+/** Sets the condition of the breakpoint at the cursor. Adds the breakpoint if there is none. */
 async function askCondition(id: string): Promise<void> {
     const cursor = useDebuggers.getState().cursors.get(id)!;
     const known = breakpointAtCursor(id);
@@ -117,7 +115,7 @@ const step = (label: string, keys: string, depth: "over" | "into" | "out"): TabC
 
 const commands: Record<string, TabCommand<DebuggerState>> = {
     debugGo: {
-        label: "Start the program, or let it go on",
+        label: "Start or continue the program",
         keys: ["F5"],
         applies: (id) => isStopped(id) || (isIdle(id) && callIn(id) !== ""),
         run: (id) => void (isIdle(id) ? startDebugging(id) : goOn(id, "on")),
@@ -140,14 +138,14 @@ const commands: Record<string, TabCommand<DebuggerState>> = {
             void goOn(id, { to: { unit, line } });
         },
     },
-    debugBreakpoint: { label: "Set a breakpoint, or remove it", keys: ["F9"], run: (id) => switchBreakpoint(id) },
+    debugBreakpoint: { label: "Set or remove a breakpoint", keys: ["F9"], run: (id) => switchBreakpoint(id) },
     debugCondition: {
-        label: "Give the breakpoint a condition…",
+        label: "Set a condition for the breakpoint…",
         applies: (id) => useDebuggers.getState().cursors.has(id),
         run: (id) => void askCondition(id),
     },
     debugSwitch: {
-        label: "Switch the breakpoint off or on",
+        label: "Switch the breakpoint on or off",
         applies: (id) => breakpointAtCursor(id) !== undefined,
         run: switchOff,
     },
@@ -157,7 +155,7 @@ const commands: Record<string, TabCommand<DebuggerState>> = {
 export const debuggerTab: TabKind<DebuggerState> = {
     name: "Debugger",
     icon: "debugger",
-    // It begins from a connection or a program.
+    // The tab can only be opened from a connection or a program.
     beginnings: [],
     restore: restoreDebugger,
     useSigns(id, { connection }) {

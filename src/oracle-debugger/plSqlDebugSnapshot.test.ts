@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { DebugVariable } from "../../backend/oracle-debugger/ipcTypesRuntime.ts";
 import { plSqlDebugSnapshot, type DebuggerMoment } from "./plSqlDebugSnapshot.ts";
 
-test("a snapshot tells where the program stands and what it wrote, and there is none of an idle debugger", () => {
+test("a snapshot has the program's position and output; an idle debugger has no snapshot", () => {
     const unit = { owner: "LEDGER", name: "BOOKING" };
     const frame = { frameNumber: 0, programName: "BOOKING.POST", programOwner: "LEDGER", lineNumber: 5 };
     const variable = { name: "L_TOTAL", value: null, type: "NUMBER", scope: "local" } as const;

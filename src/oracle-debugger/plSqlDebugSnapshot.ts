@@ -1,18 +1,18 @@
 import type { DebugFrame, DebugMessage, DebugProgress, DebugVariable } from "../../backend/oracle-debugger/ipcTypesRuntime.ts";
 import type { Breakpoint } from "../../backend/oracle-debugger/ipcTypesSession.ts";
 
-/** Where a program stands that is being debugged, for whoever looks at it from outside. */
+/** The state of a program that is being debugged, for use outside the debugger. */
 export interface PlSqlDebugSnapshot {
     debugState: DebugProgress["debugState"];
     currentLine: number | undefined;
     callStack: Pick<DebugFrame, "frameNumber" | "programName" | "programOwner" | "lineNumber">[];
     variables: Pick<DebugVariable, "name" | "value" | "type" | "scope">[];
     breakpoints: Pick<Breakpoint, "line" | "enabled" | "condition">[];
-    /** What the program has written. */
+    /** The program's output. */
     messages: string[];
 }
 
-/** The debugger of a tab at one moment. */
+/** The state of a debugger tab at one moment. */
 export interface DebuggerMoment {
     debugState: "idle" | DebugProgress["debugState"];
     callStack: readonly DebugFrame[];
@@ -40,7 +40,7 @@ export function plSqlDebugSnapshot(moment: DebuggerMoment | undefined, breakpoin
     };
 }
 
-/** For a ticket or a colleague. */
+/** A text for a ticket or a colleague. */
 export const snapshotText = ({ callStack, variables }: PlSqlDebugSnapshot): string =>
     [
         ...callStack.map(({ programOwner, programName, lineNumber }) => `${programOwner}.${programName}, line ${lineNumber}`),

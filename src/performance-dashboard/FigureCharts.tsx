@@ -9,7 +9,7 @@ interface Props {
     figure: Figure;
     points: NonNullable<PerformanceNews["points"]>;
     shown: Stretch;
-    /** The moment that all charts point to. */
+    /** The moment that is highlighted in all charts. */
     pointed: number | undefined;
     point: (at: number | undefined) => void;
 }
@@ -56,7 +56,7 @@ function FigureChart({ figure, points, shown, pointed, point }: Props): ReactNod
     );
 }
 
-/** Charts that point to the same moment together. */
+/** Charts that highlight the same moment. */
 export function FigureCharts({ figures, ...shared }: { figures: Figure[] } & Pick<Props, "points" | "shown">): ReactNode {
     const [pointed, setPointed] = useState<number>();
     return (

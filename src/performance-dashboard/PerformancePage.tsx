@@ -21,10 +21,10 @@ import { StatementTable } from "./StatementTable.tsx";
 import { clock, spanText } from "./values.ts";
 import "./performance.css";
 
-/** The charts show no shorter time (ms). */
+/** The shortest period (ms) that the charts show. */
 const shortest = 300_000;
 
-/** A page that nobody sees asks nothing. */
+/** Whether the page is visible. A hidden page doesn't query the server. */
 function useIsSeen(): boolean {
     const [isSeen, setSeen] = useState(document.visibilityState === "visible");
     useEffect(() => {
@@ -46,7 +46,7 @@ function ChosenStatement({
     close: () => void;
 }): ReactNode {
     return (
-        <section ref={keepFree} className="panel" data-region="panel" aria-label="The chosen statement">
+        <section ref={keepFree} className="panel" data-region="panel" aria-label="Selected statement">
             <div className="panel-head">
                 <h2>Statement</h2>
                 {statement.database !== undefined && <small>in {statement.database}</small>}
@@ -68,7 +68,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
     const [chosen, setChosen] = useState<string>();
     const isSeen = useIsSeen();
     const isRead = isSeen && !state.isPaused;
-    // A connection that was changed may lead to another server.
+    // An edited connection may lead to another server.
     const saved = JSON.stringify(connection);
     useEffect(() => (isRead ? followServer(connection.id) : undefined), [connection.id, saved, isRead, attempts]);
     const nextTry = isRead ? outage?.nextTry : undefined;
@@ -85,12 +85,12 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
     const silence = failure === undefined && silentSince > 0 && `${connection.name} hasn't answered since ${clock(silentSince, true)}.`;
     const finding = failure === undefined && !silence ? findingOf(seen) : undefined;
     const to = readAt ?? 0;
-    // What has been read for a short time only takes the whole width, too.
+    // If there are only a few readings so far, they still fill the full width.
     const oldest = Math.min(to - shortest, ...Object.values(points).map((line) => line[0]?.[0] ?? to));
     const shown = { from: Math.max(oldest, to - state.minutes * 60_000), to };
     const statement = dearest?.[state.period]?.statements.find(({ id }) => id === chosen);
     const connectAgain = (): void => {
-        // A page that is paused would never try.
+        // A paused page would never try to connect again.
         setState({ ...state, isPaused: false });
         readServerNow(connection.id);
     };

@@ -6,7 +6,7 @@ import { Icon } from "../pieces/Icon.tsx";
 
 const lists: Partial<Record<Topic, string>> = { dearest: "the most expensive statements", sizes: "the sizes of tables" };
 
-/** What the server doesn't tell, each reason once, with the statement that mends it. */
+/** Each reason why figures are missing, listed once, with the statement that fixes it. */
 export function ProblemNotes({
     problems,
     figures,
@@ -34,7 +34,7 @@ export function ProblemNotes({
                                     <code>{problem.mend}</code>
                                     <IconButton
                                         icon="copy"
-                                        label="Copy this"
+                                        label="Copy the statement"
                                         onClick={() => void navigator.clipboard.writeText(problem.mend!)}
                                     />
                                 </div>

@@ -20,13 +20,13 @@ export function SizeTable({ connection, sizes }: { connection: SavedConnection; 
                 </small>
             </header>
             {tables.length === 0 ? (
-                <p className="list-empty muted">There is no table that your login may see.</p>
+                <p className="list-empty muted">There are no tables that your login can see.</p>
             ) : (
                 <table className="performance-table" aria-label="Largest tables">
                     <thead>
                         <tr>
                             <th className="fills">Table</th>
-                            <th className="number" data-hint="As the server estimates them">
+                            <th className="number" data-hint="The server's estimate">
                                 Rows
                             </th>
                             <th className="number" data-hint="Share of the size taken by indexes">

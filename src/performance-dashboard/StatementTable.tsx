@@ -58,7 +58,7 @@ export function StatementTable({ dearest, period, setPeriod, chosen, choose, ope
                 {period === "lately" && shown && <small>read since {dayOrClock(shown.since)}</small>}
             </header>
             {statements.length === 0 ? (
-                <p className="list-empty muted">{shown ? "None has run." : "This needs two readings, a minute apart."}</p>
+                <p className="list-empty muted">{shown ? "No statements have run." : "This needs two readings, a minute apart."}</p>
             ) : (
                 <table
                     className="performance-table"
@@ -75,7 +75,7 @@ export function StatementTable({ dearest, period, setPeriod, chosen, choose, ope
                             <th className="number" data-hint="How long one run takes on average">
                                 Each
                             </th>
-                            <th className="number" data-hint="Rows that one run gives or changes on average">
+                            <th className="number" data-hint="Rows returned or changed by one run on average">
                                 Rows
                             </th>
                         </tr>

@@ -5,14 +5,14 @@ import type { SeenServer } from "./performanceStore.ts";
 
 const start = new Date(2027, 0, 4, 9).getTime();
 const beat = 5000;
-/** Some values, each for a minute; those that are missing weren't read. */
+/** A line with one value for each minute; undefined values weren't read. */
 const line = (...minutes: (number | undefined)[]): Point[] =>
     minutes.flatMap((value, minute) =>
         value === undefined ? [] : Array.from({ length: 12 }, (_, at): Point => [start + minute * 60_000 + at * beat, value]),
     );
 const megabytes = 1024 ** 2;
 
-test("the page's sentence says what matters most, and when it began", () => {
+test("the page's headline shows what matters most, and when it began", () => {
     const calm = { running: line(3, 3, 3, 3, 3, 3, 3, 3), lockWaits: line(0, 0, 0, 0, 0, 0, 0, 0) };
     const readAt = start + 8 * 60_000 - beat;
     const cases: [SeenServer, string][] = [
@@ -23,7 +23,7 @@ test("the page's sentence says what matters most, and when it began", () => {
             { points: { ...calm, bytesRead: line(10, 10, 10, 10, 10, 32, 32, 32).map(([at, value]) => [at, value * megabytes]) } },
             "Reads from the disk: 3 times the usual value since 09:05.",
         ],
-        // Too little to matter, and too short a time to know what is usual.
+        // One value is too low to matter, and the other line is too short to know what is usual.
         [
             { points: { ...calm, bytesRead: line(1, 1, 1, 1, 1, 1, 9000, 9000) } },
             "3 statements are running, and nobody is waiting for a lock.",
@@ -37,9 +37,9 @@ test("the page's sentence says what matters most, and when it began", () => {
                 points: { ...calm, connections: line(91, 91, 91, 91, 91, 91, 95, 95) },
                 server: { name: "", startedAt: 0, mostSessions: 100 },
             },
-            "95 of 100 sessions are taken.",
+            "95 of 100 sessions are in use.",
         ],
-        // The replica has been taken away an hour ago.
+        // The replica was removed an hour ago.
         [{ points: { ...calm, replicaDelay: line(500) } }, "3 statements are running, and nobody is waiting for a lock."],
         [{ points: { ...calm, replicaDelay: line(0, 0, 0, 0, 0, 0, 30, 90) } }, "The replica is 1 min 30 s behind."],
     ];

@@ -1,4 +1,4 @@
-// What of a server's figures matters most now, in a sentence. It says what was read, and guesses nothing.
+// Finds what matters most in a server's current figures, as a sentence. It only states what was read, without guessing at causes.
 import type { SeriesId } from "../../backend/performance-dashboard/figures.ts";
 import type { Point } from "../../backend/performance-dashboard/requests.ts";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
@@ -9,26 +9,26 @@ import { clock } from "./values.ts";
 export interface Finding {
     sentence: string;
     more?: string;
-    /** The page of the server's sessions says who. */
+    /** Whether the page with the server's sessions has more details. */
     isAboutSessions?: boolean;
 }
 
 const minute = 60_000;
-/** With less to compare with, nothing has risen. */
+/** A line needs at least this much history (ms) before it can have a rise. */
 const shortestPast = 5 * minute;
 
-/** What may rise, with how it is called and the value below which a rise doesn't matter. */
+/** Lines that can rise, with their names and the value below which a rise doesn't matter. */
 const risers: [series: SeriesId, name: string, floor: number][] = [
     ["bytesRead", "Reads from the disk", 5 * 1024 ** 2],
     ["bytesWritten", "Writes to the disk", 5 * 1024 ** 2],
-    ["processor", "The load of the processor", 30],
+    ["processor", "Processor load", 30],
     ["running", "Running statements", 4],
-    ["logBytes", "Writes into the log", 5 * 1024 ** 2],
+    ["logBytes", "Writes to the log", 5 * 1024 ** 2],
 ];
 
 const middle = (values: number[]): number => values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
-/** How many times as much the last minute has as the usual before, and since when. */
+/** How many times higher than usual the last minute is, and since when. */
 export function riseOf(line: readonly Point[], floor: number): { times: number; since: number } | undefined {
     const end = line.at(-1)?.[0] ?? 0;
     const now = middle(line.filter(([at]) => at > end - minute).map(([, value]) => value));
@@ -38,7 +38,7 @@ export function riseOf(line: readonly Point[], floor: number): { times: number; 
         return undefined;
     }
     const isHigh = ([, value]: Point): boolean => value > (now + usual) / 2;
-    // A single low value in between doesn't end it.
+    // A single low value doesn't end the rise.
     let from = line.length - 1;
     while (from > 0 && (isHigh(line[from - 1]!) || (from > 1 && isHigh(line[from - 2]!)))) {
         from--;
@@ -46,7 +46,7 @@ export function riseOf(line: readonly Point[], floor: number): { times: number; 
     return { times, since: line[from]![0] };
 }
 
-/** Since when a line is above zero without a break; nothing unless it has been so twice. */
+/** Since when a line has been above zero without a break; undefined until it has been for two readings. */
 function aboveZeroSince(line: readonly Point[]): number | undefined {
     const first = line.findLastIndex(([, value]) => value === 0) + 1;
     return first < line.length - 1 ? line[first]![0] : undefined;
@@ -57,13 +57,13 @@ export function findingOf({ points = {}, server, dearest, problems = {}, readAt 
     const [top] = dearest?.lately?.statements ?? [];
     const share =
         top && top.share >= 0.3
-            ? `One statement took ${Math.round(top.share * 100)} % of the time of all within the last hour.`
+            ? `One statement took ${Math.round(top.share * 100)} % of the time of all statements within the last hour.`
             : undefined;
     const connections = latest("connections");
     if (server?.mostSessions !== undefined && connections >= server.mostSessions * 0.9) {
         return {
-            sentence: `${connections} of ${server.mostSessions} sessions are taken.`,
-            more: "When none is left, the server refuses whoever wants to connect.",
+            sentence: `${connections} of ${server.mostSessions} sessions are in use.`,
+            more: "When none are left, the server refuses new connections.",
             isAboutSessions: true,
         };
     }

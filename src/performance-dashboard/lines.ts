@@ -2,7 +2,7 @@ import type { SeriesId } from "../../backend/performance-dashboard/figures.ts";
 import type { Point } from "../../backend/performance-dashboard/requests.ts";
 import type { ChartPoint } from "../pieces/LineChart.tsx";
 
-/** A longer way from one point to the next is a gap (ms): three beats, or three notes of the server's own. */
+/** The distance (ms) between two points from which on there is a gap: three readings, or three of the server's own records. */
 const gap = 16_000;
 const gapOf: Partial<Record<SeriesId, number>> = { processor: 190_000 };
 
@@ -11,13 +11,13 @@ export interface Stretch {
     to: number;
 }
 
-/** The latest point at or before a moment that still counts for it. */
+/** The latest point at or before a moment, unless it is too old. */
 export const pointAt = (line: readonly Point[], series: SeriesId, at: number): Point | undefined => {
     const point = line.findLast(([time]) => time <= at);
     return point && at - point[0] <= (gapOf[series] ?? gap) ? point : undefined;
 };
 
-/** What of a line lies within a time, without what wasn't read. */
+/** The parts of a line within a period, split at gaps. */
 export function stretchesOf(line: readonly Point[], series: SeriesId, { from, to }: Stretch): ChartPoint[][] {
     const stretches: ChartPoint[][] = [];
     let before = -Infinity;

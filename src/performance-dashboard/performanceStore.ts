@@ -13,16 +13,16 @@ import { onRedirected } from "../connections/connectionStore.ts";
 export const performanceRequests = backend.client<PerformanceRequests>(PERFORMANCE_CHANNELS);
 
 export interface SeenServer extends PerformanceNews {
-    /** Why it isn't read any more. */
+    /** Why the server is no longer being read. */
     failure?: string;
-    /** Since the first failure; the server has told nothing new since. */
+    /** Since the first failure in a row. */
     outage?: Outage;
-    /** How often it was tried to connect again, and whether that is going on. */
+    /** How many times the connection has been retried, and whether a retry is running. */
     attempts?: number;
     isTrying?: boolean;
 }
 
-/** What is known of each server, by its connection. It stays when its tab is left. */
+/** The known data of each server, by connection. It is kept when its tab is left. */
 const useServers = create<{ servers: ReadonlyMap<string, SeenServer> }>(() => ({ servers: new Map() }));
 
 const nothing: SeenServer = {};
@@ -33,7 +33,7 @@ export const useServer = (connection: string): SeenServer => useServers(({ serve
 const change = (connection: string, next: (before: SeenServer) => SeenServer): void =>
     useServers.setState(({ servers }) => ({ servers: new Map(servers).set(connection, next(servers.get(connection) ?? nothing)) }));
 
-// A page that is paused would go on to show the former server's figures.
+// Otherwise, a paused page would continue to show the previous server's figures.
 onRedirected((connection) =>
     useServers.setState(({ servers }) => ({ servers: new Map([...servers].filter(([id]) => id !== connection)) })),
 );
@@ -47,12 +47,12 @@ function withPoints(before: PerformanceNews["points"] = {}, added: NonNullable<P
     return points;
 }
 
-/** Has the server read until the answer is called. */
+/** Starts reading a server. The returned function stops it. */
 export function followServer(connection: string): () => void {
     let isFirst = true;
     let isOver = false;
     const watching = performanceRequests.watch(connection).onPart(({ points = {}, ...news }) => {
-        // The first part is all that is known of the server, which may be another one by now.
+        // The first part replaces everything, since the connection may now lead to another server.
         const isWhole = isFirst;
         isFirst = false;
         change(connection, ({ failure, outage, isTrying, ...before }) => ({
@@ -77,7 +77,7 @@ export function followServer(connection: string): () => void {
     };
 }
 
-/** Reads everything now, and connects again where the connection was lost. */
+/** Reads everything immediately, and reconnects if the connection was lost. */
 export function readServerNow(connection: string): void {
     const { failure, attempts = 0 } = useServers.getState().servers.get(connection) ?? nothing;
     if (failure !== undefined) {

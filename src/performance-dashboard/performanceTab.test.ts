@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-// Elsewhere others have dear statements, too.
+// A server of its own, since other tests also run expensive statements.
 const server = await databaseServer("postgresql", "performanceTab");
 const place = { host: "127.0.0.1", port: server?.port, user: "postgres" };
 const window = windowForEachTest((userData) =>
@@ -27,7 +27,7 @@ async function sql(database: string, ...texts: string[]): Promise<unknown[]> {
 }
 
 test.runIf(server)(
-    "a server's page opens from the tree, leads to a statement's plan, and asks nothing while another tab is in front",
+    "a server's page opens from the tree, leads to a statement's plan, and doesn't query the server while another tab is active",
     async () => {
         await sql("postgres", "create database performance_page");
         await sql(
@@ -52,11 +52,11 @@ test.runIf(server)(
         await expect.poll(asked).not.toBe(first);
         const statement = page.getByRole("row").filter({ hasText: "from shelf where id = $2" });
         await statement.click();
-        await page.getByRole("region", { name: "The chosen statement" }).getByText("in performance_page").waitFor();
+        await page.getByRole("region", { name: "Selected statement" }).getByText("in performance_page").waitFor();
         await page.keyboard.press("Enter");
         await page.getByRole("heading", { name: /of the expected cost/ }).waitFor();
         let last = "";
-        // It asks every five seconds. What was asked before may still be on its way at first.
+        // The page reads the server every five seconds. An earlier question may still be on its way at first.
         await expect
             .poll(async () => {
                 last = await asked();

@@ -7,10 +7,10 @@ import { readServerNow, useServer } from "./performanceStore.ts";
 
 export interface PerformanceState {
     connection: string;
-    /** How far back the charts go. */
+    /** The period that the charts show. */
     minutes: 5 | 60;
     isPaused: boolean;
-    /** Which of the most expensive statements are listed: those of the last hour, or all since the server began to count. */
+    /** Which of the most expensive statements are listed: those of the last hour, or all since the server's counters were last reset. */
     period: "lately" | "everSince";
 }
 
@@ -43,7 +43,7 @@ const PerformancePage = lazy(() => import("./PerformancePage.tsx"));
 export const performanceTab: TabKind<PerformanceState> = {
     name: "Performance",
     icon: "performance",
-    // It begins from a connection of the tree.
+    // The tab can only be opened from a connection in the tree.
     beginnings: [],
     restore,
     useSigns(_, { connection }) {
@@ -53,7 +53,7 @@ export const performanceTab: TabKind<PerformanceState> = {
     },
     commands: {
         readPerformance: {
-            label: "Read the server now",
+            label: "Refresh the figures",
             keys: ["F5"],
             run(id, state) {
                 setTabState(id, { ...state, isPaused: false });

@@ -12,10 +12,10 @@ import { performanceRequests } from "./performanceStore.ts";
 
 const planRequests = backend.client<ExecutionPlanRequests>(EXECUTION_PLAN_CHANNELS);
 
-/** MariaDB keeps no real text of a statement: a number in place of each value gives a plan for just that one. */
+/** MariaDB doesn't store the original text of a statement. With a number in place of each value, the statement still has a plan. */
 const withNumbers = (text: string): string => text.replace(/\(\s*\.\.\.\s*\)/g, "(1)").replace(/\?/g, "1");
 
-/** Asks in a session of its own, in the database that the statement ran in. */
+/** Asks in a separate session, in the database in which the statement ran. */
 async function estimate(
     { id, engine }: SavedConnection,
     { text, sample, database }: DearStatement,
@@ -34,11 +34,11 @@ async function estimate(
         const error = messages.find(({ severity }) => severity === "error");
         if (error && /no parameter \$\d/.test(error.text)) {
             throw new Error(
-                "PostgreSQL plans a statement without its values only from version 16 on. Ask for its plan in a script, with real ones.",
+                "PostgreSQL can only plan a statement without its values since version 16. Get the plan in a script, with real values.",
             );
         }
         if (plans.length === 0) {
-            throw new Error(`The server gives no plan for this statement${error ? `: ${error.text}` : "."}`);
+            throw new Error(`The server has no plan for this statement${error ? `: ${error.text}` : "."}`);
         }
         return plans.map((raw) => ({ raw, sql }));
     } finally {
@@ -46,7 +46,7 @@ async function estimate(
     }
 }
 
-/** SQL Server keeps the plan that it follows; the others say how they would run the statement now. */
+/** SQL Server returns the plan that it has stored. The others return how they would run the statement now. */
 export async function showPlan(connection: SavedConnection, statement: DearStatement): Promise<void> {
     const openNow = opensLater();
     const stopped = new AbortController();

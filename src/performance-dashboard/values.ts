@@ -13,10 +13,10 @@ export const valueText = {
     seconds: (value) => shownDuration(value * 1000),
 } satisfies Record<Unit, (value: number) => string>;
 
-/** What a chart without larger values reaches up to: small changes shall look small. */
+/** The smallest upper end of a chart's scale, so that small changes also look small. */
 const least = { percent: 100, sessions: 4, "bytes per second": 1024 ** 2, "per second": 10, seconds: 1 } satisfies Record<Unit, number>;
 
-/** A round number that no value goes beyond. */
+/** A round number that isn't below any value. */
 export function scaleOf(unit: Unit, largest: number): number {
     const value = Math.max(least[unit], largest);
     const size = unit === "bytes per second" ? 1024 ** Math.floor(Math.log2(value) / 10) : 1;
@@ -27,7 +27,7 @@ const options = { hour: "2-digit", minute: "2-digit" } as const;
 export const clock = (at: number, isExact = false): string =>
     new Date(at).toLocaleTimeString("en-GB", { ...options, ...(isExact && { second: "2-digit" }) });
 
-/** "09:12" of today, "3 January" of another day. */
+/** "09:12" for today, "3 January" for another day. */
 export const dayOrClock = (at: number, now = Date.now()): string =>
     new Date(at).toDateString() === new Date(now).toDateString()
         ? clock(at)

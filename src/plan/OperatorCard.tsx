@@ -6,7 +6,7 @@ import { rowsOf, type OperatorNode } from "./planLayout.ts";
 
 const inner = 10;
 
-/** One step of the picture: what it does, on what, how many rows it gives and how much of the whole it takes. */
+/** Draws a step of the plan: what it does, on which table, how many rows it returns, and its share of the total. */
 export function drawOperator({ operator, width, height }: OperatorNode): ReactNode {
     const { on, index, share, runs, warnings } = operator;
     const rows = rowsOf(operator);

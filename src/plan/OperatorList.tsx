@@ -9,7 +9,7 @@ const whole = (count: number | undefined): string => (count === undefined ? "" :
 
 function levels(root: Operator): Map<Operator, number> {
     const found = new Map<Operator, number>([[root, 0]]);
-    // A map goes on to what is added while it is walked.
+    // A loop over a map also visits entries that are added during the loop.
     for (const [operator, level] of found) {
         operator.inputs.forEach((input) => found.set(input, level + 1));
     }

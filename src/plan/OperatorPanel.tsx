@@ -20,7 +20,7 @@ function factsOf({ own, share, expectedRows, rows, runs, index, name }: Operator
         rows !== undefined && ["Rows, real", shownCount(rows)],
         runs !== undefined && runs !== 1 && ["Runs", runs === 0 ? "never needed" : runs.toLocaleString("en")],
         index !== undefined && ["Index", index],
-        ["The server's name", name],
+        ["Name on the server", name],
     ];
     return all.filter((fact) => fact !== false);
 }
@@ -49,8 +49,8 @@ function Wish({ wish, connection }: { wish: WishedIndex; connection: string | un
         <div>
             <h3>An index that the server suggests</h3>
             <p>
-                With it, the server guesses, the statement would cost {shownShare(wish.gain)} less. It doesn't look at the indexes that{" "}
-                {wish.table} already has.
+                According to the server, the index would make the statement {shownShare(wish.gain)} cheaper. The server ignores the indexes
+                that {wish.table} already has.
             </p>
             <pre className="sql-box">{wish.sql}</pre>
             <button type="button" className="plain-button" onClick={put}>
@@ -66,15 +66,17 @@ interface Props {
     connection: string | undefined;
 }
 
-/** All that is known of the chosen operator, and of the statement. */
+/** Everything that is known about the selected operator, and about the statement. */
 export function OperatorPanel({ operator, plan, connection }: Props): ReactNode {
     const { on, warnings, details } = operator;
     const marks = [
         ...warnings,
-        ...(isMisjudged(operator) ? ["The server expected another number of rows, and may have chosen this step because of that."] : []),
+        ...(isMisjudged(operator)
+            ? ["The server expected a different number of rows, and may have chosen this step because of that."]
+            : []),
     ];
     return (
-        <section className="operator-panel" aria-label="The chosen step" data-region="panel" tabIndex={-1}>
+        <section className="operator-panel" aria-label="Selected step" data-region="panel" tabIndex={-1}>
             <div className="panel-head">
                 <h2>{titleOf(operator)}</h2>
                 <small>{on}</small>

@@ -7,7 +7,10 @@ import { shownKeys } from "../workspace/keys.ts";
 import { hasRealPlans, realPlansHint } from "./realPlans.ts";
 import "./plan.css";
 
-/** In a script's bar: the plan at once, and whether runs give theirs. The latter stays in sight while it is on. */
+/**
+ * The buttons in a script's bar: one shows the estimated plan, the other makes runs return real plans. The latter stays visible while it is
+ * on.
+ */
 export function PlanButtons({ connection, realPlans = false }: ScriptState): ReactNode {
     const isThere = hasRealPlans(connection);
     const isOn = isThere && realPlans;

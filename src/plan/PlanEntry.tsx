@@ -13,11 +13,11 @@ interface Props {
     owner: string;
     name: string;
     line: number | undefined;
-    /** The statement's place. */
+    /** The link to the statement. */
     children: ReactNode;
 }
 
-/** The plan of a statement that has run, in the log of its run: what matters in it, and the way to all of it. */
+/** The plan of a statement in the log of its run: its main finding, and a link to the full plan. */
 export function PlanEntry({ entry: { id, state, rows, columns }, owner, name, line, children }: Props): ReactNode {
     const [read, setRead] = useState<{ written: WrittenPlan; reading: PlanReading }>();
     const isThere = state !== "arriving" && rows > 0;

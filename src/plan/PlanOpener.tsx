@@ -4,7 +4,7 @@ import { shownKeys } from "../workspace/keys.ts";
 import { choosePlanFile } from "./openPlanFile.ts";
 import type { PlanState } from "./planTab.tsx";
 
-/** Stands where there is no plan yet, or none that can be read. */
+/** Shown while there is no plan yet, or if it can't be read. */
 export function PlanOpener({ id, state, refusal }: { id: string; state: PlanState; refusal?: string }): ReactNode {
     return (
         <div className="plan-opener" data-region="content">
@@ -18,7 +18,7 @@ export function PlanOpener({ id, state, refusal }: { id: string; state: PlanStat
                 Open an execution plan…
             </button>
             <p className="muted">
-                A .sqlplan file, or what EXPLAIN gives as JSON. You can also drop the file here, or paste the plan. In a script,{" "}
+                A .sqlplan file, or the JSON output of EXPLAIN. You can also drop the file here, or paste the plan. In a script,{" "}
                 {shownKeys("Ctrl+L")} shows the plan of its statement.
             </p>
         </div>

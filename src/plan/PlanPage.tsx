@@ -46,7 +46,7 @@ function Views({ state, setState }: Pick<TabProps<PlanState>, "state" | "setStat
     );
 }
 
-/** Which of a batch's statements is shown. */
+/** The choice between the statements of a batch. */
 function Statements({
     statements,
     shown,
@@ -152,7 +152,7 @@ export default function PlanPage({ id, state, setState }: TabProps<PlanState>): 
 
     const { written = [], reading } = shown ?? {};
     const page = useRef<HTMLDivElement>(null);
-    // The tab came to the front before its content was there.
+    // The tab was activated before its content was ready.
     useLayoutEffect(() => {
         if (page.current && mayTakeKeys(page.current)) {
             page.current.querySelector<HTMLElement>("[data-focus]")?.focus();

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type ReactNode } from "react";
 import { layOut } from "../grid/viewer/layOut.ts";
 import { rawText } from "./planCommands.ts";
 
-/** The plan as its server wrote it, laid out where that helps. */
+/** The plan in the server's own format, with indentation if that helps. */
 export function PlanText({ raw }: { raw: string }): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     const [problem, setProblem] = useState<string>();

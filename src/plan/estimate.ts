@@ -23,7 +23,7 @@ interface Problem {
     place?: { from: number; to: number };
 }
 
-/** Asks for the plans of some statements, one after the other; a toast with a way out shows while that lasts. */
+/** Asks for the plans of several statements, one after the other. A toast lets the user cancel. */
 async function estimate(
     scriptId: string,
     steps: Pick<RunStep, "text" | "offsetOf">[],
@@ -57,7 +57,7 @@ async function estimate(
     return { plans, problems };
 }
 
-/** Shows what the server would do for the selection or the statement at the cursor. Nothing of it runs. */
+/** Shows the estimated plan of the selection, or of the statement at the cursor. Nothing is run. */
 export async function showEstimate(tabId: string, state: ScriptState, now: ScriptNow | undefined): Promise<void> {
     const openNow = opensLater();
     try {
@@ -94,7 +94,7 @@ export async function showEstimate(tabId: string, state: ScriptState, now: Scrip
     }
 }
 
-/** Asks for the plans of the same statements again, after an index was made or statistics were renewed. */
+/** Asks for the plans of the same statements again, for example after creating an index or updating statistics. */
 export async function renewEstimate(id: string, state: PlanState): Promise<void> {
     const before = planOf(id)?.written;
     const statements = [...new Set((before ?? []).map(({ sql }) => sql ?? ""))].filter((sql) => sql !== "");
@@ -105,11 +105,11 @@ export async function renewEstimate(id: string, state: PlanState): Promise<void>
         );
         const tab = useWorkspaceStore.getState().getTab(id);
         if (!tab || planOf(id)?.written !== before) {
-            // The tab was closed, or shows the plan of another statement by now.
+            // The tab has been closed, or now shows the plan of another statement.
             return;
         }
         if (plans.length > 0) {
-            // The script may have another connection by now, and its session was asked.
+            // The script may have a different connection by now, and the plan came from its session.
             const connection = sessionOf(state.script!).state.connection ?? state.connection;
             setPlans(id, { ...(tab.state as PlanState), connection, at: Date.now(), operator: undefined }, plans);
         }

@@ -4,25 +4,25 @@ import type { Operator, StatementPlan } from "./plan.ts";
 
 export const shownShare = (share: number): string => `${Math.round(share * 100)} %`;
 
-/** Rows are counted whole, but expected in fractions. */
+/** Actual rows are whole numbers, but expected ones can be fractions. */
 export const shownCount = (rows: number): string => (rows > 0 && rows < 0.5 ? "less than 1" : Math.round(rows).toLocaleString("en"));
 export const shownRows = (rows: number): string => (rows > 0 && rows < 0.5 ? "less than 1 row" : counted(Math.round(rows)));
 
-/** Short times need their fractions here. */
+/** Short times need decimal places here. */
 export const shownTime = (ms: number): string =>
     ms < 10 ? `${ms.toLocaleString("en", { maximumFractionDigits: ms < 1 ? 2 : 1 })} ms` : shownDuration(ms);
 
-/** A part of the time from which on it is worth a word. */
+/** The smallest share of the time that is worth mentioning. */
 export const worthTelling = 0.2;
 
 const longestName = 60;
-/** A long condition would hide what matters. */
+/** A long condition would hide the important part. */
 const shortened = (operator: Operator): Operator => ((operator.on?.length ?? 0) > longestName ? { ...operator, on: undefined } : operator);
 const doing = (operator: Operator): string => doingOf(shortened(operator));
 
-/** How many times more or fewer rows came than expected. */
+/** How many times more or fewer rows there were than expected. */
 export function misjudged({ expectedRows, rows, runs, mayStop }: Operator): number {
-    // What never ran says nothing about its rows.
+    // An operator that never ran says nothing about its rows.
     if (
         expectedRows === undefined
         || rows === undefined
@@ -38,7 +38,10 @@ export function misjudged({ expectedRows, rows, runs, mayStop }: Operator): numb
 
 const isWrong = (operator: Operator): boolean => misjudged(operator) >= 10;
 
-/** So far off that the server may have chosen another plan for it. What follows from it is wrong by that alone, and isn't meant. */
+/**
+ * Whether the estimate is so wrong that the server may have chosen a bad plan because of it. Wrong estimates that only follow from an
+ * input's aren't included.
+ */
 export const isMisjudged = (operator: Operator): boolean => isWrong(operator) && !operator.inputs.some(isWrong);
 
 function aboutRows({ operators, isReal }: StatementPlan): string | undefined {
@@ -61,7 +64,7 @@ function withoutFigures({ operators }: StatementPlan): string {
     return `${names} ${whole.length === 1 ? "is" : "are"} read in full.`;
 }
 
-/** What matters most, with its number and its name, and what explains it. */
+/** The most important fact about the plan, with a number and a name, and an explanation. */
 export function finding(plan: StatementPlan): { sentence: string; more?: string } {
     const { operators, measure, total = 0 } = plan;
     const more = plan.delay ?? plan.warnings[0] ?? operators.find(({ warnings }) => warnings.length > 0)?.warnings[0] ?? aboutRows(plan);

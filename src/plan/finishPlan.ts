@@ -1,30 +1,36 @@
 import { deepestPlan, mostOperators, PlanProblem, type Detail, type Operator, type StatementPlan } from "./plan.ts";
 import type { OperatorKind } from "./operatorKinds.ts";
 
-/** An operator as a server tells it. Who tells times or costs with those of the inputs in them gives a `total`, else `own`. */
+/**
+ * An operator as a server describes it. Times and costs are in the `total` fields if they include those of the inputs, otherwise in the
+ * `own` fields.
+ */
 export interface ToldOperator {
     kind?: OperatorKind;
     name: string;
     on?: string;
     index?: string;
-    /** Expected of one run. */
+    /** The expected rows of one run. */
     rowsPerRun?: number;
-    /** Of one run fewer may come without being a surprise. */
+    /** Whether fewer rows per run aren't a surprise. */
     mayBeFewer?: boolean;
-    /** What it is expected to look at in one run, to give these. */
+    /** How many rows the operator is expected to read in one run, in order to return those. */
     readPerRun?: number;
-    /** Runs anew for each row of the operator that it belongs to. */
+    /** Whether it runs again for each row of its parent operator. */
     isPerRow?: boolean;
-    /** For one that ran in several threads, how often its rows were expected. Unless given, its real runs or what loops are expected to do to it. */
+    /**
+     * For an operator that ran in several threads, how often its rows were expected. By default this is the number of actual runs, or the
+     * number expected from loops.
+     */
     expectedRuns?: number;
     rows?: number;
     runs?: number;
-    /** Milliseconds of all runs together. */
+    /** In milliseconds, for all runs together. */
     totalTime?: number;
     ownTime?: number;
     totalCost?: number;
     ownCost?: number;
-    /** It is used elsewhere than where it hangs, and that operator's time has its time in it. */
+    /** The operator that uses this one, if it isn't its parent. Its time includes the time of this one. */
     usedBy?: ToldOperator;
     details?: (readonly [string, unknown])[];
     warnings?: string[];
@@ -35,9 +41,9 @@ export interface ToldPlan {
     root: ToldOperator;
     text?: string;
     isReal: boolean;
-    /** Whether an input's cost is that of one run only. */
+    /** Whether an input's cost is only that of a single run. */
     costPerRun?: boolean;
-    /** Of the whole, in milliseconds, where that is more than its operators tell. */
+    /** The time of the complete statement in milliseconds, if it is more than the sum of its operators. */
     time?: number;
     details?: (readonly [string, unknown])[];
     warnings?: string[];
@@ -45,7 +51,7 @@ export interface ToldPlan {
     wishes?: StatementPlan["wishes"];
 }
 
-/** A value as people read it; nothing for what says nothing. */
+/** A value in readable form; undefined if it contains no information. */
 function shownValue(value: unknown): string | undefined {
     if (value === null || value === undefined || value === false || value === "") {
         return undefined;
@@ -68,18 +74,18 @@ const shownDetails = (told: (readonly [string, unknown])[] = []): Detail[] =>
         return shown === undefined ? [] : [[name, shown] as Detail];
     });
 
-/** How often an input is expected to run for one run of the operator that it belongs to. */
+/** How often an input is expected to run for each run of its parent operator. */
 function repeats({ kind, inputs, rowsPerRun = 1 }: ToldOperator, input: ToldOperator): number {
     const isInner = kind === "loopJoin" && inputs[0] !== input && input.kind !== "keep";
     return Math.max(1, input.isPerRow ? rowsPerRun : isInner ? (inputs[0]!.rowsPerRun ?? 1) : 1);
 }
 
-/** From this share of the whole on an operator stands out. */
+/** Operators with at least this share of the total are highlighted. */
 const costly = 0.2;
 
 const sum = (numbers: number[]): number => numbers.reduce((all, one) => all + one, 0);
 
-/** Times with those of the inputs in them. */
+/** Fills in the times including those of the inputs. */
 function totalTimes(told: ToldOperator, times: Map<ToldOperator, number>): number {
     const below = sum(told.inputs.map((input) => totalTimes(input, times)));
     const total = told.totalTime ?? (told.ownTime ?? 0) + below;
@@ -87,7 +93,10 @@ function totalTimes(told: ToldOperator, times: Map<ToldOperator, number>): numbe
     return total;
 }
 
-/** What of a share of the whole cost each operator takes itself. A limit lets its inputs do less than they would; a loop, more. */
+/**
+ * Splits a share of the total cost between an operator and its inputs. A limit makes its inputs cheaper than estimated; a loop makes them
+ * more expensive.
+ */
 function ownCosts(told: ToldOperator, share: number, perRun: boolean, costs: Map<ToldOperator, number>): void {
     const scale = told.totalCost ? share / told.totalCost : 1;
     let left = share;
@@ -106,7 +115,7 @@ function fillCosts(told: ToldOperator): number {
     return told.totalCost;
 }
 
-/** Finds out what each operator took itself, and numbers them all. */
+/** Works out each operator's own time or cost, and numbers the operators. */
 export function finishPlan(plan: ToldPlan): StatementPlan {
     const operators: Operator[] = [];
     const own = new Map<ToldOperator, number>();
@@ -119,7 +128,7 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
             throw new PlanProblem(`The plan's operators are nested more than ${deepestPlan} deep. You can read it as text.`);
         }
         if (++count.all > mostOperators) {
-            throw new PlanProblem(`The plan has more than ${mostOperators} operators. It can be read as a text.`);
+            throw new PlanProblem(`The plan has more than ${mostOperators} operators. You can read it as text.`);
         }
         hasTime ||= told.totalTime !== undefined || told.ownTime !== undefined;
         hasCost ||= Boolean(told.totalCost) || Boolean(told.ownCost);
@@ -182,7 +191,7 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
     if (total) {
         for (const operator of operators) {
             operator.share = Math.min(1, operator.own! / total);
-            // Where only rows are told, those that an index leads to say nothing against it.
+            // If only rows are known, reading many of them by index isn't a problem.
             operator.isCostly = operator.share >= costly && (measure !== "rows" || operator.kind !== "byIndex");
         }
     }

@@ -8,7 +8,7 @@ import { longestPlan } from "./plan.ts";
 import { openPlans, planOf, setPlans } from "./planStore.ts";
 import type { PlanState } from "./planTab.tsx";
 
-/** Shows a text in the given tab, or in a new one where that has a plan already. */
+/** Shows a plan in the given tab, or in a new one if that tab already has a plan. */
 function show(id: string, { source: before, view }: PlanState, raw: string, source: string): void {
     const next = { source, origin: "file", at: Date.now() } as const;
     const { reading } = planOf(id) ?? {};
@@ -22,7 +22,7 @@ function show(id: string, { source: before, view }: PlanState, raw: string, sour
 }
 
 async function readGiven(file: File): Promise<string> {
-    // A character takes four bytes at most.
+    // A character takes up to four bytes.
     if (file.size > 4 * longestPlan) {
         throw new Error(
             `it has ${file.size.toLocaleString("en")} bytes, and a plan may have ${longestPlan.toLocaleString("en")} characters`,
@@ -33,7 +33,7 @@ async function readGiven(file: File): Promise<string> {
     return new TextDecoder(encoding === "utf-8-bom" ? "utf-8" : encoding).decode(bytes.subarray(offset));
 }
 
-/** Takes what was dropped or pasted. */
+/** Opens a dropped or pasted plan. */
 export async function takePlanFile(id: string, state: PlanState, file: File): Promise<void> {
     try {
         show(id, state, await readGiven(file), file.name);

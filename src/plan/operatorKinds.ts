@@ -1,12 +1,12 @@
 interface Words {
     title: string;
-    /** What time or cost goes into; {} is the table. */
+    /** What the time or cost is spent on; {} is the table. */
     doing: string;
-    /** Joins what it works by, where that is told. */
+    /** Adds the condition or the keys, if they are known. */
     by?: string;
 }
 
-/** What operators do, whatever their servers call them. */
+/** What operators do, independent of the names that servers use. */
 export const operatorKinds = {
     wholeTable: { title: "Read whole table", doing: "reading all of {}" },
     wholeIndex: { title: "Read whole index", doing: "reading a whole index of {}" },

@@ -1,64 +1,67 @@
-// What every engine's plan is read into.
+// The common form of all engines' plans.
 import type { OperatorKind } from "./operatorKinds.ts";
 
 export type Detail = [name: string, value: string];
 
 export interface Operator {
-    /** Its place among the plan's operators, counted from 0. */
+    /** The operator's index in the plan. */
     id: number;
-    /** Nothing for one that only its server knows. */
+    /** Undefined for operators that are specific to a server. */
     kind?: OperatorKind;
-    /** The server's own name for it. */
+    /** The server's own name for the operator. */
     name: string;
-    /** The table that it works on, or its condition, its keys. */
+    /** The table that the operator works on, or its condition or keys. */
     on?: string;
-    /** The index that leads it. */
+    /** The index that it uses. */
     index?: string;
-    /** All runs together. */
+    /** For all runs together. */
     expectedRows?: number;
-    /** How many there really were, all runs together. */
+    /** The actual number of rows, for all runs together. */
     rows?: number;
-    /** How often it really ran; 0 for one that was never needed. */
+    /** How often the operator actually ran; 0 if it was never needed. */
     runs?: number;
-    /** Fewer rows than expected say nothing: something above it may have had enough before it was through. */
+    /** Whether it may have been stopped early, because the operator above had enough rows. Fewer rows than expected then mean nothing. */
     mayStop: boolean;
-    /** What it took itself, without its inputs: milliseconds, the server's cost or rows to be read, as the plan's `measure` says. */
+    /**
+     * The operator's own share without its inputs: in milliseconds, in the server's cost units or in rows to read, depending on the plan's
+     * `measure`.
+     */
     own?: number;
-    /** The same as a part of the whole, from 0 to 1. */
+    /** The same as a fraction of the total, from 0 to 1. */
     share?: number;
-    /** That part stands out. */
+    /** Whether this fraction is unusually large. */
     isCostly: boolean;
     details: Detail[];
     warnings: string[];
     inputs: Operator[];
 }
 
-/** An index that the server itself wishes for. */
+/** An index suggested by the server. */
 export interface WishedIndex {
     table: string;
     keys: string[];
     included: string[];
-    /** By how much of its cost the statement would become cheaper, as the server guesses: from 0 to 1. */
+    /** How much cheaper the statement would be, according to the server: a fraction of its cost from 0 to 1. */
     gain: number;
     sql: string;
 }
 
 export interface StatementPlan {
-    /** The statement, where the plan has it. */
+    /** The statement, if the plan contains it. */
     text?: string;
-    /** It has run, and rows were counted. */
+    /** Whether the statement was run and its rows were counted. */
     isReal: boolean;
-    /** Rows only where the server tells nothing better. */
+    /** "rows" only if the server has no better figures. */
     measure?: "time" | "cost" | "rows";
-    /** Of the whole statement. */
+    /** For the complete statement. */
     total?: number;
     root: Operator;
-    /** Each before its inputs. */
+    /** Each operator comes before its inputs. */
     operators: Operator[];
-    /** What concerns the statement as a whole. */
+    /** Details about the statement, not about a single operator. */
     details: Detail[];
     warnings: string[];
-    /** What took much of the time and is no step's own doing: a lock, a slow client, the compiler. */
+    /** What took much of the time without belonging to any step: a lock, a slow client, the compiler. */
     delay?: string;
     wishes: WishedIndex[];
 }
@@ -71,5 +74,5 @@ export class PlanProblem extends Error {
 /** In UTF-16 units. */
 export const longestPlan = 30_000_000;
 export const mostOperators = 5000;
-/** From an operator to its input is one step. Readers may recurse as deep. */
+/** The number of levels from the result to the deepest operator. Readers may use recursion up to this depth. */
 export const deepestPlan = 500;

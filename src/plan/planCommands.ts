@@ -6,7 +6,7 @@ import type { PlanState } from "./planTab.tsx";
 
 const scriptOf = ({ script }: PlanState) => (script === undefined ? undefined : useWorkspaceStore.getState().getTab(script));
 
-/** The session that knows its temporary tables is that of its script. */
+/** The temporary tables are only known to the script's own session. */
 export const mayEstimateAgain = (_id: string, state: PlanState): boolean => state.origin === "estimated" && scriptOf(state) !== undefined;
 
 export async function estimateAgain(id: string, state: PlanState): Promise<void> {
@@ -14,7 +14,7 @@ export async function estimateAgain(id: string, state: PlanState): Promise<void>
     await renewEstimate(id, state);
 }
 
-/** Oracle's text is in the same document as its rows, which nobody else reads. */
+/** Returns Oracle's own text instead of the document that Pelquin builds around it, which no other program can read. */
 export function rawText(raw: string): string {
     if (!/^\s*\{\s*"plan_table"/.test(raw)) {
         return raw;
@@ -29,17 +29,17 @@ export async function copyPlan(id: string, state: PlanState): Promise<void> {
     const plan = written[shown];
     if (plan) {
         await navigator.clipboard.writeText(rawText(plan.raw));
-        tell("The plan is in the clipboard.");
+        tell("The plan has been copied.");
     }
 }
 
-/** Some servers tell no cost: then tables that are read whole matter most. */
+/** Some servers don't return any costs. In that case, tables that are read in full matter most. */
 const weight = ({ share = 0, kind }: Operator): number => share + (kind === "wholeTable" ? 0.001 : 0);
 
-/** The costliest first: the operator that a tab shows the details of, unless another was chosen. */
+/** The most expensive operators first. A tab shows the details of the first one unless another was selected. */
 export const costliest = (operators: readonly Operator[]): Operator[] => operators.toSorted((one, other) => weight(other) - weight(one));
 
-/** Goes from the costliest to the next costly one, or with -1 back, and round at the ends. */
+/** Selects the next most expensive operator, or the previous one with -1. After the last one it starts again. */
 export function stepToCostly(id: string, state: PlanState, step: 1 | -1): void {
     const { reading } = planOf(id) ?? {};
     if (reading && "statements" in reading) {

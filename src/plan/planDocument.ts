@@ -1,15 +1,15 @@
-// What a plan's tab keeps as its text.
+// What a plan tab stores as its text.
 import type { StatementPlan } from "./plan.ts";
 
-/** A plan as its server wrote it. */
+/** A plan in the server's own format. */
 export interface WrittenPlan {
     raw: string;
-    /** The statement, which not every server writes down with its plan. */
+    /** The statement, since not every server includes it in the plan. */
     sql?: string;
 }
 
 export interface ReadStatement extends StatementPlan {
-    /** Which of the written plans it stands in. */
+    /** The index of the original plan that contains the statement. */
     written: number;
 }
 
@@ -24,5 +24,5 @@ export function plansInText(text: string): WrittenPlan[] {
     }
 }
 
-/** What a text says as a plan, or why that can't be told. */
+/** The plans in a text, or why it can't be read. */
 export type PlanReading = { statements: ReadStatement[] } | { refusal: string };

@@ -11,7 +11,7 @@ const [width, height] = [172, 76];
 const [between, below] = [32, 16];
 const edge = 12;
 
-/** Rows as the width of a line: 20 are 1, 130,000 are 6, two million are 9. */
+/** The width of a line for a number of rows: 1 for 20 rows, 6 for 130,000, 9 for two million. */
 export const lineWidth = (rows: number | undefined): number =>
     rows === undefined || rows <= 1 ? 1 : Math.max(1, Math.min(14, 0.22 * Math.log10(rows) ** 2));
 
@@ -31,12 +31,12 @@ function labelOf(operator: Operator): string {
 }
 
 /**
- * The result is at the right, and each operator's inputs stand one column to its left. The first input continues the
- * operator's own line, the others come from where there is room below: a join of a hundred tables is a hundred columns wide, but two lines high.
+ * The result is on the right, and the inputs of each operator are one column to its left. The first input stays on the operator's line; the
+ * others go to the next free line below. A join of a hundred tables is therefore a hundred columns wide, but only two lines high.
  */
 export function layOutPlan({ root, operators }: StatementPlan): PlacedGraph<OperatorNode> {
     const places = new Map<Operator, { column: number; line: number }>();
-    /** The columns that are taken, line by line. */
+    /** The occupied columns of each line. */
     const taken: Set<number>[] = [];
     let columns = 0;
 
@@ -66,7 +66,7 @@ export function layOutPlan({ root, operators }: StatementPlan): PlacedGraph<Oper
     const lines = operators.flatMap((operator) =>
         operator.inputs.map((input, at): GraphLine => {
             const [startX, startY] = [x(input) + width, y(input) + height / 2];
-            // The first arrives straight, the others below it.
+            // The line from the first input is straight; the others end below it.
             const endY = y(operator) + height / 2 + at * Math.min(12, (height / 2 - 8) / operator.inputs.length);
             const endX = x(operator) - 1;
             const middle = (startX + endX) / 2;

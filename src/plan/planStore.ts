@@ -15,18 +15,18 @@ import { readBeside } from "./readBeside.ts";
 
 interface ShownPlans {
     written: WrittenPlan[];
-    /** Missing while it is being read. */
+    /** Missing while the plan is being read. */
     reading?: PlanReading;
 }
 
-/** The plans of the open tabs, by the tab's id. */
+/** The plans of the open tabs, by tab ID. */
 export const usePlanStore = create<{ plans: ReadonlyMap<string, ShownPlans> }>(() => ({ plans: new Map() }));
 const { getState, setState } = usePlanStore;
 
 export const planOf = (tabId: string): ShownPlans | undefined => getState().plans.get(tabId);
 
 function put(tabId: string, shown: ShownPlans): void {
-    // What comes for a closed tab would be held for ever.
+    // Plans for a closed tab would never be removed.
     if (useWorkspaceStore.getState().getTab(tabId)) {
         setState(({ plans }) => ({ plans: new Map(plans).set(tabId, shown) }));
     }
@@ -40,7 +40,7 @@ async function show(tabId: string, written: WrittenPlan[]): Promise<void> {
     }
 }
 
-/** Puts plans into a tab, in place of those that it had. */
+/** Replaces the plans in a tab. */
 export function setPlans(tabId: string, state: PlanState, written: WrittenPlan[]): void {
     setTabState(tabId, state);
     setTabSubject(tabId, state.source);
@@ -48,10 +48,10 @@ export function setPlans(tabId: string, state: PlanState, written: WrittenPlan[]
     void show(tabId, written);
 }
 
-/** Shows what the tab had before the window was closed. */
+/** Restores the plans that the tab had before the window was closed. */
 export async function restorePlans(tabId: string): Promise<void> {
     let written: WrittenPlan[] = [];
-    let refusal = "The plan is not kept with the tab. Open it again.";
+    let refusal = "The plan was not saved with the tab. Open it again.";
     try {
         const text = await readTabText(tabId);
         written = text === "" ? [] : plansInText(text);
@@ -59,7 +59,7 @@ export async function restorePlans(tabId: string): Promise<void> {
         refusal = `The saved plan could not be read (${(error as Error).message}). Open it again.`;
     }
     if (planOf(tabId)) {
-        // Another has come meanwhile.
+        // Another plan has arrived in the meantime.
         return;
     }
     if (written.length > 0) {
@@ -69,7 +69,7 @@ export async function restorePlans(tabId: string): Promise<void> {
     }
 }
 
-/** Opens plans in a tab of their own, or in the one that a former plan of the same kind left. */
+/** Opens plans in a new tab, or in the one with the previous plan of the same kind. */
 export function openPlans(written: WrittenPlan[], state: Omit<PlanState, "view">, renewed?: (other: PlanState) => boolean): string {
     const { tabs } = useWorkspaceStore.getState();
     const before = renewed && tabs.find((tab) => tab.kind === "plan" && renewed(tab.state as PlanState));
@@ -80,7 +80,7 @@ export function openPlans(written: WrittenPlan[], state: Omit<PlanState, "view">
     return id;
 }
 
-/** The statement that a tab shows: the chosen one, else the costliest. */
+/** The statement that a tab shows: the selected one, or the most expensive one. */
 export function shownStatement(statements: readonly ReadStatement[], { statement }: PlanState): ReadStatement {
     return (
         statements[statement ?? -1]

@@ -7,19 +7,19 @@ export const planViews = ["picture", "list", "text"] as const;
 export type PlanView = (typeof planViews)[number];
 
 export interface PlanState {
-    /** The script, or the file, that it comes from; "" before there is a plan. */
+    /** The name of the script or file that the plan comes from; "" before there is a plan. */
     source: string;
     origin: "estimated" | "real" | "file";
     connection?: string;
-    /** The tab of its script. */
+    /** The ID of the script's tab. */
     script?: string;
-    /** The result that a real plan came as, and when its run began. */
+    /** Identifies the result that contained a real plan, together with the start of its run. */
     result?: string;
-    /** Where its statement began there. */
+    /** The line where the statement begins in the script. */
     line?: number;
-    /** When it came, in milliseconds since 1970. */
+    /** When the plan arrived, in milliseconds since 1970. */
     at?: number;
-    /** Of several the one shown, counted from 0; the costliest unless given. */
+    /** The index of the shown statement if there are several; the most expensive one unless given. */
     statement?: number;
     operator?: number;
     view: PlanView;
@@ -65,7 +65,7 @@ export const planTab: TabKind<PlanState> = {
             applies: mayEstimateAgain,
             run: (id, state) => void estimateAgain(id, state),
         },
-        copyPlan: { label: "Copy the plan as its server wrote it", keys: ["Ctrl+Shift+C"], run: (id, state) => void copyPlan(id, state) },
+        copyPlan: { label: "Copy the plan in the server's format", keys: ["Ctrl+Shift+C"], run: (id, state) => void copyPlan(id, state) },
         nextCostly: { label: "Go to the next costly step", keys: ["F8"], repeats: true, run: (id, state) => stepToCostly(id, state, 1) },
         previousCostly: {
             label: "Go to the previous costly step",

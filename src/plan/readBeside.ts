@@ -1,11 +1,11 @@
 import type { PlanReading, WrittenPlan } from "./planDocument.ts";
 
-/** Up to this length (characters) it takes a few milliseconds. */
+/** Plans up to this length (characters) are read within a few milliseconds. */
 const short = 200_000;
-/** In milliseconds. The largest plan takes a few seconds. */
+/** In milliseconds. Reading the largest plan takes a few seconds. */
 const patience = 30_000;
 
-/** Reads short plans at once, and long ones beside the window's own work. */
+/** Reads short plans immediately, and long ones in a worker, so that the window stays responsive. */
 export async function readBeside(plans: WrittenPlan[]): Promise<PlanReading> {
     if (plans.reduce((sum, { raw }) => sum + raw.length, 0) <= short) {
         const { readWritten } = await import("./readWritten.ts");
@@ -17,7 +17,7 @@ export async function readBeside(plans: WrittenPlan[]): Promise<PlanReading> {
         worker.addEventListener("error", ({ message }) =>
             resolve({ refusal: `The plan could not be read: ${message || "no memory left"}.` }),
         );
-        setTimeout(resolve, patience, { refusal: `Reading the plan took more than ${patience / 1000} s. It can be read as a text.` });
+        setTimeout(resolve, patience, { refusal: `Reading the plan took more than ${patience / 1000} s. You can read it as text.` });
         worker.postMessage(plans);
     });
     return read.finally(() => worker.terminate());

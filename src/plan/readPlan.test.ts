@@ -21,7 +21,7 @@ import { readWritten } from "./readWritten.ts";
 const folder = mkdtempSync(join(tmpdir(), "pelquin-plans-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** "Sort(Read whole table orders)": what the operators do, on what. */
+/** "Sort(Read whole table orders)": the operators with the tables that they work on. */
 const outline = (operator: Operator): string => {
     const { kind, on, inputs } = operator;
     const isTable = kind?.startsWith("whole") || kind === "byIndex" || kind === "fetch" || kind === "update";
@@ -61,7 +61,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
     async function openShop(): Promise<EngineSession> {
         const saved: SavedConnection = { id: "shop", engine, name: "Shop", host: "127.0.0.1", tls: "off", ...connection };
         const session = await open({ connection: saved, secrets: {} }, (why) => expect.fail(why));
-        // Only their own session knows temporary tables.
+        // Temporary tables are only known to their own session.
         for (const text of [
             "create temporary table customers(id int primary key, place int)",
             "create temporary table orders(id int primary key, customer int, amount int)",
@@ -98,7 +98,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         return { plans: texts.flatMap(readPlan), messages };
     }
 
-    test.runIf(isThere)("an estimate names the tables of the session and what is done with them; nothing runs", async () => {
+    test.runIf(isThere)("an estimated plan names the session's tables and the operations on them; nothing is run", async () => {
         const session = await openShop();
         const { plans, messages } = await plansOf(estimatePlan, session, query);
         expect(messages).toEqual([]);
@@ -120,7 +120,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         await session.close();
     });
 
-    test.runIf(isThere)("a mistake is told at its place, and an open transaction lives on", async () => {
+    test.runIf(isThere)("an error is reported with its position, and an open transaction stays open", async () => {
         const session = await openShop();
         await recordRun(session, "begin");
         await recordRun(session, "delete from orders where id = 1");
@@ -132,14 +132,14 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         await session.close();
     });
 
-    test.runIf(isThere && engine !== "sqlite")("a real plan has rows and times; what its statement changed can be taken back", async () => {
+    test.runIf(isThere && engine !== "sqlite")("a real plan has rows and times; its statement's changes can be rolled back", async () => {
         const session = await openShop();
         const { plans } = await plansOf(runWithPlan, session, query);
         const [plan] = plans;
         expect(plan).toMatchObject({ isReal: true, measure: "time" });
         expect(sharesOf(plan!)).toBeGreaterThan(0.8);
         expect(sharesOf(plan!)).toBeLessThan(1.2);
-        // Each hundredth amount from 91 to 99.
+        // One in a hundred amounts, from 91 to 99.
         expect(plan!.operators.find(({ on, kind }) => on === "orders" && kind === "wholeTable")).toMatchObject({ rows: 1800, runs: 1 });
 
         const update = "update orders set amount = 0 where customer = 3";
@@ -157,7 +157,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         await session.close();
     });
 
-    test.runIf(isThere && engine !== "sqlite")("what is run to be taken back never stays, whatever the statement is", async () => {
+    test.runIf(isThere && engine !== "sqlite")("changes that are run to be rolled back never stay, whatever the statement is", async () => {
         const session = await openShop();
         const statements =
             engine === "pgsql"
@@ -172,7 +172,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
                       "analyze format=json delete from orders",
                       "delete from orders /*! limit 10 */",
                       "delete from taken_back.slips",
-                      // Its trigger writes to a table without transactions.
+                      // The table's trigger writes to a table without transactions.
                       "insert into taken_back.bills values (1)",
                   ];
         const counts = ["select count(*) from orders"];
@@ -202,34 +202,31 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         await session.close();
     });
 
-    test.runIf(isThere && engine === "pgsql")(
-        "what triggers take has its place, whether they run before a change or after it",
-        async () => {
-            const session = await openShop();
-            for (const text of [
-                "create temporary table lines(customer int references customers); insert into lines select 1 + n % 500 from generate_series(1, 50000) n",
-                "delete from lines where customer <= 60",
-                `create function pg_temp.dawdle() returns trigger language plpgsql as $$ begin perform pg_sleep(0.02); return new; end $$`,
-                "create trigger slowly before update on customers for each row execute function pg_temp.dawdle()",
-            ]) {
-                expect(await recordRun(session, text), text).toMatchObject({ worked: true });
-            }
-            for (const [text, sentence] of [
-                // No index leads to the lines that refer to them.
-                ["delete from customers where id <= 60", /^\d+ % of .* went into the foreign key lines_customer_fkey\.$/],
-                ["update customers set place = 1 where id between 100 and 105", /^\d+ % of .* went into the trigger slowly\.$/],
-            ] as const) {
-                const [plan] = (await plansOf(runWithPlan, session, text, true)).plans;
-                // "0 rows" would read as if nothing had been changed.
-                expect(plan!.root.rows).toBeUndefined();
-                expect(finding(plan!).sentence).toMatch(sentence);
-                expect(sharesOf(plan!)).toBeLessThan(1.1);
-            }
-            await session.close();
-        },
-    );
+    test.runIf(isThere && engine === "pgsql")("the time of triggers is shown, whether they run before a change or after it", async () => {
+        const session = await openShop();
+        for (const text of [
+            "create temporary table lines(customer int references customers); insert into lines select 1 + n % 500 from generate_series(1, 50000) n",
+            "delete from lines where customer <= 60",
+            `create function pg_temp.dawdle() returns trigger language plpgsql as $$ begin perform pg_sleep(0.02); return new; end $$`,
+            "create trigger slowly before update on customers for each row execute function pg_temp.dawdle()",
+        ]) {
+            expect(await recordRun(session, text), text).toMatchObject({ worked: true });
+        }
+        for (const [text, sentence] of [
+            // There is no index for finding the lines that refer to the deleted rows.
+            ["delete from customers where id <= 60", /^\d+ % of .* went into the foreign key lines_customer_fkey\.$/],
+            ["update customers set place = 1 where id between 100 and 105", /^\d+ % of .* went into the trigger slowly\.$/],
+        ] as const) {
+            const [plan] = (await plansOf(runWithPlan, session, text, true)).plans;
+            // "0 rows" would look as if nothing had been changed.
+            expect(plan!.root.rows).toBeUndefined();
+            expect(finding(plan!).sentence).toMatch(sentence);
+            expect(sharesOf(plan!)).toBeLessThan(1.1);
+        }
+        await session.close();
+    });
 
-    test.runIf(isThere && engine !== "sqlite")("a cancel stops it, and the session is as before", async () => {
+    test.runIf(isThere && engine !== "sqlite")("cancelling stops the statement, and the session is as before", async () => {
         const session = await openShop();
         const slow = engine === "pgsql" ? "select pg_sleep(60)" : "select count(*) from orders a, orders b, orders c";
         setTimeout(() => session.cancel(), 300);
@@ -242,11 +239,12 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
     });
 });
 
-// No such server can be had here. These samples are written after the servers' documentation: they test how plans are read, not the servers.
+// These servers aren't available here. The samples are based on the servers' documentation, so they test how plans are read, not the
+// servers.
 
 const sample = (name: string): string => readFileSync(join(import.meta.dirname, "samples", name), "utf8");
 
-test("documented: SQL Server's plan with threads, a wish and a warning", () => {
+test("documented: SQL Server's plan with threads, a suggested index and a warning", () => {
     const [plan] = readPlan(sample("parallelScan.sqlplan"));
     expect(plan).toMatchObject({
         isReal: true,
@@ -270,7 +268,7 @@ test("documented: SQL Server's plan with threads, a wish and a warning", () => {
     expect(finding(blocked!).more).toBe("It waited 70 ms of 96 ms for a lock of another session (LCK_M_S).");
 });
 
-test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compiler", () => {
+test("documented: the formats of MySQL and Oracle, and PostgreSQL with its compiler", () => {
     const cases: [text: string, outline: string, sentence: string][] = [
         [
             `{"query_block":{"select_id":1,"r_loops":1,"r_total_time_ms":253,"nested_loop":[{"read_sorted_file":{"r_rows":300000,"filesort":{
@@ -280,7 +278,7 @@ test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compile
             "76 % of 253 ms went into sorting by fact.amount.",
         ],
         [
-            // The process that gathers the rows reads none itself. A partition that never ran was no surprise.
+            // The process that gathers the rows doesn't read any itself. A partition that never ran isn't a surprise.
             `[{"Plan":{"Node Type":"Gather","Workers Planned":2,"Workers Launched":2,"Actual Loops":1,"Actual Total Time":282,"Actual Rows":10,
               "Plan Rows":10,"Plans":[{"Node Type":"Append","Actual Loops":2,"Actual Total Time":194,"Actual Rows":5,"Plan Rows":5,"Plans":[
               {"Node Type":"Seq Scan","Relation Name":"part1","Actual Loops":0,"Actual Total Time":0,"Actual Rows":0,"Plan Rows":3000},
@@ -345,11 +343,11 @@ test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compile
 
 const nested = (depth: number): string => `${'{"Node Type":"Sort","Plans":['.repeat(depth)}{"Node Type":"Result"}${"]}".repeat(depth)}`;
 
-test("a table is called by its own name where the statement tells it", () => {
+test("a table is shown by name instead of its alias if the statement contains the name", () => {
     const raw = "QUERY PLAN\n|--SCAN o\n`--SEARCH c USING INTEGER PRIMARY KEY (rowid=?)\n";
     const cases: [sql: string | undefined, on: (string | undefined)[]][] = [
         ["select * from shop.orders as o join customers c on c.id = o.customer", [undefined, "orders", "customers"]],
-        // Nobody can tell which of them is meant.
+        // It is unclear which of the two tables the alias refers to.
         [
             "select * from orders o join customers c on c.id = o.customer where exists (select 1 from other o)",
             [undefined, "o", "customers"],
@@ -362,12 +360,12 @@ test("a table is called by its own name where the statement tells it", () => {
     }
 });
 
-test("what is no plan, or too large a one, is refused in words", () => {
+test("texts that aren't plans, and plans that are too large, are refused with a reason", () => {
     const wide = `{"Node Type":"Append","Plans":[${Array(mostOperators).fill('{"Node Type":"Result"}').join()}]}`;
     const cases: [text: string, why: string][] = [
-        ["select 1", "This isn't an execution plan that Pelquin knows"],
-        ['{"a":1}', "This isn't an execution plan that Pelquin knows"],
-        ['[{"Plan":{', "The plan begins like JSON, but isn't"],
+        ["select 1", "This isn't an execution plan that Pelquin can read"],
+        ['{"a":1}', "This isn't an execution plan that Pelquin can read"],
+        ['[{"Plan":{', "The plan looks like JSON, but isn't valid"],
         ["<ShowPlanXML><a></ShowPlanXML>", "Invalid XML at line 1"],
         [`[{"Plan":${nested(600)}}]`, "The plan's operators are nested more than 500 deep"],
         [`[{"Plan":${wide}}]`, "The plan has more than 5000 operators"],

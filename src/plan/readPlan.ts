@@ -8,17 +8,17 @@ import { readSqliteQueryPlan } from "./forms/sqliteQueryPlan.ts";
 import { longestPlan, PlanProblem, type StatementPlan } from "./plan.ts";
 
 const unknown =
-    "This isn't an execution plan that Pelquin knows: SQL Server's XML, the JSON of PostgreSQL, MySQL or MariaDB, MySQL's tree, or SQLite's lines.";
+    "This isn't an execution plan that Pelquin can read: SQL Server's XML, the JSON of PostgreSQL, MySQL or MariaDB, MySQL's tree, or SQLite's lines.";
 
 function parsed(text: string): unknown {
     try {
-        // Numbers of 64 bits would be rounded.
+        // 64-bit numbers would be rounded.
         return JSON.parse(text.replaceAll(/("Query Identifier": *)(-?\d+)/g, '$1"$2"'));
     } catch (error) {
         throw new PlanProblem(
             error instanceof SyntaxError
-                ? `The plan begins like JSON, but isn't: ${error.message}.`
-                : "The plan is nested too deep to be read.",
+                ? `The plan looks like JSON, but isn't valid: ${error.message}.`
+                : "The plan is nested too deeply to be read.",
         );
     }
 }
@@ -55,7 +55,7 @@ function toldPlans(text: string): ToldPlan[] {
     }
 }
 
-/** Reads a plan as its server writes it: one for each statement. Throws a `PlanProblem`. */
+/** Reads a plan in the server's own format: one for each statement. Throws a `PlanProblem`. */
 export function readPlan(text: string): StatementPlan[] {
     if (text.length > longestPlan) {
         throw new PlanProblem(

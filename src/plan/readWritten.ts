@@ -24,6 +24,6 @@ export function readWritten(plans: WrittenPlan[]): PlanReading {
         if (error instanceof PlanProblem) {
             return { refusal: error.message };
         }
-        return { refusal: `This plan isn't in the expected form (${(error as Error).message}). It can be read as a text.` };
+        return { refusal: `This plan isn't in the expected form (${(error as Error).message}). You can read it as text.` };
     }
 }

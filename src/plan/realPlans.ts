@@ -3,7 +3,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { setTabState } from "../stores/workspaceStore.ts";
 import type { ScriptState } from "../tabs/script/scriptTab.tsx";
 
-/** What a run with plans leaves of a statement besides its plan. SQLite tells what it would do, never what it did. */
+/** What a run with real plans returns for a statement besides its plan. SQLite only has estimated plans. */
 const realPlans = {
     mssql: "rows",
     mysql: "plan only",
@@ -26,7 +26,7 @@ export function realPlansHint(connection: string | undefined): string {
         case "rows":
             return "Real plan with each run";
         case "plan only":
-            return `Real plan with each run; ${engines[engine!].name} gives it instead of the rows`;
+            return `Real plan with each run; ${engines[engine!].name} returns it instead of the rows`;
         default:
             return engine ? `${engines[engine].name} has no real plans` : "Real plans need a connection";
     }

@@ -10,11 +10,14 @@ import { hasRealPlans } from "./realPlans.ts";
 type WithPlan = Pick<RunStatement, "withPlan" | "takenBack">;
 
 const whatGoesBack = (engine: EngineId): string =>
-    `Its changes can be taken back as soon as the plan is there. Numbers drawn from sequences stay used${
+    `Its changes can be rolled back as soon as the plan has been read. Numbers drawn from sequences stay used${
         engine === "oracle" ? ", and triggers with a transaction of their own keep what they wrote" : ""
     }.`;
 
-/** How steps run where the tab gives real plans. Asks before data would be changed for a plan; nothing when the user doesn't want that. */
+/**
+ * How to run the steps if the tab asks for real plans. Asks the user first if data would be changed for a plan; returns undefined if the
+ * user cancels.
+ */
 export async function realPlansOf(steps: RunStep[], { connection, realPlans: isWanted }: ScriptState): Promise<WithPlan | undefined> {
     const on = connectionOf(connection);
     if (!isWanted || !on || !hasRealPlans(connection)) {
@@ -31,11 +34,11 @@ export async function realPlansOf(steps: RunStep[], { connection, realPlans: isW
         title: isAlone
             ? `The real plan of this ${changeIn(first.text, on.engine)} runs it on ${on.name}`
             : `${changing.length === 1 ? "A statement" : `${changing.length} statements`} of this run will change data on ${on.name}`,
-        text: mayGoBack ? whatGoesBack(on.engine) : "A real plan comes from running its statement. The changes stay.",
+        text: mayGoBack ? whatGoesBack(on.engine) : "A real plan requires running the statement. Its changes are permanent.",
         sql: first.text.length <= 2000 ? first.text : undefined,
         stay: "Don't run",
         choices: [
-            ...(mayGoBack ? [{ id: "takeBack" as const, label: "Run and take back" }] : []),
+            ...(mayGoBack ? [{ id: "takeBack" as const, label: "Run and roll back" }] : []),
             { id: "keep", label: "Run and keep the changes" },
         ],
     });

@@ -3,16 +3,16 @@ import { QueryNames } from "../../language/completion/queryNames.ts";
 import { wordsIn } from "../../language/reader/index.ts";
 import type { StatementPlan } from "./plan.ts";
 
-/** In UTF-16 units; a longer statement keeps its aliases. */
+/** In UTF-16 units. In longer statements, aliases aren't replaced. */
 const longest = 100_000;
 
-/** The servers that call a table by its alias alone, told by how their plans begin. */
+/** Servers that only name a table by its alias, recognised by how their plans begin. */
 const forms: [begins: RegExp, engine: EngineId][] = [
     [/^QUERY PLAN/, "sqlite"],
     [/^(?:-> |\{\s*"(?:query_block|query_optimization|query_plan|query)")/, "mysql"],
 ];
 
-/** What each alias of a statement stands for; nothing for one that stands for several. */
+/** The table for each alias in a statement; undefined if the alias is used for several tables. */
 function tablesIn(text: string, engine: EngineId): Map<string, string | undefined> {
     const words = wordsIn(text, engine);
     const names = new QueryNames(text, words);
@@ -29,7 +29,7 @@ function tablesIn(text: string, engine: EngineId): Map<string, string | undefine
     return tables;
 }
 
-/** Calls tables by their own names where the server has only told how the statement calls them. */
+/** Replaces aliases with table names if the server only returned the aliases. */
 export function nameTables(plan: StatementPlan, raw: string): void {
     const { text = "", operators } = plan;
     const engine = forms.find(([begins]) => begins.test(raw.trimStart()))?.[1];

@@ -1,4 +1,5 @@
-// What a debugger can ask of a program. Each command has the numbers of its set and its own, what it sends and what it gets.
+// The commands that a debugger can send to a program. Each one has the number of its set, its own number, the data that it sends and the
+// data that it receives.
 import {
     arrayPart,
     bareValue,
@@ -53,7 +54,7 @@ export const program = {
     allClasses: command(1, 3, {}, { classes: list(record({ kind: byte, type: typeId, signature: text, status: int })) }),
     allThreads: command(1, 4, {}, { threads: list(objectId) }),
     topLevelThreadGroups: command(1, 5, {}, { groups: list(objectId) }),
-    /** Takes back all that the debugger has asked for, and lets the program run on without it. */
+    /** Cancels all requests of the debugger and lets the program continue without it. */
     dispose: command(1, 6, {}, {}),
     idSizes: command(1, 7, {}, { field: int, method: int, object: int, type: int, frame: int }),
     suspend: command(1, 8, {}, {}),
@@ -78,7 +79,7 @@ export const program = {
     disposeObjects: command(1, 14, { objects: list(record({ object: objectId, count: int })) }, {}),
     holdEvents: command(1, 15, {}, {}),
     releaseEvents: command(1, 16, {}, {}),
-    /** 32 of them, with those of `capabilities` in front. */
+    /** There are 32 of them, starting with those of `capabilities`. */
     newCapabilities: command(1, 17, {}, Object.fromEntries(Array.from({ length: 32 }, (_, at) => [`capability${at + 1}`, truth]))),
     redefineClasses: command(1, 18, { classes: list(record({ type: typeId, content: bytes })) }, {}),
     setDefaultStratum: command(1, 19, { name: text }, {}),
@@ -132,7 +133,7 @@ const variable = { from: long, name: text, signature: text };
 
 export const methods = {
     lineTable: command(6, 1, method, { first: long, last: long, lines: list(record({ index: long, line: int })) }),
-    /** A variable is there from the index `from` on for `length`. `argumentWords` counts the slots of arguments. */
+    /** A variable exists for `length` positions from the index `from`. `argumentWords` is the number of slots for arguments. */
     variableTable: command(6, 2, method, { argumentWords: int, variables: list(record({ ...variable, length: int, slot: int })) }),
     bytecodes: command(6, 3, method, { content: bytes }),
     isObsolete: command(6, 4, method, { isObsolete: truth }),
@@ -161,7 +162,7 @@ export const threads = {
     resume: command(11, 3, thread, {}),
     status: command(11, 4, thread, { status: int, suspended: int }),
     group: command(11, 5, thread, { group: objectId }),
-    /** A `count` of -1 means all. A frame's id is good until the thread goes on. */
+    /** A `count` of -1 means all frames. The ID of a frame is valid until the thread continues. */
     frames: command(11, 6, { thread: objectId, from: int, count: int }, { frames: list(record({ frame: frameId, location })) }),
     frameCount: command(11, 7, thread, { count: int }),
     ownedMonitors: command(11, 8, thread, objects),
@@ -180,14 +181,14 @@ export const threadGroups = {
 
 export const arrays = {
     length: command(13, 1, object, { length: int }),
-    /** An empty array refuses even to be asked for nothing. */
+    /** An empty array returns an error even if no values are requested. */
     getValues: command(13, 2, { object: objectId, from: int, count: int }, { values: arrayPart }),
     setValues: command(13, 3, { object: objectId, from: int, values: arrayPart }, {}),
 };
 export const classLoaders = { visibleClasses: command(14, 1, object, types) };
 
 export const eventRequests = {
-    /** `suspends`: 0 nothing, 1 the thread, 2 the program. */
+    /** `suspends` is 0 for nothing, 1 for the thread, 2 for the program. */
     set: command(15, 1, { kind: byte, suspends: byte, modifiers }, { request: int }),
     clear: command(15, 2, { kind: byte, request: int }, {}),
     clearAllBreakpoints: command(15, 3, {}, {}),

@@ -22,7 +22,7 @@ const place = { ...thread, location };
 const monitor = { ...thread, object: value, location };
 const field = { ...place, kind: byte, type: typeId, field: fieldId, object: value };
 
-/** What each event tells behind the number of its request. */
+/** The data of each event, after the number of its request. */
 const contents = {
     step: record(place),
     breakpoint: record(place),
@@ -68,12 +68,12 @@ export const eventKinds = {
 } as const satisfies Record<EventName, number>;
 
 type ContentOf<Name extends EventName> = (typeof contents)[Name] extends Form<infer Content> ? Content : never;
-/** `request` is what was asked for; 0 for what a program tells unasked. */
+/** `request` is the number of the request that caused the event, or 0 if there was none. */
 export type ProgramEvent = { [Name in EventName]: { is: Name; request: number } & ContentOf<Name> }[EventName];
 
-/** What happened at one moment. */
+/** Events that happened at the same moment. */
 export interface EventSet {
-    /** 0 nothing, 1 the thread, 2 the program. */
+    /** 0 for nothing, 1 for the thread, 2 for the program. */
     suspends: number;
     events: ProgramEvent[];
 }
@@ -87,7 +87,7 @@ export function readEvents(from: PacketReader): EventSet {
         const kind = byte.read(from);
         const name = names.get(kind);
         if (!name) {
-            // How long it is nobody knows, so that those behind it can't be read either.
+            // The length of an unknown event isn't known, so the events after it can't be read either.
             break;
         }
         events.push({ is: name, request: int.read(from), ...(contents[name] as Form<object>).read(from) } as ProgramEvent);
@@ -95,19 +95,19 @@ export function readEvents(from: PacketReader): EventSet {
     return { suspends, events };
 }
 
-/** What narrows down when an event is told. */
+/** Filters that limit when an event is reported. */
 const modifierForms = {
     count: [1, { count: int }],
     thread: [3, thread],
     class: [4, { type: typeId }],
-    /** A `*` may stand at one end. */
+    /** A `*` is allowed at one end. */
     classMatch: [5, { pattern: text }],
     classExclude: [6, { pattern: text }],
     location: [7, { location }],
-    /** A type of 0 means all. */
+    /** A type of 0 means all exceptions. */
     exception: [8, { type: typeId, caught: truth, uncaught: truth }],
     field: [9, { type: typeId, field: fieldId }],
-    /** `size`: 0 the smallest, 1 a line. `depth`: 0 into, 1 over, 2 out. */
+    /** `size` is 0 for the smallest step, 1 for a line. `depth` is 0 for into, 1 for over, 2 for out. */
     step: [10, { ...thread, size: int, depth: int }],
     instance: [11, { object: objectId }],
     sourceName: [12, { pattern: text }],

@@ -45,7 +45,7 @@ afterAll(() => java.remove());
 
 type EventOf<Name extends EventName> = Extract<ProgramEvent, { is: Name }>;
 
-/** A program that stands before its first line, and how a debugger leads it on. */
+/** Starts a program that waits before its first line, with functions for debugging it. */
 async function debug() {
     const { socket, output, kill } = await startForDebugger(java);
     const jdwp = await JdwpConnection.open(socket);
@@ -55,7 +55,7 @@ async function debug() {
         told.push(events);
         wake?.();
     });
-    /** The next event, which must be of this kind. */
+    /** Returns the next event, which must be of this kind. */
     async function next<Name extends EventName>(name: Name): Promise<EventOf<Name>> {
         while (told.length === 0) {
             await new Promise<void>((resolve) => {
@@ -90,7 +90,7 @@ async function debug() {
     return { jdwp, socket, output, kill, want, go, step, lineOf, type, thread, main };
 }
 
-test("a Java program stops, shows and changes its variables, steps, and runs on when it is left", async () => {
+test("a Java program stops, shows and changes its variables, steps, and continues without a debugger", async () => {
     const { jdwp, output, want, go, step, lineOf, type, thread, main } = await debug();
     const { lines } = await jdwp.ask(methods.lineTable, { type, method: main });
     const { index } = lines.find(({ line }) => line === 12)!;
@@ -130,13 +130,13 @@ test("a Java program stops, shows and changes its variables, steps, and runs on 
     await jdwp.ask(objectReference.setValues, { object, values: [{ field, value: { tag: "s", value: name } }] });
     await jdwp.ask(stackFrames.setValues, { thread, frame, values: [{ slot: slots[2]!.slot, value: { tag: "I", value: 21 } }] });
 
-    // After "out" the calling line isn't done yet: the result is still to be stored.
+    // After "out", the calling line isn't finished yet, since the result still has to be stored.
     const way: number[] = [];
     for (const depth of [0, 1, 2]) {
         way.push(await lineOf(await step(thread, depth)));
     }
     expect(way).toEqual([5, 6, 12]);
-    await expect(jdwp.ask(stackFrames.thisObject, { thread, frame })).rejects.toThrow("it has gone on since (error 30)");
+    await expect(jdwp.ask(stackFrames.thisObject, { thread, frame })).rejects.toThrow("it has continued since (error 30)");
 
     await want("exception", { only: "exception", type: 0n, caught: true, uncaught: true }, { only: "classMatch", pattern: "Demo" });
     const thrown = await go("exception");
@@ -146,7 +146,7 @@ test("a Java program stops, shows and changes its variables, steps, and runs on 
     await expect(jdwp.ask(program.version, {})).rejects.toThrow("The debugger has left the program.");
 });
 
-test("every answer is read to its last byte", async () => {
+test("every answer is read to the last byte", async () => {
     const { jdwp, go, want, type, thread, main, output } = await debug();
     await want("methodEntry", { only: "class", type });
     await go("methodEntry");
@@ -235,7 +235,7 @@ async function pair(): Promise<[Socket, Socket]> {
     return [socket, other];
 }
 
-test("what isn't a program to debug is told, and every wait ends", async () => {
+test("callers that can't be debugged are reported, and every wait ends", async () => {
     const [loud, visitor] = await pair();
     visitor.write("GET / HTTP/1.1\r\n\r\n");
     await expect(JdwpConnection.open(loud)).rejects.toThrow("isn't a program that can be debugged");
@@ -243,7 +243,7 @@ test("what isn't a program to debug is told, and every wait ends", async () => {
     await expect(JdwpConnection.open(mute, 50)).rejects.toThrow("didn't identify itself within 0.05 s");
     const [hung, greeter] = await pair();
     greeter.write("JDWP-Handshake");
-    await expect(JdwpConnection.open(hung, 50)).rejects.toThrow("gave no answer within 0.05 s");
+    await expect(JdwpConnection.open(hung, 50)).rejects.toThrow("didn't answer within 0.05 s");
     const [wild, liar] = await pair();
     liar.write(Buffer.concat([Buffer.from("JDWP-Handshake"), Buffer.from([0xff, 0, 0, 0, 0, 0, 0, 1, 0x80, 0, 0])]));
     await expect(JdwpConnection.open(wild)).rejects.toThrow("a packet of 4278190080 bytes");

@@ -4,12 +4,12 @@ import { readEvents, type EventSet } from "./events.ts";
 import { PacketReader, PacketWriter, type IdSizes } from "./packetForms.ts";
 
 const greeting = "JDWP-Handshake";
-/** Length and number of a packet, its flags, and the command or an error: in bytes. */
+/** The size of a packet's header in bytes: length, number, flags, and the command or an error. */
 const headLength = 11;
 const isReply = 0x80;
-/** Of one packet, in bytes. The classes of a large program need a few million. */
+/** The largest packet in bytes. The classes of a large program need a few million. */
 const longestPacket = 64 * 1024 * 1024;
-/** For one answer, in milliseconds. A program that is stopped answers all the same. */
+/** The time limit for an answer in milliseconds. Even a stopped program answers. */
 const usualPatience = 30_000;
 
 const refusals: Partial<Record<number, string>> = {
@@ -17,20 +17,20 @@ const refusals: Partial<Record<number, string>> = {
     13: "it isn't stopped",
     20: "the object is gone",
     24: "nothing can stop there",
-    30: "it has gone on since",
+    30: "it has continued since",
     34: "the value is of another type",
-    35: "the variable isn't there",
-    99: "it doesn't know how to do that",
+    35: "the variable doesn't exist",
+    99: "it doesn't support that",
     101: "it was compiled without this information",
     112: "it has ended",
 };
 
-/** What the debugged program refuses. */
+/** An error returned by the debugged program. */
 export class JdwpError extends Error {
     override readonly name = "JdwpError";
     readonly code: number;
     constructor(code: number) {
-        super(`The debugged program refuses this: ${refusals[code] ?? "it gives no reason"} (error ${code}).`);
+        super(`The debugged program refused this: ${refusals[code] ?? "it gives no reason"} (error ${code}).`);
         this.code = code;
     }
 }
@@ -41,9 +41,9 @@ interface Waiting {
     patience: NodeJS.Timeout;
 }
 
-/** Speaks the Java Debug Wire Protocol with a program, whichever of both has called the other. */
+/** Uses the Java Debug Wire Protocol to talk to a program. It doesn't matter which side opened the connection. */
 export class JdwpConnection {
-    /** Settles with the reason, in a sentence, when the program can no longer be reached. */
+    /** Settles when the program can no longer be reached, with the reason as a sentence. */
     readonly ended: Promise<string>;
     readonly #stream: Duplex;
     readonly #patience: number;
@@ -57,7 +57,7 @@ export class JdwpConnection {
     #tellEnd!: (why: string) => void;
     #greet!: () => void;
     readonly #greeted: Promise<void>;
-    /** What was told before the sizes of ids were known, or before anyone listened. */
+    /** Events that arrived before the sizes of IDs were known, or before there was a listener. */
     #early: Buffer[] | undefined = [];
     #onEvents: (events: EventSet) => void = () => {};
 
@@ -75,7 +75,7 @@ export class JdwpConnection {
         stream.on("close", () => this.#end("The debugged program ended the connection."));
     }
 
-    /** Greets the program that is at the other end. */
+    /** Performs the handshake with the program at the other end. */
     static async open(stream: Duplex, patience = usualPatience): Promise<JdwpConnection> {
         const connection = new JdwpConnection(stream, patience);
         const tooLate = setTimeout(() => connection.#end(`The caller didn't identify itself within ${patience / 1000} s.`), patience);
@@ -92,7 +92,7 @@ export class JdwpConnection {
         return connection;
     }
 
-    /** Gets what the program tells from now on, and what it has told before. */
+    /** Sets the listener for events. It also receives those that have already arrived. */
     listen(onEvents: (events: EventSet) => void): void {
         const early = this.#early ?? [];
         this.#early = undefined;
@@ -116,7 +116,7 @@ export class JdwpConnection {
         head.copy(packet);
         return new Promise<PacketReader>((resolve, reject) => {
             const patience = setTimeout(
-                () => this.#end(`The debugged program gave no answer within ${this.#patience / 1000} s.`),
+                () => this.#end(`The debugged program didn't answer within ${this.#patience / 1000} s.`),
                 this.#patience,
             );
             this.#waiting.set(own, { resolve, reject, patience });
@@ -124,7 +124,7 @@ export class JdwpConnection {
         }).then((answer) => gets.read(answer));
     }
 
-    /** Lets the program run on without a debugger. */
+    /** Lets the program continue without a debugger. */
     async close(): Promise<void> {
         await this.ask(program.dispose, {}).catch(() => {});
         this.#end("The debugger has left the program.");
@@ -144,7 +144,7 @@ export class JdwpConnection {
         this.#tellEnd(why);
     }
 
-    /** The next so many bytes, once they are there. */
+    /** Returns the next `length` bytes once they have arrived. */
     #read(length: number): Buffer | undefined {
         if (this.#length < length) {
             return undefined;
@@ -190,7 +190,7 @@ export class JdwpConnection {
     #takePacket(packet: Buffer): void {
         const content = packet.subarray(headLength);
         if ((packet[8]! & isReply) === 0) {
-            // Events are all that a program says unasked.
+            // A packet that isn't a reply contains events.
             if (this.#early) {
                 this.#early.push(content);
             } else {

@@ -1,6 +1,6 @@
-// How the values of the Java Debug Wire Protocol stand in its packets: big-endian, one behind the other.
+// How values are encoded in packets of the Java Debug Wire Protocol: big-endian, one after the other.
 
-/** How many bytes an id of each kind has. The program says so. */
+/** The size of each kind of ID in bytes, as reported by the program. */
 export interface IdSizes {
     field: number;
     method: number;
@@ -9,7 +9,7 @@ export interface IdSizes {
     frame: number;
 }
 
-/** What the program and the debugger say, read within its bounds. */
+/** Reads the content of a packet without going beyond its end. */
 export class PacketReader {
     readonly sizes: IdSizes;
     readonly #data: Buffer;
@@ -26,7 +26,9 @@ export class PacketReader {
 
     take(length: number): Buffer {
         if (length < 0 || length > this.left) {
-            throw new Error(`The debugged program sent a packet that breaks off: ${length} bytes are announced, ${this.left} are there.`);
+            throw new Error(
+                `The debugged program sent an incomplete packet: ${length} bytes were announced, but only ${this.left} arrived.`,
+            );
         }
         this.#at += length;
         return this.#data.subarray(this.#at - length, this.#at);
@@ -41,7 +43,7 @@ export class PacketWriter {
         this.sizes = sizes;
     }
 
-    /** Adds so many zeros and gives them to be filled. */
+    /** Appends `length` zero bytes and returns them to be filled. */
     add(length: number): Buffer {
         const part = Buffer.alloc(length);
         this.parts.push(part);
@@ -86,7 +88,7 @@ export const text: Form<string> = {
     write: (to, value) => bytes.write(to, Buffer.from(value)),
 };
 
-/** Null is 0. */
+/** 0 is null. */
 const id = (kind: keyof IdSizes): Form<bigint> => ({
     read: (from) => BigInt(`0x${from.take(from.sizes[kind]).toString("hex")}`),
     write: (to, value) => void to.add(to.sizes[kind]).write(value.toString(16).padStart(to.sizes[kind] * 2, "0"), "hex"),
@@ -107,7 +109,7 @@ export const record = <Of extends Fields>(fields: Of): Form<Filled<Of>> => {
 export const list = <Item>(form: Form<Item>): Form<Item[]> => ({
     read(from) {
         const items: Item[] = [];
-        // A count that is too high ends with the packet.
+        // If the count is too high, reading fails at the end of the packet.
         for (let left = int.read(from); left > 0; left--) {
             items.push(form.read(from));
         }
@@ -119,11 +121,11 @@ export const list = <Item>(form: Form<Item>): Form<Item[]> => ({
     },
 });
 
-/** Where something runs: `index` counts within the method, and its line table gives the line. */
+/** A position in the code. `index` is relative to the method, whose line table has the line. */
 export const location = record({ kind: byte, type: typeId, method: methodId, index: long });
 export type Location = ValueOf<typeof location>;
 
-/** `tag` is the letter of its type: "I" for a whole number, "s" for a text, "L" for an object, "[" for an array. */
+/** `tag` is the letter of the type: "I" for a whole number, "s" for a text, "L" for an object, "[" for an array. */
 export type Value = { tag: string; value: number | bigint | boolean | string | null };
 
 const plainForms: Record<string, Form<Value["value"]>> = {
@@ -141,7 +143,7 @@ const plainForms: Record<string, Form<Value["value"]>> = {
     V: { read: () => null, write: () => {} },
 };
 
-/** All others are ids of objects. */
+/** All other types are IDs of objects. */
 export const isPlain = (tag: string): boolean => Object.hasOwn(plainForms, tag);
 const formOf = (tag: string): Form<Value["value"]> => plainForms[tag] ?? objectId;
 
@@ -162,7 +164,7 @@ export const value: Form<Value> = {
     },
 };
 
-/** Where both sides know the type. Nobody sends one to the debugger. */
+/** A value whose type is known to both sides. The debugger only sends these and never receives them. */
 export const bareValue: Form<Value> = {
     read: () => {
         throw new Error("A value without its type can't be read.");
@@ -170,7 +172,7 @@ export const bareValue: Form<Value> = {
     write: (to, given) => formOf(given.tag).write(to, given.value),
 };
 
-/** Neighbours in an array: plain ones share the type that stands in front. */
+/** Consecutive values of an array. If they are plain, the type is only sent once, at the start. */
 export const arrayPart: Form<Value[]> = {
     read(from) {
         const shared = letter.read(from);

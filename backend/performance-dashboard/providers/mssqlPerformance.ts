@@ -15,7 +15,7 @@ const facts = `
 
 const startedBefore = "SELECT DATEDIFF(second, sqlserver_start_time, GETDATE()) FROM sys.dm_os_sys_info";
 
-/** The value of a counter. Their names are padded, and those of a named instance's objects begin with its name. */
+/** The value of a counter. Counter names are padded with spaces, and object names begin with the instance's name if it has one. */
 const counter = (name: string, instance = ""): string =>
     `MAX(CASE WHEN counter_name = N'${name}' AND instance_name = N'${instance}' THEN cntr_value END)`;
 
@@ -65,7 +65,7 @@ const replica: Question = {
 
 const millisecondsOf = (time: string): string => `CAST(DATEDIFF(second, ${epoch}, ${time}) AS bigint) * 1000`;
 
-/** The server notes its load once a minute; the cloud's databases have a view of their own, with a row for each 15 seconds. */
+/** The server records its load once a minute. Databases in the cloud have their own view, with a row for every 15 seconds. */
 const past = (isCloud: boolean): Past => ({
     pace: isCloud ? 15_000 : 60_000,
     figure: "processor",
@@ -85,7 +85,7 @@ const past = (isCloud: boolean): Past => ({
     },
 });
 
-// The catalog's own views, which every login may read.
+// These catalog views can be read by every login.
 const sizes = catalogQuery(
     "database schema name bytes indexBytes rows whole",
     `SELECT '', x.schema_name, x.table_name, x.bytes, x.index_bytes, x.row_count, w.bytes
@@ -100,26 +100,26 @@ const sizes = catalogQuery(
 
 const hash = "CONVERT(varchar(20), query_hash, 1)";
 const hashText = (id: string): string => `'${id.replace(/[^\dA-Fx]/g, "")}'`;
-/** Offsets are bytes of UTF-16 from the batch's start; -1 is its end. */
+/** Offsets count UTF-16 bytes from the start of the batch; -1 is the end of the batch. */
 const ownText = `SUBSTRING(t.text, q.statement_start_offset / 2 + 1,
     (CASE WHEN q.statement_end_offset = -1 THEN DATALENGTH(t.text) ELSE q.statement_end_offset END - q.statement_start_offset) / 2 + 1)`;
 
 export const mssqlPerformance: PerformanceProvider = {
     async learn(ask) {
-        // Whoever changes a table locks its place in the catalog.
+        // A session that changes a table locks its entry in the catalog.
         await ask("SET LOCK_TIMEOUT 1000");
         const [row = []] = await rowsOf(ask, facts);
         const [edition, version = 0, clock = 0, tempdbAge, hasReplicas, serverState, performanceState, databaseState] = row.map(numberOf);
         const [login = "", user = "", database = ""] = row.slice(8);
         const isCloud = edition === 5;
         const hasRight = [serverState, performanceState, isCloud && databaseState].includes(1);
-        // The cloud's databases don't see tempdb in the list of databases.
+        // In the cloud, tempdb isn't in the list of databases.
         const uptime = tempdbAge ?? (hasRight ? numberOf((await rowsOf(ask, startedBefore).catch(() => []))[0]?.[0]) : undefined);
         const startedAt = uptime === undefined ? undefined : clock - uptime * 1000;
         const right = isCloud ? "VIEW DATABASE STATE" : version >= 16 ? "VIEW SERVER PERFORMANCE STATE" : "VIEW SERVER STATE";
         const missingRight: Problem = {
-            text: "Your login may not see how the server is doing.",
-            // Rights to the whole server can be granted in master only.
+            text: "Your login can't see the server's state.",
+            // Rights on the whole server can only be granted in master.
             mend: `${isCloud ? "" : "USE master; "}GRANT ${right} TO ${quotedName("mssql", isCloud ? user : login)};`,
         };
         const hidden: Topic[] = hasRight ? [] : ["processor", "sessions", "waits", "transfer", "memory", "statements", "log", "dearest"];

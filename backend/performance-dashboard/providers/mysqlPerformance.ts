@@ -72,7 +72,7 @@ const sizes = catalogQuery(
     where table_type = 'BASE TABLE' and table_schema not in ('mysql', 'sys', 'performance_schema', 'information_schema') order by 4 desc`,
 );
 
-/** `hasSamples`: MySQL itself keeps a real text beside the one without values. */
+/** `hasSamples` is whether the server stores an original text next to the one without values, as MySQL does. */
 const statementSource = (since: number, hasSamples: boolean): StatementSource => ({
     since,
     query: catalogQuery(
@@ -88,7 +88,7 @@ const statementSource = (since: number, hasSamples: boolean): StatementSource =>
         return new Map(
             rows.map(([id = "", text = "", sample, database]) => [
                 id,
-                // What no longer fitted into the server's list is counted together.
+                // Statements that no longer fit into the server's list are counted together.
                 { text: text || "All other statements", ...(sample && { sample }), ...(database && { database }) },
             ]),
         );
@@ -96,7 +96,7 @@ const statementSource = (since: number, hasSamples: boolean): StatementSource =>
 });
 
 const isOff: Problem = {
-    text: "The server counts the time of statements only with its performance schema, which is off. Add this to its settings below [mysqld], and restart the server.",
+    text: "The server only records the time of statements if its performance schema is on, and it is off. Add this to its settings below [mysqld], and restart the server.",
     mend: "performance_schema = ON",
 };
 
@@ -114,7 +114,7 @@ export const mysqlPerformance: PerformanceProvider = {
         const { Uptime: uptime = 0 } = await namedRows("show global status like 'Uptime'")(ask);
         const startedAt = clock - uptime * 1000;
         if (!isMariadb && version >= 80_000) {
-            // Else the sizes are those of yesterday. A session that only reads may refuse it.
+            // Otherwise the sizes may be a day old. A read-only session may refuse this.
             await ask("set session information_schema_stats_expiry = 0").catch(() => {});
         }
         const isNewName = version >= (isMariadb ? 100_501 : 80_022);
@@ -122,9 +122,9 @@ export const mysqlPerformance: PerformanceProvider = {
         const refusals: Partial<Record<Topic, Problem>> = {
             replica: grant(
                 isMariadb && isNewName ? "SLAVE MONITOR ON *.*" : "REPLICATION CLIENT ON *.*",
-                "Your login may not ask whether this server is a replica.",
+                "Your login can't see whether this server is a replica.",
             ),
-            dearest: grant("SELECT ON performance_schema.*", "Your login may not see what the server has counted of its statements."),
+            dearest: grant("SELECT ON performance_schema.*", "Your login can't see the server's statement statistics."),
         };
         return {
             server: { startedAt, ...(mostSessions !== undefined && { mostSessions }) },

@@ -12,7 +12,7 @@ const facts = `
         (select quote_ident(nspname) from pg_extension e join pg_namespace n on n.oid = extnamespace where extname = 'pg_stat_statements'),
         (select setting || ',' from pg_settings where name = 'shared_preload_libraries')`;
 
-// In a transaction the server would give the same figures for ever: each question must be one of its own.
+// Within a transaction, the server would always return the same values, so each question must have its own.
 const counters = (block: number): Question => ({
     figures: ["transfer", "memory", "statements"],
     ask: oneRow(`
@@ -43,7 +43,7 @@ const log = (isReplica: boolean): Question => ({
     values: ({ rate }) => ({ logBytes: rate("written") }),
 });
 
-/** A login that may not see what others do still sees that they are there. */
+/** Without the right to see what other sessions are doing, a login can still see that they exist. */
 const activity = (seesOthers: boolean): Question => ({
     figures: ["processor", "sessions", "waits"],
     ask: oneRow(`
@@ -57,7 +57,7 @@ const activity = (seesOthers: boolean): Question => ({
     }),
 });
 
-/** An idle replica that has caught up tells no delay, which is none. */
+/** An idle replica that has caught up returns no delay, which counts as zero. */
 const replica = (isReplica: boolean): Question => ({
     figures: ["replica"],
     ask: oneRow(
@@ -70,8 +70,8 @@ const replica = (isReplica: boolean): Question => ({
 });
 
 /**
- * To measure a table the server wants a lock on it: who waits for an ALTER TABLE must not be joined by the dashboard.
- * The whole database is measured by a query of its own, which runs once and not for each row.
+ * To measure a table, the server needs a lock on it. The dashboard must not end up waiting behind an ALTER TABLE. The database's total size
+ * has its own query, so that it is measured once and not for each row.
  */
 const sizes = catalogQuery(
     "database schema name bytes indexBytes rows whole",
@@ -88,12 +88,12 @@ const sizes = catalogQuery(
 );
 
 const missingExtension: Problem = {
-    text: "PostgreSQL counts the time of statements only with an extension, which this database doesn't have.",
+    text: "PostgreSQL only records the time of statements with an extension, which this database doesn't have.",
     mend: "CREATE EXTENSION pg_stat_statements;",
 };
-/** `loaded` are the libraries that the server loads already, each with a comma; nothing where the login may not know. They have to stay. */
+/** `loaded` are the libraries that the server already loads, each with a comma; empty if the login may not see them. They must be kept. */
 function missingLibrary(loaded: string): Problem {
-    const text = "PostgreSQL counts the time of statements only when it has loaded a library at its start.";
+    const text = "PostgreSQL only records the time of statements if it loads a library at startup.";
     if (loaded === "") {
         return { text: `${text} Add pg_stat_statements to shared_preload_libraries, and restart the server.` };
     }
@@ -111,14 +111,14 @@ export const pgsqlPerformance: PerformanceProvider = {
         const isReplica = inRecovery === "1";
         const seesOthers = hasRight === "1";
         const missingRight: Problem = {
-            text: "Your login may not see what other sessions do.",
+            text: "Your login can't see what other sessions are doing.",
             mend: `GRANT pg_monitor TO ${quotedName("pgsql", user)};`,
         };
         const hidden: Topic[] = seesOthers ? [] : ["processor", "waits", "replica", "dearest"];
         const view = `${schema}.pg_stat_statements`;
         const time = version >= 130_000 ? "total_exec_time" : "total_time";
         const statements: Questions["statements"] = {
-            // Without the texts, which would be read from a file each time.
+            // Without the texts, which the server would read from a file each time.
             query: catalogQuery(
                 "id runs ms rows",
                 `select dbid || '.' || queryid, sum(calls), sum(${time}), sum(rows) from ${view}(false) group by dbid, queryid order by 3 desc limit 5000`,

@@ -1,8 +1,8 @@
 import type { ToldOperator } from "../finishPlan.ts";
 
 /**
- * Some servers tell what others count as one step in two: a join and the building of its hash table, a table's rows and the
- * bitmap of an index that leads to them. One step says more in half the room.
+ * Merges steps that some servers list separately: a join and the building of its hash table, or a table's rows and the bitmap of the index
+ * that leads to them. A single step is clearer and takes half the space.
  */
 export function foldParts(operator: ToldOperator): ToldOperator {
     operator.inputs = operator.inputs.map((input) => {

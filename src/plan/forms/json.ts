@@ -4,7 +4,7 @@ export type JsonObject = { [name: string]: unknown };
 
 export const isObject = (value: unknown): value is JsonObject => typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** Some figures are written as texts. */
+/** Some numbers are written as strings. */
 export function numberOf(value: unknown): number | undefined {
     const number = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
     return typeof number === "number" && Number.isFinite(number) ? number : undefined;

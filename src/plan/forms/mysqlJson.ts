@@ -3,9 +3,9 @@ import type { OperatorKind } from "../operatorKinds.ts";
 import { foldParts } from "./foldParts.ts";
 import { isObject, nextDepth, numberOf, textOf, type JsonObject } from "./json.ts";
 
-// MariaDB, and the first version of MySQL's form: the names of the fields are the operators, and a list is a join.
+// MariaDB, and the first version of MySQL's format: field names are the operators, and a list is a join.
 
-/** Objects that only describe the operator that they stand in. */
+/** Objects that only describe the operator that contains them. */
 const descriptions = new Set([
     "cost_info",
     "r_engine_stats",
@@ -16,10 +16,10 @@ const descriptions = new Set([
     "query_optimization",
 ]);
 
-/** They only hold another one, unless they hold several. */
+/** These only contain another operator, unless there are several. */
 const wrappers = new Set(["query_block", "read_sorted_file", "nested_loop", "expression_cache"]);
 
-/** Each of its elements is an input of its own. */
+/** Each element of this field is a separate input. */
 const unionParts = "query_specifications";
 
 const kinds: Partial<Record<string, OperatorKind>> = {
@@ -42,7 +42,7 @@ const kinds: Partial<Record<string, OperatorKind>> = {
 
 const accessKinds: Partial<Record<string, OperatorKind>> = { ALL: "wholeTable", index: "wholeIndex" };
 
-/** What the picture, or another detail, shows already. */
+/** Fields that already appear in the picture or in another detail. */
 const quiet = new Set(
     "table_name key rows rows_examined_per_scan r_rows r_loops r_table_time_ms r_other_time_ms cost_info update delete insert".split(" "),
 );
@@ -55,9 +55,9 @@ const isOperator = ([name, value]: [string, unknown]): boolean =>
 function timeOf(fields: JsonObject): Pick<ToldOperator, "ownTime" | "totalTime"> {
     const table = numberOf(fields.r_table_time_ms);
     const parts = [fields.r_unpack_time_ms, fields.r_other_time_ms].map(numberOf).filter((part) => part !== undefined);
-    // A join by blocks compares all rows of both sides itself, which takes far longer than to read them.
+    // A block join compares all rows of both sides itself, which takes far longer than reading them.
     const time = numberOf(fields.r_total_time_ms) ?? (parts.length > 0 ? parts.reduce((sum, part) => sum + part) : undefined);
-    // Only a whole block tells its time with that of all below it.
+    // Only the time of a complete block includes everything below it.
     return table === undefined
         ? fields.select_id === undefined
             ? { ownTime: time }
@@ -127,18 +127,18 @@ function operatorOf(name: string, given: unknown, depth: number): ToldOperator {
     const sorted = name === "filesort" ? (parts.find(([part]) => part === "table")?.[1] as JsonObject | undefined) : undefined;
     const reading = sorted && numberOf(sorted.r_table_time_ms);
     if (reading !== undefined) {
-        // A sort that reads its table itself counts the reading, too, and the table counts the sorting.
+        // A sort that reads its table itself includes the reading in its time, and the table includes the sorting.
         inputs[0]!.ownTime = reading;
     }
     const last = inputs.at(-1);
     const isBlockJoin = name === "block-nl-join";
-    // BNLH and BKAH, beside BNL and BKA.
+    // The hashed types are BNLH and BKAH, the others BNL and BKA.
     const isHashed = textOf(fields.join_type)?.endsWith("H");
     return {
         kind: depth === 0 ? "result" : isBlockJoin ? (isHashed ? "hashJoin" : "loopJoin") : kinds[name],
         name: name.replaceAll("_", " "),
         on: textOf(fields.sort_key ?? fields.table_name ?? (isBlockJoin ? fields.attached_condition : undefined)),
-        // What a join gives is what its last table gives.
+        // A join returns the rows of its last table.
         rows: rows === undefined ? (name === "nested_loop" ? last?.rows : undefined) : Math.round(rows * (runs ?? 1)),
         runs,
         ...(reading === undefined ? timeOf(fields) : { ownTime: Math.max(0, (numberOf(fields.r_total_time_ms) ?? 0) - reading) }),
@@ -163,7 +163,7 @@ export function readMysqlBlocks(document: JsonObject): ToldPlan {
     };
 }
 
-// The second version of MySQL's form is a tree of operators already; its text is the same tree.
+// The second version of MySQL's format is already a tree of operators, and its text form is the same tree.
 
 const treeKinds: [begins: RegExp, kind: OperatorKind][] = [
     [/^(?:Covering )?index (?:lookup|range scan)|^Single-row (?:covering )?index lookup|^Multi-range index|^Constant row/i, "byIndex"],
@@ -221,7 +221,7 @@ const figure = String.raw`([\d.e+-]+)`;
 const costs = new RegExp(String.raw`\(cost=${figure}(?:\.\.${figure})? rows=${figure}\)`);
 const reals = new RegExp(String.raw`\(actual time=${figure}\.\.${figure} rows=${figure} loops=(\d+)\)`);
 
-/** What FORMAT=TREE and EXPLAIN ANALYZE write: each line is an operator, its blanks tell whose input it is. */
+/** Reads the output of FORMAT=TREE and EXPLAIN ANALYZE: each line is an operator, and its indentation shows which one it is an input of. */
 export function readMysqlTreeText(text: string): ToldPlan {
     const root: JsonObject & { inputs: JsonObject[] } = { inputs: [] };
     const open: [indent: number, node: JsonObject & { inputs: JsonObject[] }][] = [[-1, root]];

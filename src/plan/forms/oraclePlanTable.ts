@@ -48,11 +48,11 @@ function operatorOf(row: JsonObject, inputsOf: Map<string, JsonObject[]>, depth:
     const isIndex = kind === "byIndex" || kind === "wholeIndex";
     const time = numberOf(row.last_elapsed_time);
     const inputs = inputsOf.get(String(row.id)) ?? [];
-    // Of two rows with one number only the first has inputs.
+    // If two rows have the same number, only the first one gets the inputs.
     inputsOf.delete(String(row.id));
     const spilled = numberOf(row.last_tempseg_size);
     const object = textOf(row.object_name);
-    // Its alias names the table that an index belongs to: "E"@"SEL$1".
+    // The alias identifies the table that an index belongs to: "E"@"SEL$1".
     const [, alias] = /^"?([^"@]+)"?@/.exec(textOf(row.object_alias) ?? "") ?? [];
     return {
         kind,
@@ -72,7 +72,7 @@ function operatorOf(row: JsonObject, inputsOf: Map<string, JsonObject[]>, depth:
     };
 }
 
-/** Rows of PLAN_TABLE or V$SQL_PLAN_STATISTICS_ALL. */
+/** Reads rows of PLAN_TABLE or V$SQL_PLAN_STATISTICS_ALL. */
 export function readOraclePlanTable(document: JsonObject): ToldPlan | undefined {
     const rows = (document.plan_table as JsonObject[]).toSorted((one, other) => Number(one.id) - Number(other.id));
     const inputsOf = groupBy(rows.slice(1), ({ parent_id: parent }) => String(parent));

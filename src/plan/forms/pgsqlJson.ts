@@ -36,7 +36,7 @@ const kinds: Partial<Record<string, OperatorKind>> = {
 
 const changes: Partial<Record<string, OperatorKind>> = { Insert: "insert", Update: "update", Delete: "delete", Merge: "merge" };
 
-/** What has a place of its own, or repeats what the picture shows. */
+/** Fields that are used elsewhere, or that already appear in the picture. */
 const quiet = new Set([
     "Node Type",
     "Plans",
@@ -54,7 +54,7 @@ const quiet = new Set([
     "Workers",
 ]);
 
-/** Of a size in pages of 8 kB, as this server's build has them unless it was changed. */
+/** Sizes are in pages, which have 8 kB unless the server was built differently. */
 function shownPages(name: string, pages: unknown): unknown {
     return pages === 0 ? undefined : name.endsWith("Blocks") ? `${Number(pages).toLocaleString("en")} pages` : pages;
 }
@@ -88,8 +88,8 @@ function kindOf(node: JsonObject): OperatorKind | undefined {
 }
 
 /**
- * `crew` are the processes that share the runs below an operator that gathers their rows, and `leads` is whether the one that gathers
- * is among them.
+ * `crew` is the number of processes that share the runs below an operator that gathers their rows. `leads` is whether the gathering process
+ * is one of them.
  */
 function operatorOf(node: JsonObject, depth: number, crew: number, leads: boolean): ToldOperator {
     const launched = numberOf(node["Workers Launched"]);
@@ -98,7 +98,7 @@ function operatorOf(node: JsonObject, depth: number, crew: number, leads: boolea
     const below = launched === undefined ? crew : Math.max(1, launched + Number(leads));
     const condition = node["Hash Cond"] ?? node["Merge Cond"] ?? node["Join Filter"] ?? node["Sort Key"] ?? node["Group Key"];
     const plans = (Array.isArray(node.Plans) ? node.Plans : []) as JsonObject[];
-    // What a change gives back are the rows of its RETURNING. Without any it is not said how many it changed.
+    // The rows of a change are those of its RETURNING clause. Without one, the plan doesn't say how many rows were changed.
     const givesNone = node["Node Type"] === "ModifyTable" && !node["Actual Rows"] && !node["Plan Rows"];
     const name = [node["Partial Mode"] !== "Simple" && node["Partial Mode"], node.Strategy, node["Join Type"], node["Node Type"]];
     return {
@@ -130,7 +130,8 @@ const ownTimeOf = ({ totalTime = 0, inputs }: ToldOperator): number =>
     totalTime - inputs.reduce((sum, below) => sum + (below.totalTime ?? 0), 0);
 
 /**
- * A part that runs once, on its first use, hangs where its query begins. Its time is in that of its user, which names it.
+ * Finds the operators that use parts of the plan which run once, on first use. These parts are listed at the start of their query, but
+ * their time is included in that of the operator that names them.
  */
 function findUsers(node: JsonObject, operator: ToldOperator, everything: { operator: ToldOperator; words: string }[]): void {
     const plans = (Array.isArray(node.Plans) ? node.Plans : []) as JsonObject[];
@@ -158,7 +159,7 @@ function triggerOf(trigger: JsonObject): ToldOperator {
     const name = textOf(trigger["Trigger Name"]) ?? "Trigger";
     const [time, runs] = [numberOf(trigger.Time), numberOf(trigger.Calls)];
     return {
-        // The server's own ones look after foreign keys: whether rows refer to those that go, or whether new ones refer to some.
+        // The server's own triggers check foreign keys: whether any rows refer to deleted ones, or whether new rows refer to existing ones.
         kind: name.startsWith("RI_ConstraintTrigger") ? "foreignKey" : "trigger",
         name,
         on: textOf(trigger["Constraint Name"]) ?? name,
@@ -191,7 +192,7 @@ export function readPgsqlJson(document: JsonObject): ToldPlan {
     ].find((text) => typeof text === "string");
     const folded = foldParts(root);
     if (triggers.length > 0 && folded.totalTime !== undefined) {
-        // Those that run before a row is changed are in the time of that change; the others come after everything else.
+        // Triggers that run before a row is changed are included in the time of that change; the others run after everything else.
         const after = Math.max(0, (whole ?? 0) - folded.totalTime);
         const took = triggers.reduce((sum, { totalTime = 0 }) => sum + totalTime, 0);
         folded.totalTime += Math.min(after, took);

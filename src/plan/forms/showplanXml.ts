@@ -8,7 +8,7 @@ import type { OperatorKind } from "../operatorKinds.ts";
 import { deepestPlan, PlanProblem, type WishedIndex } from "../plan.ts";
 import { nextDepth, numberOf } from "./json.ts";
 
-/** An operator takes two elements, and what it says of itself some more. */
+/** An operator takes up two levels of elements, and its properties need some more. */
 const limits = { ...DEFAULT_DEADLOCK_LIMITS, maxDepth: 2 * deepestPlan + 200 };
 
 const kinds: Partial<Record<string, OperatorKind>> = {
@@ -50,7 +50,7 @@ const bare = (name: string | undefined): string => (name ?? "").replaceAll(/^\[|
 const attribute = (node: XmlTreeNode | undefined, name: string): string | undefined => node?.attributes.get(name);
 const figure = (node: XmlTreeNode | undefined, name: string): number | undefined => numberOf(attribute(node, name));
 
-/** The nearest elements of a name below one, without those inside of other operators. */
+/** The nearest elements with a given name, not counting those inside other operators. */
 function within(node: XmlTreeNode, name: string): XmlTreeNode[] {
     return node.children.flatMap((child) => (child.name === name ? [child] : child.name === "RelOp" ? [] : within(child, name)));
 }
@@ -65,7 +65,7 @@ const scalarOf = (nodes: XmlTreeNode[]): string =>
         .filter(Boolean)
         .join(" and ");
 
-/** `SpillToTempDb` reads "Spill to temp db". */
+/** Turns `SpillToTempDb` into "Spill to temp db". */
 const worded = (name: string): string => {
     const words = name.replaceAll(/([a-z])([A-Z])/g, "$1 $2").toLowerCase();
     return words.charAt(0).toUpperCase() + words.slice(1);
@@ -95,7 +95,7 @@ function warningsOf(node: XmlTreeNode): string[] {
     ];
 }
 
-/** A plan that ran counts for each thread; the first only gathers. */
+/** The actual figures. An executed plan has them for each thread; the first thread only gathers rows. */
 function realOf(node: XmlTreeNode): Partial<ToldOperator> & { read?: number; reads?: number; isBatch: boolean } {
     const threads = within(node, "RunTimeCountersPerThread");
     const isBatch = attribute(threads[0], "ActualExecutionMode") === "Batch" || attribute(threads[1], "ActualExecutionMode") === "Batch";
@@ -113,9 +113,9 @@ function realOf(node: XmlTreeNode): Partial<ToldOperator> & { read?: number; rea
     return {
         rows: total("ActualRows"),
         runs,
-        // All threads of a run share the rows that are expected of it.
+        // All threads of a run share its expected rows.
         expectedRuns: Math.max(1, runs / Math.max(1, active)),
-        // In batches each operator measures itself, else with all below it.
+        // In batch mode, an operator's time is its own; otherwise it includes everything below it.
         ...(isBatch ? { ownTime: time } : { totalTime: time }),
         read: total("ActualRowsRead"),
         reads: total("ActualLogicalReads"),
@@ -202,16 +202,16 @@ function wishesOf(plan: XmlTreeNode): WishedIndex[] {
     );
 }
 
-/** The threads of a parallel plan wait for each other by design. */
+/** Waits that are normal, since the threads of a parallel plan wait for each other. */
 const isInner = /^(?:CX|SOS_|HT|BP|EXECSYNC|EXCHANGE)/;
 
-/** What it waited for most, if that was long. */
+/** What the statement waited for the longest, if that was a large part of its time. */
 function delayOf(plan: XmlTreeNode, whole: number | undefined): string | undefined {
     const [longest] = within(plan, "Wait")
         .map((wait) => ({ type: attribute(wait, "WaitType") ?? "", time: figure(wait, "WaitTimeMs") ?? 0 }))
         .filter(({ type }) => !isInner.test(type))
         .toSorted((one, other) => other.time - one.time);
-    // Several threads may wait longer than the whole lasts.
+    // The waits of several threads can add up to more than the total time.
     return whole !== undefined && longest && longest.time > whole * worthTelling
         ? `It waited ${shownTime(Math.min(longest.time, whole))} of ${shownTime(whole)} for ${waitOf(longest.type)}.`
         : undefined;
@@ -261,7 +261,7 @@ function planOf(statement: XmlTreeNode | undefined, plan: XmlTreeNode): ToldPlan
     ];
 }
 
-/** Every statement with a plan, also those inside of IF, of cursors and of procedures. */
+/** All statements with a plan, including those inside IF, cursors and procedures. */
 function plansIn(nodes: XmlTreeNode[], statement: XmlTreeNode | undefined): ToldPlan[] {
     return nodes.flatMap((node) => {
         const current = node.name.startsWith("Stmt") ? node : statement;
@@ -270,7 +270,7 @@ function plansIn(nodes: XmlTreeNode[], statement: XmlTreeNode | undefined): Told
 }
 
 export function readShowplanXml(text: string): ToldPlan[] {
-    // A file says its encoding, which the text no longer has.
+    // A file declares its encoding, which no longer applies to the text.
     const parsed = parseReportXml(text, limits);
     if (!parsed.ok) {
         throw new PlanProblem(parsed.error.message);

@@ -7,7 +7,7 @@ interface Line {
     below: Line[];
 }
 
-/** What a line says of an operator; the first that fits. */
+/** How to read an operator from a line. The first matching pattern is used. */
 const forms: [form: RegExp, kind: OperatorKind][] = [
     [/^SCAN (?:TABLE )?(?<on>.+?) USING (?:COVERING )?INDEX (?<index>\S+)/, "wholeIndex"],
     [/^SCAN \d+ CONSTANT ROWS?/, "read"],
@@ -26,7 +26,7 @@ const forms: [form: RegExp, kind: OperatorKind][] = [
 const isWork = ({ kind }: ToldOperator): boolean => kind === "sort" || kind === "group" || kind === "distinct";
 const isTable = ({ kind }: ToldOperator): boolean => kind === "wholeTable" || kind === "wholeIndex" || kind === "byIndex";
 
-/** Tables on one level are a nested loop, in their order; what sorts or groups takes all in front of it. */
+/** Tables on the same level are a nested loop, in that order. A sort or a grouping takes everything before it as its input. */
 function joined(lines: Line[], depth: number): ToldOperator[] {
     let inputs: ToldOperator[] = [];
     for (const { text, below } of lines) {
@@ -34,7 +34,7 @@ function joined(lines: Line[], depth: number): ToldOperator[] {
         const { on, index } = form?.exec(text)?.groups ?? {};
         const operator: ToldOperator = { kind, name: text, on, index, inputs: joined(below, nextDepth(depth)) };
         if (text.includes("AUTOMATIC")) {
-            operator.warnings = [`SQLite builds an index of ${on ?? "the table"} for this statement alone, each time that it runs.`];
+            operator.warnings = [`SQLite builds an index of ${on ?? "the table"} just for this statement, each time it runs.`];
         }
         if (isWork(operator)) {
             operator.inputs = inOne(inputs);
@@ -53,7 +53,7 @@ function inOne(inputs: ToldOperator[]): ToldOperator[] {
         : inputs;
 }
 
-/** As SQLite's own shell draws it: three characters for each step down. */
+/** Reads a plan as SQLite's shell draws it: three characters for each level. */
 export function readSqliteQueryPlan(text: string): ToldPlan {
     const root: Line = { text: "QUERY PLAN", below: [] };
     const open: Line[] = [root];

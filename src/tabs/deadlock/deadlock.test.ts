@@ -72,7 +72,7 @@ test("a long report is opened and stepped through by keys alone, and is still th
 test("reports are pasted and dropped, refused in words, and never replace another", async () => {
     await newReport();
     await paste("SELECT 1");
-    await expect.poll(() => panel().getByRole("alert").innerText()).toContain('The text is no XML: it does not begin with "<".');
+    await expect.poll(() => panel().getByRole("alert").innerText()).toContain("The text isn't XML: it doesn't begin with \"<\".");
     await paste(readFileSync(fixture("key-locks.xdl"), "utf8"));
     await expect.poll(heading).toContain("SPID 55 was the victim.");
     // What is shown needs no analyzer any more.
