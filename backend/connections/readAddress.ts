@@ -228,12 +228,12 @@ function readJdbc(text: string): Address | undefined {
 /** Reads "Name=value;Name='a;b';Name={c}}d}". A quote inside a quoted value is doubled. */
 function readPairs(text: string): Settings | undefined {
     const settings: Settings = new Map();
-    const pair = /\s*([^=;]+?)\s*=\s*(?:"((?:[^"]|"")*)"|'((?:[^']|'')*)'|\{((?:[^}]|\}\})*)\}|([^;]*?))\s*(?:;|$)/gy;
+    const pair = /([^=;]+)=\s*(?:(?:"((?:[^"]|"")*)"|'((?:[^']|'')*)'|\{((?:[^}]|\}\})*)\})\s*(?=;|$)|([^;]*))(?:;|$)/gy;
     const whole = text.trim().replace(/;+$/, "");
     for (let found = pair.exec(whole); found; found = pair.exec(whole)) {
         const [, name = "", double, single, braces, bare] = found;
-        const value = double?.replaceAll('""', '"') ?? single?.replaceAll("''", "'") ?? braces?.replaceAll("}}", "}") ?? bare ?? "";
-        settings.set(plain(name), value);
+        const value = double?.replaceAll('""', '"') ?? single?.replaceAll("''", "'") ?? braces?.replaceAll("}}", "}") ?? bare?.trim() ?? "";
+        settings.set(plain(name.trim()), value);
         if (pair.lastIndex >= whole.length) {
             return settings;
         }

@@ -2,7 +2,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { numberKey, shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { CompareOptions } from "./compareTypes.ts";
-import { commonForm, keyTextOf, type ValueForm } from "./valueForm.ts";
+import { commonForm, keyTextOf, withoutEndBlanks, type ValueForm } from "./valueForm.ts";
 
 type Same = (one: string, other: string) => boolean;
 
@@ -69,7 +69,7 @@ const withSortedNames = (_: string, value: unknown): unknown =>
 
 /** One spelling for each value: names in one order, no blanks, and numbers with all their digits. */
 function plainJson(text: string): string {
-    const quoted = text.replaceAll(/"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g, (part) =>
+    const quoted = text.replaceAll(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*/g, (part) =>
         part.startsWith('"') ? part : `"\\u0000${numberKey(part)}"`,
     );
     try {
@@ -81,7 +81,7 @@ function plainJson(text: string): string {
 
 function sameText({ ignoresCase, ignoresBlanks }: CompareOptions, isFilledUp: boolean): Same {
     const plain = (text: string): string => {
-        const trimmed = ignoresBlanks || isFilledUp ? text.replace(/ +$/, "") : text;
+        const trimmed = ignoresBlanks || isFilledUp ? withoutEndBlanks(text) : text;
         return ignoresCase ? trimmed.toLowerCase() : trimmed;
     };
     return (one, other) => plain(one) === plain(other);

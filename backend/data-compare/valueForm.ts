@@ -47,10 +47,19 @@ const keyTexts: Record<ValueForm, (text: string) => string> = {
     binary: (text) => text,
 };
 
+/** A pattern would take the square of the time for a long row of blanks within a text. */
+export function withoutEndBlanks(text: string): string {
+    let end = text.length;
+    while (text.charAt(end - 1) === " ") {
+        end--;
+    }
+    return text.slice(0, end);
+}
+
 /** How the values of a column stand in a key. Blanks that only fill a column up don't count. */
 export const keyTextOf = (form: ValueForm, isFilledUp: boolean): ((cell: NonNullable<Cell>) => string) => {
     const keyText = keyTexts[form];
-    return isFilledUp ? (cell) => keyText(shownText(cell)!.replace(/ +$/, "")) : (cell) => keyText(shownText(cell)!);
+    return isFilledUp ? (cell) => keyText(withoutEndBlanks(shownText(cell)!)) : (cell) => keyText(shownText(cell)!);
 };
 
 /** The order of their bytes in UTF-8. JavaScript has the characters that take two units before others that take one. */

@@ -7,7 +7,7 @@ export interface SpecialParts {
 }
 
 const rule =
-    /^ *(`(?:[^`]|``)+`) .*\b(WITHOUT SYSTEM VERSIONING|AS ROW START|AS ROW END)\b|(\bPERIOD FOR .*?),?$|(.*\bWITHOUT OVERLAPS\b.*?),?$/;
+    /^ *(`(?:[^`]|``)+`) .*\b(WITHOUT SYSTEM VERSIONING|AS ROW START|AS ROW END)\b|(\bPERIOD FOR .*?),?$|^(.*\bWITHOUT OVERLAPS\b.*?),?$/;
 
 export function specialParts(definition = ""): SpecialParts {
     // No name, text or expression in the definition of a column contains such a line.

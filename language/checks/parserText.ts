@@ -32,6 +32,18 @@ function listenedTo(text: string): string {
     return text;
 }
 
+const namePart = String.raw`(?:\[[^\]\n]{1,128}\]|"[^"\n]{1,128}"|[\w@#$.\u0080-\uFFFF])`;
+/** The number of a procedure that shares its name with others: `EXEC p;2`. */
+const procedureNumber = new RegExp(String.raw`(\b(?:exec(?:ute)?(?:\s+@\w+\s*=)?|drop\s+proc(?:edure)?)\s+${namePart}+)(;\d+)(?!\w)`, "gi");
+const currency = /\p{Sc}(?=[-+]?\.?\d)/gu;
+
+/** What the grammar of T-SQL doesn't know, written as long in a way that it does. */
+const knownTSql = (text: string): string =>
+    text
+        .replace(procedureNumber, (_, call: string, number: string) => call + " ".repeat(number.length))
+        .replace(currency, "$")
+        .replaceAll("||=", " +=");
+
 export function parserText(script: string, engine: EngineId, statement: Statement, closing: string): ParserText {
     const parts = consoleParts(script, engine, statement);
     let text = "";
@@ -44,5 +56,6 @@ export function parserText(script: string, engine: EngineId, statement: Statemen
         .filter(({ variable }) => variable)
         .map(({ start, end }) => ({ start: start - statement.start, end: end - statement.start }));
     text += script.slice(at, statement.end);
-    return { text: engine === "oracle" ? listenedTo(text) : text, closing, variables };
+    const readable = engine === "oracle" ? listenedTo(text) : engine === "mssql" ? knownTSql(text) : text;
+    return { text: readable, closing, variables };
 }

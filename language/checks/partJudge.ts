@@ -243,14 +243,14 @@ export class PartJudge {
         const isBehind = errors.some((error) => error.start >= ownEnd);
         const [next] = isBehind ? wordsIn(batch.text, this.language.engine, end, end + farthestWord) : [];
         const inBatch = (error: Mistake): Mistake => {
-            if (!next || error.start < ownEnd) {
+            if (error.start < ownEnd) {
                 return moved(error, start - before.length);
             }
-            const own = batch.text.slice(next.start, next.end);
+            const found = next ? `'${batch.text.slice(next.start, next.end)}'` : "end of the script";
             return {
-                message: error.message.replace(/^Unexpected (?:end of the script|'.*?')/, `Unexpected '${own}'`),
-                start: next.start,
-                end: next.end,
+                message: error.message.replace(/^Unexpected (?:end of the script|'.*?')/, `Unexpected ${found}`),
+                start: next?.start ?? batch.text.length,
+                end: next?.end ?? batch.text.length,
             };
         };
         // Behind something unknown, and in a bracket that is never closed, the parser has lost its way.

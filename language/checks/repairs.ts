@@ -87,7 +87,8 @@ export function* additions(text: string, words: readonly Word[], at: number, eng
     }
     if (engine !== "mssql") {
         yield insert(";", word);
-        if (/\n\s*$/.test(text.slice(words[at - 2]?.end ?? 0, before.start))) {
+        const gap = text.slice(words[at - 2]?.end ?? 0, before.start);
+        if (gap.includes("\n", gap.trimEnd().length)) {
             yield insert(";", before);
         }
     }

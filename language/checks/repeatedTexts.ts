@@ -11,17 +11,18 @@ interface Quotes {
     openings: string;
 }
 
-const name = String.raw`"(?:[^"]|"")*"`;
+// Written so that long texts need no room for each of their characters: with `(?:[^"]|"")*` 10 MB are too many.
+const name = String.raw`"[^"]*(?:""[^"]*)*"`;
 const comment = String.raw`--[^\n]*|/\*[^]*?\*/`;
-const plainText = String.raw`'(?:[^']|'')*'`;
+const plainText = String.raw`'[^']*(?:''[^']*)*'`;
 const openings = String.raw`['"]|/\*`;
 const quotes: Record<EngineId, Quotes> = {
     mssql: { text: plainText, others: String.raw`${name}|\[[^\]]*\]|${comment}`, openings: String.raw`${openings}|\[` },
     oracle: { text: plainText, others: `${name}|${comment}`, openings },
     pgsql: { text: plainText, others: `${name}|${comment}`, openings },
     mysql: {
-        text: String.raw`'(?:[^'\\]|\\[^]|'')*'`,
-        others: String.raw`"(?:[^"\\]|\\[^]|"")*"|\x60[^\x60]*\x60|--\s[^\n]*|#[^\n]*|/\*[^]*?\*/`,
+        text: String.raw`'[^'\\]*(?:(?:\\[^]|'')[^'\\]*)*'`,
+        others: String.raw`"[^"\\]*(?:(?:\\[^]|"")[^"\\]*)*"|\x60[^\x60]*\x60|--\s[^\n]*|#[^\n]*|/\*[^]*?\*/`,
         openings: String.raw`${openings}|\x60`,
     },
     sqlite: { text: plainText, others: `${name}|${comment}`, openings },

@@ -16,7 +16,7 @@ const signs: [format: ForeignFormat, name: RegExp, content: RegExp][] = [
     ["pgpass", /^\.?pgpass(\.conf)?$/i, /^(?!#)(?:\\.|[^\\:\n])+:(?:\d+|\*):(?:\\.|[^\\:\n])*:(?:\\.|[^\\:\n])*:/m],
     ["tnsnames", /^tnsnames.*\.ora$/i, /^[\w.$#-]+(?: *, *[\w.$#-]+)* *=\s*\(\s*(?:DESCRIPTION|ADDRESS)/im],
     ["mysqlOptions", /\.cnf$|^my\.ini$/i, /^\[(?:client|mysql)[^\]\n]*\]/m],
-    ["pgService", /^\.?pg_service\.conf$/i, /^\[[^\]\n]+\]\s*\n(?:[^[].*\n)*? *(?:host|hostaddr|dbname|service) *=/m],
+    ["pgService", /^\.?pg_service\.conf$/i, /^\[[^\]\n]+\] *\n(?:(?!\[).*\n)*? *(?:host|hostaddr|dbname|service) *=/m],
 ];
 
 /** Detects the format of a text by the file name, or else by its beginning. */

@@ -28,8 +28,13 @@ function declared({ variables, cursors, tableVariables }: ScopedDeclarations, na
 
 const names = /(?:[\w$#\u0080-\uFFFF]+|"[^"]+"|\[[^\]]+\]|`[^`]+`)(?:\.(?:[\w$#\u0080-\uFFFF]+|"[^"]+"|\[[^\]]+\]|`[^`]+`))*/g;
 
+/** In UTF-16 units, to both sides: the pattern takes the square of the time for a long line of brackets. */
+const farthest = 500;
+
 /** The name around a place of a line, from its first part to the one that is meant. */
-function wholeName(line: string, at: number): { path: string[] } | undefined {
+function wholeName(whole: string, place: number): { path: string[] } | undefined {
+    const at = Math.min(place, farthest);
+    const line = whole.slice(place - at, place + farthest);
     const found = [...line.matchAll(names)].find(({ index, 0: name }) => index <= at && at <= index + name.length);
     const end = found && line.slice(at).search(/[^\w$#\u0080-\uFFFF]/);
     const text = found && line.slice(found.index, end! < 0 ? undefined : at + end!);

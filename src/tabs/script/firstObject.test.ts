@@ -11,6 +11,8 @@ test.each([
     ['INSERT INTO "Größe" SELECT 1', "Größe"],
     ["SELECT a IS DISTINCT FROM b FROM (SELECT 1 FROM c) x", "c"],
     ["EXEC dbo.PlanReminderLetters @Through = '2026-12-31'", "dbo.PlanReminderLetters"],
+    ["SELECT a, type FROM t", "t"],
+    ["IF NOT EXISTS (SELECT * FROM sys.objects WHERE id = OBJECT_ID('p'))\nEXEC('x')\nGO\nALTER PROCEDURE dbo.p AS SELECT 1", "dbo.p"],
     ["SELECT 1; /* FROM x */ COMMIT /* FROM y", ""],
     // Once such a row of dots took hours.
     [`UPDATE chapter FROM page${" .".repeat(60)} 12`, "chapter"],

@@ -4,8 +4,11 @@ const kinds = "TABLE|VIEW|MATERIALIZED\\s+VIEW|PROC(?:EDURE)?|FUNCTION|TRIGGER|P
 
 /** Texts and comments, which name nothing. One that isn't closed goes on to the end. */
 const silent = /'(?:[^']|'')*(?:'|$)|--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)/g;
+/** `IF NOT EXISTS (SELECT * FROM sys.objects WHERE ...)` only asks whether something is there. */
+const condition = /\bIF\s+(?:NOT\s+)?EXISTS\s*\((?:[^()]|\([^()]*\))*\)/gi;
+/** A column may be named `type`, too: then a FROM or an AS stands behind it. */
 const naming = new RegExp(
-    `\\b(?:(?<!\\bDISTINCT\\s+)FROM|JOIN|INTO|UPDATE|MERGE|EXEC(?:UTE)?|CALL|TRUNCATE(?:\\s+TABLE)?|(?:${kinds})(?:\\s+IF\\s+(?:NOT\\s+)?EXISTS)?)\\s+(?!SELECT\\b|VALUES\\b|ONLY\\b|SET\\b|TABLE\\b|LATERAL\\b|INTO\\b)(${name})`,
+    `\\b(?:(?<!\\bDISTINCT\\s+)FROM|JOIN|INTO|UPDATE|MERGE|EXEC(?:UTE)?|CALL|TRUNCATE(?:\\s+TABLE)?|(?:${kinds})(?:\\s+IF\\s+(?:NOT\\s+)?EXISTS)?)\\s+(?!SELECT\\b|FROM\\b|AS\\b|VALUES\\b|ONLY\\b|SET\\b|TABLE\\b|LATERAL\\b|INTO\\b)(${name})`,
     "giu",
 );
 /** Where FROM stands between a function's brackets: `EXTRACT(year FROM paid_on)`. */
@@ -15,7 +18,7 @@ const plain = (found: string): string => found.replaceAll(/\s*\.\s*/g, ".").repl
 
 /** The first table, procedure or other object that a script names, or "" when it names none. Enough of its beginning will do. */
 export function firstObject(text: string): string {
-    const said = text.replaceAll(silent, " ");
+    const said = text.replaceAll(silent, " ").replaceAll(condition, "");
     for (const { 1: found, index } of said.matchAll(naming)) {
         if (!inFunction.test(said.slice(Math.max(0, index - 200), index))) {
             // `UPDATE i SET ... FROM dbo.Invoice AS i` means the invoices.
