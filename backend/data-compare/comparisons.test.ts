@@ -639,15 +639,20 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         expect(Number((await run(target, "select min(id) from falling"))[0]![0])).toBeLessThan(-4);
     });
 
-    test("numbers continue after the new rows, and computed columns are left to the database", async () => {
-        const id =
-            { pgsql: "int generated always as identity primary key", mysql: "int auto_increment primary key" }[target]
-            ?? "integer primary key";
+    const numbered: Record<string, string[]> = {
+        pgsql: ["int generated always as identity", "numeric(9) default nextval('shared_numbers')"],
+        mysql: ["int auto_increment"],
+        sqlite: ["integer"],
+    };
+    test.each(numbered[target]!)("numbers continue after the new rows, and computed columns are left to the database: %s", async (id) => {
+        if (id.includes("shared_numbers")) {
+            await run(target, "create sequence shared_numbers");
+        }
         for (const side of [target, source]) {
             await run(
                 side,
                 "drop table if exists counted",
-                `create table counted (id ${side === target ? id : "int primary key"}, size int, twice int generated always as (size * 2) stored)`,
+                `create table counted (id ${side === target ? id : "int"} primary key, size int, twice int generated always as (size * 2) stored)`,
             );
         }
         await run(target, "insert into counted (size) values (5)");

@@ -30,10 +30,9 @@ const quoted = (text: string): string => quotedText("pgsql", text);
  * number is looked for, so the sequence is asked last and never goes back.
  */
 const countOn = ({ path, columns }: ChangedTable): string[] =>
-    columns.flatMap(({ numbers, name, target }) => {
-        const sequence = `pg_get_serial_sequence(${quoted(path)}, ${quoted(target.name)})`;
+    columns.flatMap(({ numbers, name, target, sequence = `pg_get_serial_sequence(${quoted(path)}, ${quoted(target.name)})` }) => {
         const [last, beyond] = numbers === "fall" ? ["min", "<"] : ["max", ">"];
-        const rows = `(SELECT ${last}(${name}) AS last FROM ${path}) AS numbers`;
+        const rows = `(SELECT ${last}(${name})::bigint AS last FROM ${path}) AS numbers`;
         return numbers ? `SELECT setval(${sequence}, last) FROM ${rows} WHERE last ${beyond} nextval(${sequence})` : [];
     });
 

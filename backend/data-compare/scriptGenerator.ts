@@ -30,6 +30,8 @@ interface WrittenColumn extends ComparedColumn {
     isNullable: boolean;
     /** How the database counts its new rows, if it does. */
     numbers?: "rise" | "fall";
+    /** The sequence that the column's default names, as a text in SQL. It doesn't always belong to the column. */
+    sequence?: string;
     /** Whether the database notes there when a row changes, unless it is told what the column shall have. */
     isStamped: boolean;
 }
@@ -85,7 +87,8 @@ export function changedTable(
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
             const { value, nullable = true, options } = table?.columns.find((other) => other.name === column.target.name) ?? {};
-            const isNumbered = value?.from === "identity" || (value?.from === "default" && value.expression.startsWith("nextval("));
+            const [, sequence] = /^nextval\(('(?:[^']|'')+')/.exec(value?.from === "default" ? value.expression : "") ?? [];
+            const isNumbered = value?.from === "identity" || sequence !== undefined;
             const falls = value?.from === "identity" && value.options["increment by"]?.startsWith("-");
             return {
                 ...column,
@@ -97,6 +100,7 @@ export function changedTable(
                 isNullable: nullable,
                 isStamped: options?.["on update"] !== undefined,
                 ...(isNumbered && { numbers: falls ? "fall" : "rise" }),
+                ...(sequence !== undefined && { sequence }),
                 isGiven: value?.from === "identity" && (engine === "mssql" || value.always),
             };
         }),

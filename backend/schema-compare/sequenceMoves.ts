@@ -77,11 +77,12 @@ export function sequenceMoves(
                 const name = nameInSql("pgsql", column);
                 const before = tables.find((other) => other.schema === table.schema && other.name === table.name);
                 const isNew = !own || (before && isOfIdentity({ table: before, column }));
+                const { type = "" } = table.columns.find((other) => other.name === column) ?? {};
                 // A text column may contain the number within a text, such as ORD-17.
-                const isText = table.columns.some((other) => other.name === column && /^(?:text|character)/.test(other.type));
+                const isText = /^(?:text|character)/.test(type);
                 const sequencePath = pathInSql("pgsql", sequence.schema, sequence.name);
                 const [last, orBeyond] = countsDown(sequence.options) ? ["min", "<="] : ["max", ">="];
-                const number = `${last}(${name})`;
+                const number = `${last}(${name})${type.startsWith("numeric") ? "::bigint" : ""}`;
                 const goOn = `SELECT setval(${textInSql("pgsql", sequencePath)}, ${number}) FROM ${path} HAVING ${number} ${orBeyond} (SELECT last_value FROM ${sequencePath})`;
                 return {
                     sequence,

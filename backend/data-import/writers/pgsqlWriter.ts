@@ -9,15 +9,17 @@ import { writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWrit
 
 /**
  * Which columns the database computes, the sequences of the others, whether these count down, and the checks on a single column. A sequence
- * doesn't always belong to its column.
+ * doesn't always belong to its column, and may count within texts such as ORD-17, which don't say how far it is.
  */
 const columnFacts = `
     select a.attname, a.attgenerated <> '', s.name, (select seqincrement < 0 from pg_sequence where seqrelid = s.name::regclass),
         (select json_agg(c.conname) from pg_constraint c where c.conrelid = a.attrelid and c.contype = 'c' and c.conkey = array[a.attnum])
-    from pg_attribute a cross join lateral (select coalesce(pg_get_serial_sequence($1, a.attname), (
+    from pg_attribute a left join lateral (select coalesce(pg_get_serial_sequence($1, a.attname), (
         select c.oid::regclass::text from pg_attrdef v join pg_depend d on d.classid = 'pg_attrdef'::regclass and d.objid = v.oid
             join pg_class c on d.refclassid = 'pg_class'::regclass and c.oid = d.refobjid and c.relkind = 'S'
-        where v.adrelid = a.attrelid and v.adnum = a.attnum limit 1)) as name) s where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
+        where v.adrelid = a.attrelid and v.adnum = a.attnum limit 1)) as name
+        where exists (select from pg_type where oid = a.atttypid and typcategory = 'N')) s on true
+    where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
 
 /** Whether the table refers to itself, and whether it has rules for new rows. COPY fires triggers but ignores rules. */
 const tableFacts = `
@@ -75,7 +77,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
             for (const [name, , sequence, falls] of facts) {
                 if (sequence && given.some((column) => column.name === name)) {
                     const [highest, isBeyond] = falls === "true" ? ["min", "<="] : ["max", ">="];
-                    const last = `select ${highest}(${nameInSql("pgsql", name)}) as last from ${path}`;
+                    const last = `select ${highest}(${nameInSql("pgsql", name)})::bigint as last from ${path}`;
                     const text = `savepoint count; select setval(${quotedText("pgsql", sequence)}, last) from (${last}) as rows, ${sequence} as numbers where last ${isBeyond} last_value`;
                     await ask({ text }).catch(async (error: Error) => {
                         await ask({ text: "rollback to savepoint count" });
