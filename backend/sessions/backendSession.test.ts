@@ -8,6 +8,7 @@ import { afterAll, expect, test } from "vitest";
 import { Cancelled } from "../../desktop/cancelled.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import { UnsentError } from "./backendSession.ts";
 
 const server = await databaseServer("postgresql");
 const mariadb = await databaseServer("mariadb");
@@ -43,7 +44,10 @@ test.runIf(server)("a statement stopped by a signal also stops on the server, ev
     await expect(stopped).rejects.toThrow(Cancelled);
     expect(await watcher.rows(atWork)).toEqual([["0"]]);
     expect(own.isLost()).toBe(false);
+    // Whoever closes a session doesn't want a waiting statement to be repeated in another one.
+    const closed = Promise.allSettled([own.query("select pg_sleep(60)"), own.query("select 1")]);
     await Promise.all([own.close(), watcher.close()]);
+    expect(await closed).not.toContainEqual(expect.objectContaining({ reason: expect.any(UnsentError) as UnsentError }));
 });
 
 test.runIf(mariadb)("closing a session first stops its statement, even on a distant server", async () => {

@@ -91,6 +91,8 @@ interface Running {
 export async function openBackendSession(processes: Processes, target: Target, signal?: AbortSignal): Promise<BackendSession> {
     let running: Running | undefined;
     let lost: Error | undefined;
+    /** Whether somebody has closed the session while it worked. Then nobody waits for its statements. */
+    let isClosed = false;
     let transaction: TransactionState = "none";
     const lose = (why: string): void => {
         lost ??= new Error(why);
@@ -107,7 +109,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
     ): Promise<Omit<QueryAnswer, "results">> {
         signal?.throwIfAborted();
         if (lost) {
-            throw new UnsentError(lost.message);
+            throw isClosed ? lost : new UnsentError(lost.message);
         }
         const messages: Message[] = [];
         let changed = 0;
@@ -235,6 +237,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
         },
         rows: async (statement, options) => (await session.query(statement, options)).results[0]?.rows ?? [],
         async close() {
+            isClosed ||= lost === undefined;
             lose("The session was closed.");
             await Promise.race([own.end(), wait(closePatience, undefined, { ref: false })]);
         },
