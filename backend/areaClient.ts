@@ -8,7 +8,7 @@ interface AreaCall<Part> {
     send?: (part: Part) => void;
 }
 
-/** An area's requests for others in the back end. Each begins with who asks and hears its parts. */
+/** The requests of an area, for use by other areas of the back end. The first argument has a signal and receives partial answers. */
 export type AreaClient<Names extends Area<Names>> = {
     [Name in keyof Names]: (
         call: AreaCall<PartOf<ReturnType<Names[Name]>>>,
@@ -16,7 +16,7 @@ export type AreaClient<Names extends Area<Names>> = {
     ) => Promise<AnswerOf<ReturnType<Names[Name]>>>;
 };
 
-/** Asks an area as the window does, whichever process answers. */
+/** Calls the requests of an area as the window does, whichever process handles them. */
 export function createAreaClient<Names extends Area<Names>>(areas: Areas, channels: Channels<Names>): AreaClient<Names> {
     const requests = Object.entries<string>(channels).map(([name, channel]) => [
         name,

@@ -25,7 +25,7 @@ interface Surroundings extends Pick<Services<typeof registerSchemaTools>, "conne
     areas: Parameters<typeof createToolTransfers>[0] & Services<typeof registerStorageTools>["areas"];
 }
 
-/** All that the assistant can do. */
+/** All tools of the assistant. */
 export function createAssistantTools({
     connections,
     sessions,

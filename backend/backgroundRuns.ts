@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { Cancelled } from "../desktop/cancelled.ts";
 
-/** How work ended, with what it has given. */
+/** How a task ended, with its result. */
 export type Ending<Result> = (Result & { state: "done" }) | { state: "cancelled" } | { state: "failed"; why: string };
 
 export async function endingOf<Result extends object | void>(
@@ -22,8 +22,8 @@ interface UnderWay {
 }
 
 /**
- * Work that belongs to the back end and goes on when no window looks. Requests start, watch, cancel and forget it by the ids that
- * windows know; `Run` is what the area keeps of each, also after its end.
+ * Tasks that belong to the back end and continue without a window. Requests start, watch, cancel and remove them by ids that the window
+ * knows. `Run` is what the area stores about each, also after its end.
  */
 export class BackgroundRuns<Run> {
     private readonly runs = new Map<string, Run>();
@@ -41,12 +41,12 @@ export class BackgroundRuns<Run> {
         return [...this.runs];
     }
 
-    /** For one that ended in an earlier start of the program. */
+    /** Adds a run that ended before the program was last started. */
     keep(id: string, run: Run): void {
         this.runs.set(id, run);
     }
 
-    /** `work` tells its own end and never rejects. */
+    /** `work` reports its own end and never rejects. */
     start(id: string, run: Run, work: (signal: AbortSignal) => Promise<void>): void {
         const cancelled = new AbortController();
         const carryOut = async (): Promise<void> => {
@@ -61,7 +61,7 @@ export class BackgroundRuns<Run> {
         this.underWay.get(id)?.cancelled.abort(new Cancelled());
     }
 
-    /** Answers false for one that is still under way, which can't be forgotten. */
+    /** Removes a run. Returns false if it is still in progress, since it can't be removed then. */
     forget(id: string): boolean {
         const hasEnded = !this.isUnderWay(id);
         if (hasEnded) {
@@ -70,7 +70,7 @@ export class BackgroundRuns<Run> {
         return hasEnded;
     }
 
-    /** Cancels all, and gives them `patience` ms to leave nothing behind. */
+    /** Cancels all runs, and gives them `patience` ms to clean up. */
     async end(patience: number): Promise<void> {
         const all = [...this.underWay.values()];
         all.forEach(({ cancelled }) => cancelled.abort(new Cancelled()));

@@ -19,7 +19,7 @@ const sets: Partial<Record<DialectId, string[]>> = {
     plpgsql: [...[pgsqlQueries, pgsqlPerTableQuery].flatMap(textsOf), pgsqlTableIndexesSql, ...treeTexts("pgsql")],
 };
 
-test.each(Object.entries(sets))("the catalog queries show no mark in our own editor: %s", async (dialect, texts) => {
+test.each(Object.entries(sets))("the catalog queries have no errors in Pelquin's own editor: %s", async (dialect, texts) => {
     const { parse } = await dialects[dialect as DialectId]();
     const marks = texts.flatMap((text) =>
         parse(`${text};`).errors.map(({ line, message }) => `${message} in ${text.split("\n")[line - 1]}`),

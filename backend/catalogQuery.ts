@@ -1,6 +1,6 @@
 import type { Cell, Statement } from "./sessions/engineSession.ts";
 
-/** A question to a server's catalog, with a name for each column of its answer, in their order. */
+/** A query to a server's catalog, with names for the columns of its result, in order. */
 export interface CatalogQuery<Column extends string = string> {
     text: string;
     columns: readonly Column[];
@@ -8,20 +8,20 @@ export interface CatalogQuery<Column extends string = string> {
 
 type Words<Text extends string> = Text extends `${infer First} ${infer Rest}` ? First | Words<Rest> : Text;
 
-/** The columns' names are parted by blanks. */
+/** `names` contains the column names, separated by spaces. */
 export const catalogQuery = <const Names extends string>(names: Names, text: string): CatalogQuery<Words<Names>> => ({
     columns: names.split(" ") as Words<Names>[],
     text,
 });
 
-/** How a session gives the rows of a statement. */
+/** Runs a statement in a session and returns its rows. */
 export interface AskRows {
     (statement: Statement): Promise<Cell[][]>;
-    /** The rows of each of several statements, in few ways to the server and back. Nothing for those that it refuses. */
+    /** Runs several statements with few round trips, and returns the rows of each, or undefined if the server refused it. */
     each?: (texts: readonly string[]) => Promise<(Cell[][] | undefined)[]>;
 }
 
-/** The rows by the names of their columns. A NULL is an empty text. */
+/** Returns the rows as objects with the column names as keys. NULL becomes an empty string. */
 export async function askCatalog<Column extends string>(
     ask: AskRows,
     { text, columns }: CatalogQuery<Column>,
@@ -35,7 +35,7 @@ type Answers<Queries extends Record<string, CatalogQuery>> = {
     [Name in keyof Queries]: Record<Queries[Name]["columns"][number], string>[];
 };
 
-/** Asks a set of questions, one after the other. */
+/** Runs a set of queries, one after the other. */
 export async function askCatalogAll<Queries extends Record<string, CatalogQuery>>(
     ask: AskRows,
     queries: Queries,

@@ -40,7 +40,7 @@ describe("copyRefusal", () => {
         expect(refusal && `${refusal.category} ${refusal.code}`).toBe(expected);
     });
 
-    test("names the source and what stands in the way", () => {
+    test("names the source and the reason", () => {
         expect(copyRefusal({ ref: snapshot, completionPercent: 99.6 })?.message).toBe(
             "The snapshot rg1/data01 is still copying (99 %); copy it once that finishes.",
         );
@@ -50,7 +50,7 @@ describe("copyRefusal", () => {
     });
 });
 
-test("a protected source gives a protected copy", () => {
+test("a copy has the same protections as its source", () => {
     const source: DiskCopySource = {
         ref: snapshot,
         location: "westeurope",
@@ -88,7 +88,7 @@ test("a protected source gives a protected copy", () => {
     expect(copyPreservationLines(options)).toHaveLength(5);
 });
 
-test("what Azure did not say, or says otherwise, is left out", () => {
+test("missing and unknown values from Azure are left out", () => {
     const source = { ref: disk, osType: "windows", hyperVGeneration: "V3", architecture: "X64", networkAccessPolicy: "AllowPrivate" };
     const options = copyCreateOptions(source, { sku: "Standard_LRS" }, disk);
     expect(options).toStrictEqual({

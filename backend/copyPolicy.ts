@@ -1,7 +1,7 @@
 import { azureDiskResourceId, type AzureDiskReference } from "./diskReference.ts";
 import { storageError, type StorageError, type StorageErrorCategory } from "./azure-storage/storageErrors.ts";
 
-/** A disk or snapshot as Azure describes it, in Azure's own words. */
+/** A disk or snapshot, with Azure's own names for its properties. */
 export interface DiskCopySource {
     ref: AzureDiskReference;
     location?: string;
@@ -10,7 +10,7 @@ export interface DiskCopySource {
     encryption?: { diskEncryptionSet?: string; type?: string };
     securityType?: string;
     state?: string;
-    /** How far a snapshot has been copied. */
+    /** The progress of a snapshot that is still being copied. */
     completionPercent?: number;
     osType?: string;
     hyperVGeneration?: string;
@@ -24,7 +24,7 @@ const hyperVGenerations = ["V1", "V2"] as const;
 const architectures = ["x64", "Arm64"] as const;
 
 export interface DiskProtections {
-    /** Data access needs Microsoft Entra. */
+    /** Whether data access requires Microsoft Entra. */
     entraDataAccess: boolean;
     networkAccessPolicy: "AllowAll" | "DenyAll";
     publicNetworkAccess: "Enabled" | "Disabled";
@@ -41,18 +41,18 @@ export interface DiskCopyOptions extends DiskProtections {
     copyFrom: AzureDiskReference;
 }
 
-/** What was approved: this source, with these protections. */
+/** What the user has approved: this source, with these protections. */
 export interface DiskCopyApproval {
     sourceUniqueId?: string;
     protections: DiskProtections;
 }
 
-/** Marks a disk made by a copy; the value is the id of the transfer job. */
+/** The tag of a disk created by a copy. Its value is the id of the transfer job. */
 export const CREATION_TAG = "transfer-job";
 
 const refuse = (category: StorageErrorCategory, code: string, message: string): StorageError => storageError(category, message, { code });
 
-/** Why the source must not be copied, or nothing when it may. */
+/** Returns why the source can't be copied, or undefined if it can. */
 export function copyRefusal(source: DiskCopySource, { crossRegion = false }: { crossRegion?: boolean } = {}): StorageError | undefined {
     const { ref, networkAccessPolicy, encryption, securityType, completionPercent, state } = source;
     const subject = `${ref.kind === "disk" ? "disk" : "snapshot"} ${ref.resourceGroup}/${ref.name}`;
@@ -108,7 +108,7 @@ export function copyRefusal(source: DiskCopySource, { crossRegion = false }: { c
     return undefined;
 }
 
-/** The value under its name when it is one of those that Azure takes back, else nothing. */
+/** Returns the value under its name if Azure accepts it for a new disk, and otherwise an empty object. */
 function carried<Name extends string, Value extends string>(
     name: Name,
     value: string | undefined,
@@ -150,7 +150,7 @@ export function copyApprovalOf(source: DiskCopySource): DiskCopyApproval {
     };
 }
 
-/** The request body with which Azure Resource Manager makes the new disk. */
+/** Returns the request body with which Azure Resource Manager creates the new disk. */
 export function copyDiskBody(options: DiskCopyOptions, transferJobId: string) {
     const {
         location,
@@ -181,7 +181,7 @@ export function copyDiskBody(options: DiskCopyOptions, transferJobId: string) {
     };
 }
 
-/** What the user is told of the copy, a line each. */
+/** Returns what the user is told about the copy, one line each. */
 export function copyPreservationLines({ entraDataAccess, networkAccessPolicy, publicNetworkAccess }: DiskProtections): string[] {
     return [
         "OS type, Hyper-V generation and architecture are copied from the source.",

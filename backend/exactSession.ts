@@ -9,8 +9,8 @@ const settings: Partial<Record<EngineId, string>> = {
 };
 
 /**
- * Opens a session whose values go to another database, as texts. The same value has the same text in all such sessions, whatever
- * their servers are set to. Moments are written as at Greenwich, since some zones have hours that come twice.
+ * Opens a session whose values are sent to another database as text. The same value has the same text in all such sessions, regardless of
+ * the servers' settings. Times with a time zone are in UTC, since some zones repeat an hour each year.
  */
 export const openExactSession: OpenSession = async ({ connection, ...target }, onLost): Promise<EngineSession> => {
     const session = await openEngineSession({ ...target, connection: { ...connection, timeZone: "+00:00" } }, onLost);

@@ -17,7 +17,10 @@ interface Surroundings {
     metaInfo: MetaInfoStore;
 }
 
-/** Areas that a start doesn't wait for: the code of each loads with the first of its requests. Returns what ends those that have loaded. */
+/**
+ * Registers areas whose code is only loaded with their first request, so that it doesn't slow down the start. Returns a function that ends
+ * the loaded ones.
+ */
 export function registerLaterAreas(
     ipc: Ipc,
     { userData, processes, files, sessions: { open, results }, targetOf, metaInfo }: Surroundings,

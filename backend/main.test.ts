@@ -23,7 +23,7 @@ afterAll(() => {
 interface App {
     process: ChildProcess;
     output: () => string;
-    /** Settles when it has opened. */
+    /** Settles when the app has opened. */
     address: Promise<string>;
     ended: Promise<{ code: number | null; output: string }>;
 }
@@ -52,7 +52,7 @@ function start(userData: string): App {
     return { process: child, output: () => output, address, ended };
 }
 
-/** Asks for something that the disk never answers. */
+/** Requests a file that the disk never returns. */
 async function readDeadFile(userData: string, app: App): Promise<void> {
     const window = await connectToApp(await app.address);
     const workspace = window.client<WorkspaceRequests>(WORKSPACE_CHANNELS);
@@ -62,9 +62,9 @@ async function readDeadFile(userData: string, app: App): Promise<void> {
     await workspace.load();
 }
 
-// These mostly wait, so they do it side by side.
+// These tests mostly wait, so they run in parallel.
 describe.concurrent("a start", () => {
-    test("beside one that is stopped writes nothing and says what to do", async ({ skip }) => {
+    test("next to a suspended instance writes nothing and explains what to do", async ({ skip }) => {
         skip(onWindows, "Windows stops no process in its tracks");
         const userData = join(folder, "stopped");
         const first = start(userData);
@@ -80,7 +80,7 @@ describe.concurrent("a start", () => {
         await start(userData).address;
     });
 
-    test("that can't have its folder says why in two lines", async () => {
+    test("that can't use its data folder explains why in two lines", async () => {
         const file = join(folder, "file");
         writeFileSync(file, "");
         const { code, output } = await start(file).ended;
@@ -91,7 +91,7 @@ describe.concurrent("a start", () => {
         ]);
     });
 
-    test("ends within five seconds whatever hangs, and at once when told twice", async ({ skip }) => {
+    test("ends within five seconds whatever hangs, and immediately when told twice", async ({ skip }) => {
         skip(onWindows, "Windows has no file that never answers, and no signals");
         const [once, twice] = ["once", "twice"].map((name) => {
             mkdirSync(join(folder, name));
@@ -102,7 +102,7 @@ describe.concurrent("a start", () => {
         void once!.ended.then(() => ends.push("once"));
         void twice!.ended.then(() => ends.push("twice"));
         once!.process.kill("SIGTERM");
-        // Two signals that come before the first is seen are one.
+        // Two signals in quick succession count as one if the first hasn't been handled yet.
         const telling = setInterval(() => twice!.process.kill("SIGTERM"), 200);
         await Promise.all([once!.ended, twice!.ended]);
         clearInterval(telling);

@@ -1,4 +1,4 @@
-// The back-end process: opens the window and answers what it asks until it is closed.
+// The back-end process: opens the window and handles its requests until it is closed.
 import { basename, dirname, join } from "node:path";
 import { markBuildInUse } from "../desktop/buildInUse.ts";
 import { endWhenTold } from "../desktop/ending.ts";
@@ -63,7 +63,7 @@ import type { DockAdapter, UpdaterAdapter } from "./updaterAdapter.ts";
 import { registerTerminalIpcHandlers } from "./terminal/ipcHandlers.ts";
 import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
 
-/** Each build has a folder of its own, named after its sources. */
+/** Each build has its own folder, named after a hash of its sources. */
 const folder = dirname(import.meta.dirname);
 const build = basename(folder);
 
@@ -71,7 +71,7 @@ function followUpdates(updater: UpdaterAdapter, dock: DockAdapter): void {
     updater.onChange((isReady) => (isReady ? setUpdateReadyDockBadge(dock) : clearUpdateReadyDockBadge(dock)));
 }
 
-/** One area that can't end in good order keeps no other from it. */
+/** An area that fails to end cleanly must not prevent the others from doing so. */
 async function endAll(ends: Promise<void>[]): Promise<void> {
     for (const end of await Promise.allSettled(ends)) {
         if (end.status === "rejected") {
@@ -87,11 +87,11 @@ async function main(): Promise<void> {
         return;
     }
     markBuildInUse(folder);
-    // Areas may touch the user data from here on, and not before.
+    // Areas must not access the user data before this point.
     const ipc = createIpc();
     registerWorkspaceIpcHandlers(ipc, userData);
     const processes = createProcesses(join(import.meta.dirname, "process.js"));
-    // A locked keyring has its owner type a password, which takes a while.
+    // If the keyring is locked, the user has to type a password first, which takes a while.
     const secrets = createSecretStore(
         (question) => doJob(processes, "keyring", question, AbortSignal.timeout(120_000)),
         join(userData, "outdated-secrets.json"),
@@ -154,7 +154,7 @@ async function main(): Promise<void> {
     });
     const workspace = createAiWorkspace({ userData, connections, metaInfo, open: sessions.open, gone: untilWindowGone });
     registerAiWorkspaceIpcHandlers(ipc, workspace);
-    // Their schemas take a while to load and to make, which a start without the assistant doesn't spend.
+    // Loaded on first use, since the schemas of the tools take a while to load, which would slow down a start without the assistant.
     const tools = createLoader(async (): Promise<ToolTable> => {
         const { createAssistantTools } = await import("./assistantTools.ts");
         return createAssistantTools({
@@ -198,7 +198,7 @@ async function main(): Promise<void> {
         openWindow,
         tellAddress: (next) => console.log(`Pelquin is at ${next}`),
     });
-    // The same for an error in an event that nobody awaits. Until here it ends the program: a half start helps nobody.
+    // Also logs errors thrown in event handlers. Before this point, such an error ends the program, since an incomplete start is of no use.
     process.on("uncaughtException", (error) => console.error(error));
     followUpdates(newerStarts, dock);
     if (window) {
@@ -218,7 +218,7 @@ async function main(): Promise<void> {
     );
 }
 
-// A fault in one area's background work must not take everybody's sessions and transactions with it.
+// An error in the background work of one area must not end all sessions and their transactions.
 process.on("unhandledRejection", (reason) => console.error(reason));
 
 try {
@@ -228,6 +228,6 @@ try {
     if (!(error instanceof StartProblem) && syscall === undefined) {
         throw error;
     }
-    console.error(syscall === undefined ? message : `Pelquin could not start, because the system refused something: ${message}`);
+    console.error(syscall === undefined ? message : `Pelquin could not start because of a system error: ${message}`);
     process.exitCode = 1;
 }

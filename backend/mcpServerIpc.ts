@@ -18,9 +18,9 @@ import { watchState } from "./watchState.ts";
 
 interface Surroundings {
     userData: string;
-    /** Where the assistant's own files lie. */
+    /** The folder for the assistant's own files. */
     home: string;
-    /** The program of the stdio bridge, as it was built. */
+    /** The built program of the stdio bridge. */
     bridge: string;
     secrets: SecretStore;
     tools: () => Promise<ToolTable>;
@@ -29,7 +29,7 @@ interface Surroundings {
 }
 
 export interface McpServerControl {
-    /** Lets a program that Pelquin starts itself use the tools, for as long as it runs. Nothing while the server is off. */
+    /** Lets a program started by Pelquin use the tools for as long as it runs. Returns undefined while the server is off. */
     admit(caller: Caller): Promise<(McpPairing & { end: () => void }) | undefined>;
     end(): Promise<void>;
 }
@@ -42,16 +42,16 @@ interface Settings {
 
 const usual: Settings = { isOn: false, port: 4719, keepsValues: false };
 const tokenName = "assistant token";
-/** How long changes may take to stop at the program's end (ms). */
+/** How long running changes may take to stop when the program ends (ms). */
 const longestEnd = 2000;
 
-/** The server of the Model Context Protocol: off until the user switches it on. */
+/** The Model Context Protocol server, which is off until the user turns it on. */
 export function registerMcpServerIpcHandlers(
     ipc: Ipc,
     { userData, home, bridge, secrets, tools, approvals, record }: Surroundings,
 ): McpServerControl {
     const path = join(userData, "assistant.json");
-    // Builds come and go. What agents have in their settings stays where it is.
+    // Each build has a new folder, but the path in the agents' settings must stay valid.
     const keptBridge = join(home, "bridge.mjs");
     const note = join(home, bridgeNote);
     const files = createTextFiles();
@@ -66,34 +66,34 @@ export function registerMcpServerIpcHandlers(
         return json === undefined ? usual : { ...usual, ...(JSON.parse(json) as Partial<Settings>) };
     }
 
-    /** One after the other, so that none takes back another. */
+    /** One after the other, so that no change overwrites another. */
     const change = (changes: Partial<Settings>): Promise<void> =>
         turns.take("settings", async () => files.write(path, JSON.stringify({ ...(await settings()), ...changes }, undefined, 4)));
 
-    /** Whoever asks at the same time gets the same one. */
+    /** Simultaneous calls get the same token. */
     const token = (): Promise<string> =>
         turns.take("token", async () => {
             const known = await secrets.read(tokenName);
             if (known !== undefined) {
                 return known;
             }
-            // A keyring that can't be read just now keeps the token that agents have in their settings.
+            // If the keyring can't be read now, it keeps the old token, which agents have in their settings.
             const made = randomBytes(32).toString("base64url");
             await secrets.changeAll([{ name: tokenName, isWhole: false, change: (kept) => kept ?? made }]);
             return (await secrets.read(tokenName)) ?? made;
         });
 
     async function open(port: number): Promise<void> {
-        // The protocol's packages take a moment to load, which a start without the assistant doesn't spend.
+        // Loaded here, since the protocol's packages take a moment to load, which would slow down a start without the assistant.
         const [{ openMcpEndpoint }, { buildMcpServer }] = await Promise.all([
             import("./mcp-server/mcpEndpoint.ts"),
             import("./mcp-server/buildMcpServer.ts"),
         ]);
         const table = await tools();
         endpoint = await openMcpEndpoint(port, (caller) => buildMcpServer(table, caller));
-        // Each says its own name.
+        // Clients with this token send their own names.
         endpoint.admit({ client: "", session: "" }, await token());
-        // The bridge's token lies in a file, so it is another one and ends with the server.
+        // The bridge's token is stored in a file, so it is a separate one that ends with the server.
         const { address } = endpoint;
         await copyFile(bridge, keptBridge);
         await files.write(note, JSON.stringify({ address, token: endpoint.admit({ client: "", session: "" }).token } satisfies BridgeNote));
@@ -104,7 +104,7 @@ export function registerMcpServerIpcHandlers(
         endpoint = undefined;
     }
 
-    /** One after the other, so that two switches in a row don't fight for the port. */
+    /** One after the other, so that two quick changes don't compete for the port. */
     const apply = (): Promise<void> =>
         turns.take("", async () => {
             failure = undefined;
@@ -159,7 +159,7 @@ export function registerMcpServerIpcHandlers(
     void apply();
 
     return {
-        // A server that is still starting is waited for.
+        // Waits for a server that is still starting.
         admit: (caller) =>
             turns.take("", async () => {
                 const admitted = endpoint?.admit(caller);
@@ -167,7 +167,7 @@ export function registerMcpServerIpcHandlers(
             }),
         async end() {
             await close();
-            // Calls that were stopped still write how they ended.
+            // Cancelled calls still write their outcome to the record.
             await Promise.race([record.allEnded(), wait(longestEnd, undefined, { ref: false })]);
             record.close();
         },

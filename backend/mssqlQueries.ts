@@ -1,8 +1,8 @@
-// What SQL Server tells of the structure of the session's database, from version 2016 on. A login sees only what it has some
-// right to: rows are missing then, and definitions are empty, without an error.
+// Queries for the structure of the session's database, for SQL Server 2016 and later. A login only sees objects that it has some permission
+// for: otherwise rows are missing and definitions are empty, without an error.
 import { catalogQuery } from "./catalogQuery.ts";
 
-/** The questions about tables and what belongs to them, for those that the condition on `o`, the object, allows. */
+/** Queries for tables, their columns, indexes and constraints, limited by a condition on the object `o`. */
 const tableQueries = (condition: string) =>
     ({
         tables: catalogQuery(
@@ -12,7 +12,7 @@ const tableQueries = (condition: string) =>
             FROM sys.tables AS o LEFT JOIN sys.partitions AS p ON p.object_id = o.object_id AND p.index_id IN (0, 1) WHERE ${condition}
             GROUP BY o.object_id, o.is_memory_optimized, o.durability_desc, o.temporal_type, o.history_table_id, o.is_external, o.is_filetable`,
         ),
-        /** Of views, functions and table types, too. */
+        /** Also includes the columns of views, functions and table types. */
         columns: catalogQuery(
             "object number name typeSchema type isUserType length precision scale collation isNullable isRowGuid isFileStream isSparse isHidden generated seed increment computed isPersisted defaultName default isDefaultNamed mask",
             `SELECT c.object_id, c.column_id, c.name, ts.name, ty.name, ty.is_user_defined, c.max_length, c.precision, c.scale, c.collation_name, c.is_nullable,
@@ -26,7 +26,7 @@ const tableQueries = (condition: string) =>
             LEFT JOIN sys.masked_columns AS mc ON mc.object_id = c.object_id AND mc.column_id = c.column_id
             WHERE ${condition} ORDER BY c.object_id, c.column_id`,
         ),
-        /** Without heaps, which have no name. */
+        /** Excludes heaps, which have no name. */
         indexes: catalogQuery(
             "object number name type isUnique isPrimaryKey isUniqueKey isMadeUp ignoresDuplicates fillFactor isPadded isDisabled condition dataSpace",
             `SELECT i.object_id, i.index_id, i.name, i.type_desc, i.is_unique, i.is_primary_key, i.is_unique_constraint, k.is_system_named, i.ignore_dup_key,
@@ -57,18 +57,18 @@ const tableQueries = (condition: string) =>
         ),
     }) as const;
 
-/** Whatever the number of tables, each is one question. */
+/** Each of these reads all tables with a single query. */
 export const mssqlBulkTableQueries = tableQueries("(o.is_ms_shipped = 0 OR o.type = 'TT')");
 
-/** The same for one table, whose name with its schema is the parameter. */
+/** Read a single table; its name with the schema is the parameter. */
 export const perTableQuery = tableQueries("o.object_id = OBJECT_ID(@p1)");
 
-/** The same with the tables that its foreign keys name. */
+/** Read a single table and those that its foreign keys refer to. */
 export const perTableWithTargets = tableQueries(
     `o.object_id IN (SELECT OBJECT_ID(@p1) UNION ALL SELECT r.referenced_object_id FROM sys.foreign_keys AS r WHERE r.parent_object_id = OBJECT_ID(@p1))`,
 );
 
-/** The same question with the schemas that came with the server: only the views named "all" have them. */
+/** Extends a query to the built-in schemas, which are only in the views named "all". */
 export const mssqlWithSystemSchemas = (text: string): string =>
     text
         .replaceAll(/\bsys\.(objects|columns|sql_modules|parameters)\b/g, "sys.all_$1")
@@ -79,7 +79,7 @@ export const mssqlQueries = {
         "name version collation",
         "SELECT DB_NAME(), CAST(SERVERPROPERTY('ProductVersion') AS nvarchar(128)), CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS nvarchar(128))",
     ),
-    /** In Azure a database lists only itself and `master`. */
+    /** In Azure, a database only lists itself and `master`. */
     databases: catalogQuery(
         "name mayOpen",
         "SELECT d.name, HAS_DBACCESS(d.name) FROM sys.databases AS d WHERE d.source_database_id IS NULL ORDER BY d.name",
@@ -89,19 +89,19 @@ export const mssqlQueries = {
         `SELECT s.schema_id, s.name FROM sys.schemas AS s
         WHERE s.schema_id < 16384 AND s.name NOT IN ('sys', 'INFORMATION_SCHEMA', 'guest') ORDER BY s.name`,
     ),
-    /** Everything with a name: enough for a tree to open. */
+    /** All named objects, which is enough to show the tree. */
     names: catalogQuery(
         "id schema name kind parent",
         `SELECT o.object_id, s.name, o.name, RTRIM(o.type), o.parent_object_id FROM sys.objects AS o JOIN sys.schemas AS s ON s.schema_id = o.schema_id
         WHERE o.is_ms_shipped = 0 AND o.type IN ('U', 'V', 'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT', 'AF', 'SN', 'SO', 'SQ', 'TR', 'TA', 'ET')
         ORDER BY s.name, o.name`,
     ),
-    /** Texts that the server has kept, with the settings that they were made under. */
+    /** Definitions stored by the server, with the settings that were active when they were created. */
     modules: catalogQuery(
         "id definition usesAnsiNulls usesQuotedIdentifier",
         "SELECT m.object_id, m.definition, m.uses_ansi_nulls, m.uses_quoted_identifier FROM sys.sql_modules AS m",
     ),
-    /** A function's result has the number 0. */
+    /** A function's return value has the number 0. */
     parameters: catalogQuery(
         "object number name type length precision scale isOutput",
         `SELECT p.object_id, p.parameter_id, p.name, TYPE_NAME(p.user_type_id), p.max_length, p.precision, p.scale, p.is_output
@@ -120,13 +120,13 @@ export const mssqlQueries = {
         WHERE y.is_user_defined = 1 AND y.is_assembly_type = 0 ORDER BY s.name, y.name`,
     ),
     synonyms: catalogQuery("id target", "SELECT n.object_id, n.base_object_name FROM sys.synonyms AS n"),
-    /** What people wrote about objects and their columns. */
+    /** The users' descriptions of objects and columns. */
     comments: catalogQuery(
         "object column text",
         `SELECT e.major_id, e.minor_id, CAST(e.value AS nvarchar(4000)) FROM sys.extended_properties AS e
         WHERE e.class = 1 AND e.name = 'MS_Description'`,
     ),
-    /** By names only, as the server found them when the referring object was made. It needs more rights than the others. */
+    /** Dependencies by name only, as resolved when the referring object was created. This query needs more permissions than the others. */
     needs: catalogQuery(
         "from to",
         `SELECT d.referencing_id, d.referenced_id FROM sys.sql_expression_dependencies AS d

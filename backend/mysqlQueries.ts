@@ -1,14 +1,14 @@
-// What MySQL and MariaDB tell of the structure of the session's database. Whoever may see little gets few rows and empty texts,
-// never an error. Views, routines, triggers and events are whole in `SHOW CREATE` only.
+// Queries for the structure of the session's database, for MySQL and MariaDB. A login with few permissions gets fewer rows and empty texts,
+// but no error. The complete text of views, routines, triggers and events is only available from `SHOW CREATE`.
 import { catalogQuery } from "./catalogQuery.ts";
 
 const indexColumns = "table name column isNotUnique order length method comment isIgnored expression";
 
 const checkColumns = "table name expression level";
 
-/** The questions about tables and what belongs to them; `only` may leave out others. */
+/** Queries for tables, their columns, indexes and constraints; `only` is an additional condition. */
 const tableQueries = (only: string) => {
-    /** What one server has and the other lacks. */
+    /** `isIgnored` and `expression` are columns that only exist in MySQL or MariaDB. */
     const indexes = (isIgnored: string, expression: string): string =>
         `select table_name, index_name, column_name, non_unique, collation, sub_part, index_type, index_comment, ${isIgnored}, ${expression}
         from information_schema.statistics where table_schema = database()${only} order by table_name, index_name, seq_in_index`;
@@ -32,7 +32,7 @@ const tableQueries = (only: string) => {
             from information_schema.key_column_usage where table_schema = database()${only} and referenced_table_name is not null
             order by table_name, constraint_name, ordinal_position`,
         ),
-        /** Their rules; a login with few rights sees the keys without these. */
+        /** The rules of the foreign keys. A login with few permissions sees the keys without them. */
         references: catalogQuery(
             "table name onDelete onUpdate",
             `select table_name, constraint_name, delete_rule, update_rule
@@ -51,7 +51,7 @@ const tableQueries = (only: string) => {
     } as const;
 };
 
-/** The same as in `mysqlQueries`, for one table, whose name is the parameter. */
+/** The queries of `mysqlQueries` for a single table, whose name is the parameter. */
 export const mysqlPerTableQuery = tableQueries(" and table_name = ?");
 
 export const mysqlQueries = {
@@ -61,7 +61,7 @@ export const mysqlQueries = {
         `select schema_name, 1 from information_schema.schemata
         where schema_name not in ('information_schema', 'performance_schema', 'mysql', 'sys') order by schema_name`,
     ),
-    /** Enough for a tree to open. */
+    /** Enough to show the tree. */
     names: catalogQuery(
         "kind schema name",
         `select table_type, '', table_name from information_schema.tables where table_schema = database()
@@ -73,13 +73,13 @@ export const mysqlQueries = {
         `select routine_name, routine_type, routine_comment from information_schema.routines
         where routine_schema = database() and routine_type in ('FUNCTION', 'PROCEDURE') order by routine_name`,
     ),
-    /** A function's result has the position 0. */
+    /** A function's return value has the position 0. */
     parameters: catalogQuery(
         "routine routineType name mode type position",
         `select specific_name, routine_type, parameter_name, parameter_mode, dtd_identifier, ordinal_position
         from information_schema.parameters where specific_schema = database() order by specific_name, ordinal_position`,
     ),
-    /** Those of one event fire in this order. */
+    /** Triggers of the same event fire in this order. */
     triggers: catalogQuery(
         "name table",
         `select trigger_name, event_object_table from information_schema.triggers where trigger_schema = database()
@@ -88,7 +88,7 @@ export const mysqlQueries = {
     events: catalogQuery("name", "select event_name from information_schema.events where event_schema = database() order by event_name"),
 } as const;
 
-/** The indexes of one table of the session's database, by its name. */
+/** The indexes of a table in the session's database, by its name. */
 export const mysqlTableIndexesSql = `select index_name, non_unique = 0 as is_unique, index_type,
     group_concat(column_name order by seq_in_index separator ', ') as columns, max(cardinality) as cardinality
 from information_schema.statistics where table_schema = database() and table_name = ? group by index_name, non_unique, index_type order by index_name`;

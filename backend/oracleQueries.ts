@@ -1,11 +1,11 @@
-// What Oracle tells of the structure of the session's current schema, from version 12.1 on. A login sees what it may reach and
-// never gets an error for the rest. LONG columns stand in questions of their own, as SQL can't filter or join them, and each
-// question asks one view: joins between these are slow.
+// Queries for the structure of the session's current schema, for Oracle 12.1 and later. A login only sees the objects it may access, and
+// gets no error for the rest. LONG columns have separate queries, since SQL can't filter or join them, and each query reads a single view,
+// since joins between these views are slow.
 import { catalogQuery } from "./catalogQuery.ts";
 
 const here = "sys_context('USERENV', 'CURRENT_SCHEMA')";
 
-/** The questions about tables and what belongs to them; `only` may leave out others, by the short name of the view that is asked. */
+/** Queries for tables, their columns, indexes and constraints. `only` returns an additional condition for the view with the given alias. */
 const tableQueries = (only: (view: string) => string) =>
     ({
         tables: catalogQuery(
@@ -13,14 +13,14 @@ const tableQueries = (only: (view: string) => string) =>
             `select t.table_name, t.partitioned, t.temporary, t.duration, t.iot_type, t.read_only, t.tablespace_name from all_tables t
             where t.owner = ${here}${only("t")} and t.nested = 'NO' and t.secondary = 'N' and nvl(t.dropped, 'NO') = 'NO' and t.iot_name is null order by t.table_name`,
         ),
-        /** Of tables and views. A hidden column that a user made is an invisible one. */
+        /** Includes the columns of views. A hidden column created by a user is an invisible one. */
         columns: catalogQuery(
             "table name type typeOwner length characters isInCharacters precision scale isNullable isVirtual isHidden isIdentity",
             `select c.table_name, c.column_name, c.data_type, c.data_type_owner, c.data_length, c.char_length, c.char_used, c.data_precision, c.data_scale,
                 c.nullable, c.virtual_column, c.hidden_column, c.identity_column
             from all_tab_cols c where c.owner = ${here}${only("c")} and (c.hidden_column = 'NO' or c.user_generated = 'YES') order by c.table_name, c.internal_column_id`,
         ),
-        /** Those of virtual columns are their expressions. */
+        /** For virtual columns, the default is their expression. */
         defaults: catalogQuery(
             "table column expression",
             `select c.table_name, c.column_name, c.data_default from all_tab_cols c where c.owner = ${here}${only("c")} and c.default_length > 0`,
@@ -43,7 +43,7 @@ const tableQueries = (only: (view: string) => string) =>
             "constraint column",
             `select k.constraint_name, k.column_name from all_cons_columns k where k.owner = ${here}${only("k")} order by k.constraint_name, k.position`,
         ),
-        /** What the foreign keys into other schemas point to. */
+        /** The columns that the foreign keys refer to, including those in other schemas. */
         foreignTargets: catalogQuery(
             "owner constraint table column",
             `select k.owner, k.constraint_name, k.table_name, k.column_name from all_cons_columns k where (k.owner, k.constraint_name) in
@@ -60,14 +60,14 @@ const tableQueries = (only: (view: string) => string) =>
             `select i.index_name, i.column_position, i.column_name, i.descend from all_ind_columns i
             where i.index_owner = ${here}${only("i")} order by i.index_name, i.column_position`,
         ),
-        /** They take the place of the column with the same position. */
+        /** An expression replaces the column with the same position. */
         indexExpressions: catalogQuery(
             "index position expression",
             `select e.index_name, e.column_position, e.column_expression from all_ind_expressions e where e.index_owner = ${here}${only("e")}`,
         ),
     }) as const;
 
-/** The same as in `oracleQueries`, for one table, whose name is the parameter. */
+/** The queries of `oracleQueries` for a single table, whose name is the parameter. */
 export const oraclePerTableQuery = tableQueries((view) => ` and ${view}.table_name = :1`);
 
 export const oracleQueries = {
@@ -76,9 +76,9 @@ export const oracleQueries = {
         `select ${here}, sys_context('USERENV', 'SERVICE_NAME'),
             (select max(p.version) from product_component_version p) from dual`,
     ),
-    /** The owners of objects; those that the server brings are marked. */
+    /** All users, with a mark for those that come with Oracle. */
     schemas: catalogQuery("name isOfOracle", "select u.username, u.oracle_maintained from all_users u order by u.username"),
-    /** Enough for a tree to open. A materialized view also stands there as the table that holds its rows. */
+    /** Enough to show the tree. A materialized view is also listed as the table that stores its rows. */
     names: catalogQuery(
         "kind schema name status",
         `select o.object_type, o.owner, o.object_name, o.status from all_objects o
@@ -92,12 +92,12 @@ export const oracleQueries = {
         "name container query",
         `select m.mview_name, m.container_name, m.query from all_mviews m where m.owner = ${here}`,
     ),
-    /** Every program's text, line by line; without the words "create or replace". */
+    /** The text of all programs, line by line and without "create or replace". */
     source: catalogQuery(
         "name type text",
         `select s.name, s.type, s.text from all_source s where s.owner = ${here} order by s.name, s.type, s.line`,
     ),
-    /** Those of standing routines; a function's result has the position 0. */
+    /** The parameters of standalone routines. A function's return value has the position 0. */
     parameters: catalogQuery(
         "routine position name mode type isOptional",
         `select a.object_name, a.position, a.argument_name, a.in_out, a.data_type, a.defaulted from all_arguments a
@@ -121,7 +121,7 @@ export const oracleQueries = {
         `select m.table_name, null, m.comments from all_tab_comments m where m.owner = ${here} and m.comments is not null
         union all select m.table_name, m.column_name, m.comments from all_col_comments m where m.owner = ${here} and m.comments is not null`,
     ),
-    /** By object; nothing that a program puts together as text. */
+    /** Dependencies between objects. SQL that a program builds as text isn't included. */
     needs: catalogQuery(
         "type name targetType target",
         `select d.type, d.name, d.referenced_type, d.referenced_name from all_dependencies d
@@ -129,7 +129,7 @@ export const oracleQueries = {
     ),
 } as const;
 
-/** The indexes of one table of the current schema, by its name. */
+/** The indexes of a table in the current schema, by its name. */
 export const oracleTableIndexesSql = `select x.index_name, x.index_type, x.uniqueness, x.status, i.column_position, i.column_name, i.descend, e.column_expression
 from all_indexes x join all_ind_columns i on i.index_owner = x.owner and i.index_name = x.index_name
 left join all_ind_expressions e on e.index_owner = i.index_owner and e.index_name = i.index_name and e.column_position = i.column_position

@@ -1,18 +1,21 @@
-// What PostgreSQL tells of a database's structure, from version 12 on. Run them without a search path, so that every name in
-// an expression carries its schema. Each reads the whole database: 10,000 tables take about two seconds in all.
+// Queries for the structure of a database, for PostgreSQL 12 and later. Run them with an empty search path, so that every name in an
+// expression includes its schema. Each query reads the whole database: 10,000 tables take about two seconds in total.
 import { catalogQuery, type CatalogQuery } from "./catalogQuery.ts";
 
 const isOwnSchema = "n.nspname !~ '^pg_' and n.nspname <> 'information_schema'";
 
-/** The same question with the schemas that came with the server. */
+/** Extends a query to the built-in schemas. */
 export const pgsqlWithSystemSchemas = (text: string): string => text.replaceAll(isOwnSchema, "n.nspname !~ '^pg_(toast|temp)'");
 
-/** What an extension has brought comes back with it, and a range type's functions ("i") with the type. */
+/**
+ * Excludes objects that belong to an extension, since they are recreated with it, and the functions of range types ("i"), which are
+ * recreated with the type.
+ */
 const isOwn = (catalog: string, id: string): string =>
     `not exists (select from pg_depend e where e.classid = '${catalog}'::regclass and e.objid = ${id}
         and e.deptype in ('e'${catalog === "pg_proc" ? ", 'i'" : ""}))`;
 
-/** The types of columns, as far as the condition on `a` allows. */
+/** The types of columns, with an optional condition on `a`. */
 const types = (condition = "") =>
     catalogQuery(
         "id modifier name collation",
@@ -24,11 +27,11 @@ const types = (condition = "") =>
 const named = (word: string, name: string): string => `'${word} = ' || nullif(${name}, 0)::regproc`;
 const given = (word: string, value: string): string => `'${word} = ' || ${value}`;
 const when = (word: string, condition: string): string => `case when ${condition} then '${word}' end`;
-/** How its last step may treat what has been gathered; ordered sets usually change it. */
+/** How the final function may modify the state. The default is different for ordered-set aggregates. */
 const lastStep = (word: string, value: string): string =>
     `case when ${value} <> case a.aggkind when 'n' then 'r' else 'w' end then '${word} = ' || case ${value} when 'r' then 'read_only' when 's' then 'shareable' else 'read_write' end end`;
 
-/** What an aggregate is made with; null where it's as usual. */
+/** The settings of an aggregate; null for defaults. */
 const aggregateSettings = [
     named("sfunc", "a.aggtransfn"),
     given("stype", "format_type(a.aggtranstype, null)"),
@@ -58,7 +61,7 @@ const aggregateSettings = [
 ];
 
 export const pgsqlQueries = {
-    /** Before all others. Who waits for somebody's open change of a table for so long gives up. */
+    /** Run this first. With the lock timeout, a query fails if another session's uncommitted change blocks a table for too long. */
     session: catalogQuery(
         "",
         `select set_config('search_path', '', false), set_config('quote_all_identifiers', 'off', false), set_config('lock_timeout', '5s', false)`,
@@ -71,7 +74,7 @@ export const pgsqlQueries = {
         "name mayOpen",
         "select datname, has_database_privilege(oid, 'connect') from pg_database where not datistemplate and datallowconn order by datname",
     ),
-    /** Enough for a tree to open; kinds as `relkind` and `prokind` tell them. */
+    /** Enough to show the tree. The kinds are the values of `relkind` and `prokind`. */
     names: catalogQuery(
         "kind schema name",
         `select c.relkind::text, n.nspname, c.relname from pg_class c join pg_namespace n on n.oid = c.relnamespace
@@ -98,7 +101,7 @@ export const pgsqlQueries = {
         from pg_class c join pg_namespace n on n.oid = c.relnamespace
         where ${isOwnSchema} and c.relkind in ('r', 'p', 'f', 'v', 'm', 'c') and ${isOwn("pg_class", "c.oid")} order by n.nspname, c.relname`,
     ),
-    /** Their types have a query of their own: the server's function that writes them is slow. */
+    /** The names of the types are in a separate query, since the server's function for them is slow. */
     columns: catalogQuery(
         "relation number name type modifier isRequired identity generated expression collation isLocal compression storage statistics settings",
         `select a.attrelid, a.attnum, a.attname, a.atttypid, a.atttypmod, a.attnotnull, a.attidentity, a.attgenerated,
@@ -117,13 +120,13 @@ export const pgsqlQueries = {
             coalesce(to_jsonb(c) ->> 'colllocale', to_jsonb(c) ->> 'colliculocale', c.collcollate), ${isOwnSchema} and ${isOwn("pg_collation", "c.oid")}
         from pg_collation c join pg_namespace n on n.oid = c.collnamespace`,
     ),
-    /** Ways of comparing that an index may ask for; the usual ones have no text. */
+    /** Operator classes of indexes; "" for default ones. */
     operatorClasses: catalogQuery(
         "id written",
         `select o.oid, case when o.opcdefault then '' else quote_ident(n.nspname) || '.' || quote_ident(o.opcname) end
         from pg_opclass o join pg_namespace n on n.oid = o.opcnamespace`,
     ),
-    /** What a partition has from its parent is made again with the parent's. */
+    /** Excludes the indexes of partitions that are recreated with the parent's. */
     indexes: catalogQuery(
         "relation id name isUnique method columns keyColumns flags operatorClasses collations condition expressions storage hasEqualNulls isClustered isIdentity",
         `select i.indrelid, i.indexrelid, x.relname, i.indisunique, am.amname, i.indkey::text, i.indnkeyatts, i.indoption::text, i.indclass::text,
@@ -133,7 +136,10 @@ export const pgsqlQueries = {
         from pg_index i join pg_class x on x.oid = i.indexrelid join pg_am am on am.oid = x.relam join pg_namespace n on n.oid = x.relnamespace
         where ${isOwnSchema} and not x.relispartition order by x.relname`,
     ),
-    /** Without what a parent has handed down, and without NOT NULL, which the column tells, unless older rows may lack the value. */
+    /**
+     * Excludes inherited constraints, and NOT NULL constraints, which are shown with the column, unless they aren't validated for existing
+     * rows.
+     */
     constraints: catalogQuery(
         "relation domain id name kind index columns target targetColumns onUpdate onDelete setColumns match isDeferrable isDeferred isValid isNotInherited isOfPeriods isEnforced definition",
         `select c.conrelid, c.contypid, c.oid, c.conname, c.contype, c.conindid, c.conkey::int[]::text, c.confrelid, c.confkey::int[]::text, c.confupdtype,
@@ -192,12 +198,14 @@ export const pgsqlQueries = {
         from pg_type t join pg_namespace n on n.oid = t.typnamespace left join pg_type b on b.oid = t.typbasetype left join pg_class c on c.oid = t.typrelid
         where ${isOwnSchema} and (t.typtype in ('e', 'd', 'r') or t.typtype = 'c' and c.relkind = 'c') and ${isOwn("pg_type", "t.oid")}`,
     ),
-    /** What came with the server has lower numbers. */
+    /** Built-in objects have lower ids. */
     comments: catalogQuery(
         "id part text catalog",
         "select d.objoid, d.objsubid, d.description, d.classoid::regclass from pg_description d where d.objoid >= 16384",
     ),
-    /** Who needs whom. A table's own columns, foreign keys and sequences have a fixed place and are left out. */
+    /**
+     * Dependencies between objects. A table's own columns, foreign keys and sequences are left out, since they are always created with it.
+     */
     needs: catalogQuery(
         "from to toItself",
         `select coalesce(r.ev_class, a.adrelid, nullif(k.conrelid, 0), k.contypid, i.indrelid, d.objid), coalesce(nullif(t.typrelid, 0), nullif(t.typelem, 0), d.refobjid),
@@ -214,24 +222,27 @@ export const pgsqlQueries = {
     ),
 } as const;
 
-/** The indexes of one table, by its schema and name. */
+/** The indexes of a table, by its schema and name. */
 export const pgsqlTableIndexesSql = `select x.relname as name, pg_get_indexdef(x.oid) as definition, i.indisprimary as is_primary, i.indisunique as is_unique,
     pg_relation_size(x.oid) as size
 from pg_index i join pg_class x on x.oid = i.indexrelid join pg_class c on c.oid = i.indrelid join pg_namespace n on n.oid = c.relnamespace
 where n.nspname = $1 and c.relname = $2 order by i.indisprimary desc, x.relname`;
 
 const ownTable = `(select c.oid from pg_class c join pg_namespace n on n.oid = c.relnamespace where n.nspname = $1 and c.relname = $2)`;
-/** As an array, so that the server knows it before it looks at anything. */
+/** As an array, so that the server evaluates it once, before it reads the catalog. */
 const withTargets = `any(array(select ${ownTable} union select i.inhparent from pg_inherits i where i.inhrelid = ${ownTable}
     union select c.confrelid from pg_constraint c where c.contype = 'f' and c.conrelid = ${ownTable}))`;
 
-/** The server looks no further than the condition wants. */
+/** Adds a condition to a query. The server then only reads the matching rows. */
 const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, condition: string): CatalogQuery<Column> => ({
     columns,
     text: `select * from (${text}) q (${columns.map((column) => `"${column}"`).join(", ")}) where ${condition}`,
 });
 
-/** The same as in `pgsqlQueries`, for one table with those that its foreign keys name and those that it has columns from; its schema and name are the parameters. */
+/**
+ * The queries of `pgsqlQueries` for a single table, with the tables that its foreign keys refer to and those it inherits from. Its schema
+ * and name are the parameters.
+ */
 export const pgsqlPerTableQuery = {
     relations: only(pgsqlQueries.relations, `q.id = ${withTargets}`),
     columns: only(pgsqlQueries.columns, `q.relation = ${withTargets}`),

@@ -1,10 +1,10 @@
 const dataChanges = ["INSERT", "UPDATE", "DELETE", "MERGE"];
 
 /**
- * The statement that a text begins with; for a leading WITH, the data change that its common table expressions
- * seem to feed. It looks at words only and never at what follows a semicolon, so it can't decide that a text may
- * run as read-only: `WITH d AS (DELETE FROM t RETURNING *) SELECT * FROM d` gives "WITH" and `SELECT 1; DROP TABLE t`
- * gives "SELECT". For that, parse the text or let the server refuse writes.
+ * Returns the first keyword of a text. For a leading WITH, returns the data change that its common table expressions seem to feed. This
+ * only looks at words and never after a semicolon, so it can't decide whether a text is read-only: `WITH d AS (DELETE FROM t RETURNING *)
+ * SELECT * FROM d` returns "WITH", and `SELECT 1; DROP TABLE t` returns "SELECT". To decide that, parse the text or let the server refuse
+ * writes.
  */
 export function statementKeyword(text: string): string | undefined {
     const words = text.trim().replaceAll(/\s+/g, " ");

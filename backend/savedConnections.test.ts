@@ -7,7 +7,7 @@ import { readSavedConnectionEngine } from "./savedConnections.ts";
 const directory = mkdtempSync(join(tmpdir(), "pelquin-"));
 afterAll(() => rmSync(directory, { recursive: true }));
 
-test("the engine of a saved connection, or nothing whatever is wrong with the file", () => {
+test("the engine of a saved connection is read, and any problem with the file is ignored", () => {
     vi.stubEnv("PELQUIN_DATA", directory);
     expect(readSavedConnectionEngine("a")).toBeUndefined();
     const engineIn = (file: string): string | undefined => {

@@ -2,13 +2,13 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { userDataFolder } from "../desktop/userData.ts";
 
-/** An entry of `connections.json`, as far as it is read here. */
+/** The properties of an entry in `connections.json` that are needed here. */
 interface SavedConnection {
     id?: unknown;
     engine?: unknown;
 }
 
-/** The engine of a saved connection as the file gives it; nothing when there is no such connection or no readable file. */
+/** Returns the engine of a saved connection, or undefined if there is no such connection or the file can't be read. */
 export function readSavedConnectionEngine(connectionId: string): string | undefined {
     let connections: unknown;
     try {

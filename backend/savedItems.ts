@@ -2,14 +2,14 @@ import { createTextFiles } from "../desktop/safeFiles.ts";
 import { createTurns } from "../desktop/turns.ts";
 
 export interface SavedItems<Item> {
-    /** In the order in which they were made. */
+    /** Returns the items in the order in which they were created. */
     list(): Promise<Item[]>;
-    /** A new one, or another state of one that is there. */
+    /** Adds an item, or replaces the one with the same id. */
     save(item: Item): Promise<void>;
     remove(id: string): Promise<void>;
 }
 
-/** A few things that the user has made, all in one file. `name` says in a message what they are. */
+/** Stores a small list of the user's items in one file. `name` describes them in error messages. */
 export function createSavedItems<Item extends { id: string }>(path: string, name: string): SavedItems<Item> {
     const files = createTextFiles();
     const turns = createTurns();
@@ -23,7 +23,7 @@ export function createSavedItems<Item extends { id: string }>(path: string, name
         }
     }
 
-    /** Changes follow one another, so that none is lost. */
+    /** Changes run one after the other, so that none is lost. */
     const change = (change: (items: Item[]) => Item[]): Promise<void> =>
         turns.take("", async () => files.write(path, JSON.stringify(change(await list()), undefined, 4)));
 

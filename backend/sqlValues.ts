@@ -3,10 +3,10 @@ import { quotedText, textInSql } from "../language/sqlTexts.ts";
 import { binaryValueSql } from "./binary-value/binaryValueSql.ts";
 import type { Cell, ResultColumn, ValueKind } from "./sessions/engineSession.ts";
 
-/** A zero in front, or a sign before it, would be lost. */
+/** Excludes numbers with a leading zero and "-0", which would lose characters. */
 const plainNumber = /^(?!-0$)-?(?:0|[1-9]\d*|(?=\.))(?:\.\d+)?(?:e[-+]?\d+)?$/i;
 
-/** Whether SQLite keeps a number whole when it takes the text for one. */
+/** Whether SQLite can store the text as a number without changing it. */
 export function isSqliteNumber(text: string): boolean {
     const same = /^-?\d+$/.test(text) ? BigInt.asIntN(64, BigInt(text)) : Number(text);
     return text !== "NaN" && String(same) === text.replace(/\.0$/, "");
@@ -17,28 +17,28 @@ function numberSql(engine: EngineId, text: string): string {
         if (/^-?Infinity$/.test(text)) {
             return text.replace("Infinity", "9e999");
         }
-        // A column may hold any text, and one that looks like a number becomes one unless that gives the same text.
+        // A column may contain any text. One that looks like a number is only written as a number if it doesn't change.
         return isSqliteNumber(text) ? text : quotedText(engine, text);
     }
     return plainNumber.test(text) ? text : quotedText(engine, text);
 }
 
-/** What is neither true nor false is a text like others, for the server to judge. */
+/** Returns undefined for anything that is neither true nor false. It is sent as text, so that the server can decide. */
 export function booleanSql(engine: EngineId, text: string): string | undefined {
     const isTrue = /^(?:true|1)$/i.test(text);
     return isTrue || /^(?:false|0)$/i.test(text) ? (engine === "pgsql" ? String(isTrue) : isTrue ? "1" : "0") : undefined;
 }
 
-/** Oracle reads a time by the session's settings unless a literal names its kind. */
+/** Without a type before the literal, Oracle would parse a time by the session's settings. */
 function oracleTime(text: string, kind: ValueKind): string {
     const isPlain = /^\d{4}-\d\d-\d\d/.test(text) && kind !== "time";
     return `${isPlain ? (kind === "date" && text.length === 10 ? "date " : "timestamp ") : ""}${quotedText("oracle", text)}`;
 }
 
-/** SQL Server reads a date with a blank behind it by the session's settings, one with a T always in the same way. */
+/** With a space after the date, SQL Server would parse a time by the session's settings. With a "T", the format is fixed. */
 const mssqlTime = (text: string): string => quotedText("mssql", text.replace(/^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d(?:\.\d+)?) ?/, "$1T$2"));
 
-/** A value of a result as an expression of its engine's SQL that gives the same value. */
+/** Returns an expression in the engine's SQL that has the same value. */
 export function valueSql(engine: EngineId, { kind }: Pick<ResultColumn, "kind">, value: Cell): string {
     if (value === null) {
         return "NULL";

@@ -1,10 +1,10 @@
-// What SQLite tells of a database's structure. Pragmas as functions, so that one question is enough for all tables; `cross join`
-// keeps the order, which the planner might turn round.
+// Queries for the structure of an SQLite database. They use pragmas as functions, so that one query reads all tables. `cross join` fixes
+// the order of the joins, which the planner might otherwise change.
 import { catalogQuery } from "./catalogQuery.ts";
 
 const isOwn = String.raw`t.schema = 'main' and t.name not like 'sqlite\_%' escape '\' and t.type <> 'shadow'`;
 
-/** The questions about tables and views, for those that the condition on `t` allows. */
+/** Queries for tables and views, limited by a condition on `t`. */
 const tableQueries = (isMeant: string) =>
     ({
         tables: catalogQuery(
@@ -31,16 +31,16 @@ const tableQueries = (isMeant: string) =>
         ),
     }) as const;
 
-/** The same as in `sqliteQueries`, for one table, whose name is the parameter. */
+/** The queries of `sqliteQueries` for a single table, whose name is the parameter. */
 export const sqlitePerTableQuery = tableQueries("t.schema = 'main' and t.name = ?");
 
 export const sqliteQueries = {
     database: catalogQuery("version encoding", "select sqlite_version(), (select encoding from pragma_encoding)"),
-    /** Enough for a tree to open. */
+    /** Enough to show the tree. */
     names: catalogQuery("kind schema name", `select t.type, '', t.name from pragma_table_list t where ${isOwn} order by t.name`),
     ...tableQueries(isOwn),
     triggers: catalogQuery("name table definition", "select name, tbl_name, sql from sqlite_schema where type = 'trigger' order by rowid"),
 } as const;
 
-/** The columns of one view. A view on a table that is gone fails, and would take a question about all of them with it. */
+/** The columns of a single view. A view of a missing table causes an error, so a query for all views would fail too. */
 export const sqliteViewColumns = catalogQuery("name type", "select name, type from pragma_table_info(?)");

@@ -2,13 +2,13 @@ import type { ConnectionStep } from "./connection-diagnostics/connectionDiagnost
 import { ConnectError } from "./network/connectError.ts";
 
 interface Circumstances {
-    /** The SSH server, with its port where that is unusual. */
+    /** The SSH server, with its port if that isn't the default. */
     server: string;
-    /** What ssh or the server said itself. */
+    /** The original message of ssh or the server. */
     detail?: string;
-    /** Of the key that the server showed. */
+    /** The fingerprint of the key that the server presented. */
     fingerprint?: string;
-    /** Where the tunnel should have led. */
+    /** The destination of the tunnel. */
     destination?: string;
 }
 
@@ -20,30 +20,30 @@ interface Words {
 
 const faults = {
     "name unknown": {
-        what: ({ server }) => `There is no computer named "${server}", which should be the SSH server.`,
+        what: ({ server }) => `There is no computer with the name of the SSH server, "${server}".`,
         advice: "Check its spelling. Names in a company's network may need its VPN.",
     },
     unreachable: {
         what: ({ server }) => `The SSH server ${server} can't be reached.`,
-        advice: "Check its name and port, and whether this network or a VPN leads to it.",
+        advice: "Check its name and port, and whether it can be reached from this network or needs a VPN.",
     },
     silent: {
         what: ({ server }) => `The SSH server ${server} did not answer in time.`,
-        advice: "Try again, or check whether a firewall is in the way.",
+        advice: "Try again, or check whether a firewall blocks the connection.",
     },
     "host unknown": {
         what: ({ server }) => `The SSH server ${server} is not known on this computer.`,
         advice: ({ server, fingerprint }) =>
             fingerprint
-                ? `Compare its key, ${fingerprint}, with the one that its administrator gives. Testing the connection lets you trust it.`
+                ? `Ask its administrator whether its key is ${fingerprint}. To trust it, test the connection.`
                 : `Run "ssh ${server}" in a terminal. It shows the server's key and lets you trust it.`,
     },
     "host changed": {
-        what: ({ server, fingerprint }) => `The SSH server ${server} has a different key than before: ${fingerprint ?? "not told"}.`,
-        advice: "Either it was reinstalled, or somebody is intercepting the connection. Ask its administrator; when the new key is right, remove the old one from the file known_hosts.",
+        what: ({ server, fingerprint }) => `The SSH server ${server} has a different key than before: ${fingerprint ?? "unknown"}.`,
+        advice: "Either it was reinstalled, or someone is intercepting the connection. Ask its administrator. If the new key is correct, remove the old one from the file known_hosts.",
     },
     "host revoked": {
-        what: ({ server, fingerprint }) => `The key of the SSH server ${server} was revoked: ${fingerprint ?? "not told"}.`,
+        what: ({ server, fingerprint }) => `The key of the SSH server ${server} was revoked: ${fingerprint ?? "unknown"}.`,
         advice: "Don't use this server until its administrator has given it a new key.",
     },
     "host certificate": {
@@ -59,25 +59,25 @@ const faults = {
         advice: "Choose the file with the private key.",
     },
     "passphrase wrong": {
-        what: () => "The key for the SSH server is locked, and the passphrase doesn't open it.",
+        what: () => "The passphrase for the SSH key is wrong.",
         advice: "Type the key's passphrase again.",
     },
     "agent missing": {
-        what: () => "No SSH agent with a key in it runs on this computer.",
-        advice: `Start it and add the key with "ssh-add", or name the key's file here.`,
+        what: () => "No SSH agent with a key is running on this computer.",
+        advice: `Start it and add the key with "ssh-add", or choose the key's file here.`,
     },
     "no ssh": {
         what: () => "The program ssh is not installed on this computer.",
-        advice: "Install OpenSSH, or give server, user and key here.",
+        advice: "Install OpenSSH, or enter the server, user and key here.",
     },
     "tunnels forbidden": {
-        what: ({ server }) => `The SSH server ${server} allows no tunnels.`,
+        what: ({ server }) => `The SSH server ${server} doesn't allow tunnels.`,
         advice: `Its administrator can allow them with "AllowTcpForwarding yes".`,
     },
     "destination unreachable": {
         step: "port",
-        what: ({ server, destination }) => `The SSH server ${server} can't reach ${destination ?? "the database's server"}.`,
-        advice: "Check name and port as they are seen from there: a database on the SSH server itself is at localhost.",
+        what: ({ server, destination }) => `The SSH server ${server} can't reach ${destination ?? "the database server"}.`,
+        advice: "Check the name and port as seen from the SSH server: a database on that computer itself is at localhost.",
     },
     lost: {
         what: ({ server }) => `The SSH tunnel through ${server} was lost, and the session with it.`,
@@ -106,16 +106,16 @@ export class SshTunnelError extends ConnectError {
 
 export const isSshTunnelError = (error: unknown): error is SshTunnelError => error instanceof SshTunnelError;
 
-/** What happened and what to do; what ssh said itself follows on a line of its own. */
+/** Returns what happened and what to do, followed by ssh's own message on a separate line. */
 export function formatSshTunnelError({ message, about: { detail } }: SshTunnelError): string {
     return detail && !message.includes(detail) ? `${message}\n${detail}` : message;
 }
 
-/** What the SSH client's library adds to its errors. */
+/** Properties that the SSH library adds to its errors. */
 interface SshClientError extends Error {
     level?: string;
     code?: string | number;
-    /** Of a stream that the server would not open, by the protocol's numbers. */
+    /** Why the server refused to open a stream, by the protocol's codes. */
     reason?: number;
 }
 

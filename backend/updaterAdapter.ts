@@ -1,10 +1,10 @@
-/** What finds out that a newer Pelquin is ready to take the place of the running one. */
+/** Detects that a newer version of Pelquin is ready to replace the running one. */
 export interface UpdaterAdapter {
-    /** Calls the listener when one has become ready, and when it no longer is. */
+    /** Calls the listener when a newer version becomes ready, and when it no longer is. */
     onChange: (listener: (isReady: boolean) => void) => void;
 }
 
-/** What the system shows of the program among others. */
+/** The program's icon in the system's dock or taskbar. */
 export interface DockAdapter {
     setBadge: (badge: "updateReady" | null) => void;
 }

@@ -1,10 +1,10 @@
 import type { Call } from "../desktop/requests.ts";
 
-/** Those who want to hear of something. */
+/** A set of listeners for an event. */
 export class Listeners<Told extends unknown[] = []> {
     private readonly all = new Set<(...told: Told) => void>();
 
-    /** Returns what ends the listening. */
+    /** Returns a function that removes the listener. */
     readonly add = (listener: (...told: Told) => void): (() => void) => {
         this.all.add(listener);
         return () => this.all.delete(listener);
@@ -14,8 +14,8 @@ export class Listeners<Told extends unknown[] = []> {
 }
 
 /**
- * The handler of a request that tells how things stand now and after each change. `onChange` calls back until what it has
- * returned is called.
+ * Creates the handler of a request that reports the current state, and reports it again after each change. `onChange` adds a listener and
+ * returns a function that removes it.
  */
 export const watchState = <State>(
     state: () => Promise<State>,
@@ -39,7 +39,10 @@ export const watchState = <State>(
     },
 });
 
-/** The same for what is too large to be told whole after each change: `all` gives it once, in the form of changes, then only these follow. */
+/**
+ * Like `watchState`, for states that are too large to be sent in full after each change. `all` returns the current state as changes; after
+ * that, only new changes are sent.
+ */
 export const watchChanges = <Change>(
     all: () => Iterable<Change>,
     changes: Listeners<[Change]>,
