@@ -4,7 +4,7 @@ import type { Statement } from "../sessions/engineSession.ts";
 
 type Named = { schema: string; name: string };
 
-/** Asks for the names of the triggers that are on when rows of a table change. */
+/** Queries for the names of the enabled triggers that run when rows of a table change. */
 const questions: Record<EngineId, (table: Named) => Statement> = {
     pgsql: ({ schema, name }) => ({
         text: `select t.tgname from pg_trigger t join pg_class c on c.oid = t.tgrelid join pg_namespace n on n.oid = c.relnamespace
@@ -30,7 +30,7 @@ const questions: Record<EngineId, (table: Named) => Statement> = {
     }),
 };
 
-/** What may make rows other than they are written, as a sentence. */
+/** Returns warnings about triggers that may change what is written, as sentences. */
 export async function actingTriggers(engine: EngineId, ask: AskRows, table: Named): Promise<string[]> {
     const names = (await ask(questions[engine](table))).map(([name]) => String(name));
     return names.length === 0

@@ -9,7 +9,7 @@ import type { Difference } from "./differences.ts";
 import type { OrderedTable } from "./keyRules.ts";
 import { changedTable, writtenChange, writtenUpdate } from "./scriptGenerator.ts";
 
-/** The same numbers at each run. */
+/** Returns the same numbers in each run. */
 function randomNumbers(seed: number): (below: number) => number {
     let state = seed;
     return (below) => {
@@ -21,7 +21,7 @@ function randomNumbers(seed: number): (below: number) => number {
 type Rows = Map<string, Cell[]>;
 const columns = ["id", "code", "place", "boss", "chief"];
 
-/** People with codes, places and bosses: everybody has a place of his own and a chief, who is himself or came before him. */
+/** People with codes, places and bosses. Everybody has a unique place, and a chief who is the same person or comes earlier. */
 function randomPeople(random: (below: number) => number): Rows {
     const ids = Array.from({ length: 12 }, (_, id) => String(id)).filter(() => random(4) > 0);
     const shuffled = (values: string[]): string[] => values.toSorted(() => random(3) - 1);

@@ -3,31 +3,31 @@ import type { Cell } from "../sessions/engineSession.ts";
 import type { Difference } from "./differences.ts";
 import { parentsFirst, referencesOf, rulesOf, type OrderedTable, type Values } from "./keyRules.ts";
 
-/** A change in its turn. */
+/** A change with its place in the order. */
 export interface OrderedChange {
     table: number;
     difference: Difference;
-    /** Columns that can't have their values yet, since rows need each other. They get them by `completes`. */
+    /** Columns that can't have their final values yet, because rows need each other. A later change `completes` them. */
     without?: ReadonlySet<number>;
-    /** Only gives those columns their values. */
+    /** Only sets the final values of these columns. */
     completes?: ReadonlySet<number>;
-    /** Only makes those columns NULL, so that another row can go. */
+    /** Only sets these columns to NULL, so that another row can be deleted. */
     loosens?: ReadonlySet<number>;
 }
 
-/** What a change must wait for. */
+/** Another change that must be made first. */
 interface Wait {
     change: number;
-    /** The column that makes it wait, if it may have another value meanwhile. */
+    /** The column that causes the wait, if it can have another value for a while. */
     own?: number;
-    /** That of the change that it waits for. */
+    /** The column of the other change, if it can have another value for a while. */
     theirs?: number;
 }
 
 interface Step {
     id: number;
     change: OrderedChange;
-    /** What must still come before it, and what it waits for just now. */
+    /** The changes that must still be made first, and the one that is being waited for. */
     waits: Wait[];
     wait?: Wait | undefined;
     /** Columns that get their values later, and the changes that they wait for. */
@@ -36,7 +36,10 @@ interface Step {
 
 type Role = "frees" | "gives" | "leaves";
 
-/** Remembers which changes free, give and leave which values, in a file of the system's that goes with its last user. */
+/**
+ * Stores which changes free, provide or stop using a value. SQLite keeps this in a temporary file and deletes it when the database is
+ * closed.
+ */
 class ValueNotes {
     private readonly database = new DatabaseSync("", { returnArrays: true });
     private readonly add;
@@ -67,8 +70,8 @@ class ValueNotes {
 }
 
 /**
- * All changes in an order that the keys allow: new rows after those that they refer to, deleted ones after those that refer to
- * them, and a value that must be unique after the row that gives it free.
+ * Returns all changes in an order that the keys allow: new rows after the rows that they refer to, deleted rows after the rows that refer
+ * to them, and a unique value only after the row that frees it.
  */
 export function* changeOrder(tables: readonly OrderedTable[]): Generator<OrderedChange> {
     const references = referencesOf(tables);
@@ -92,7 +95,7 @@ export function* changeOrder(tables: readonly OrderedTable[]): Generator<Ordered
     }
 
     const notes = new ValueNotes();
-    /** A change is known by its number and its table's. */
+    /** Identifies a change by its own number and its table's. */
     const idOf = ({ table, difference }: OrderedChange): number => difference.number * tables.length + table;
     const changeOf = (id: number): OrderedChange => ({
         table: id % tables.length,
@@ -102,7 +105,7 @@ export function* changeOrder(tables: readonly OrderedTable[]): Generator<Ordered
         const texts = columns.map((column) => (values[column] === null ? null : tables[table]!.keyTexts[column]!(values[column]!)));
         return texts.includes(null) ? undefined : `${name} ${JSON.stringify(texts)}`;
     };
-    /** What a row has before and after the change, where that isn't the same. */
+    /** The values of a row before and after the change, if they differ. */
     const turnsOf = ({ table, difference: { kind, own, wanted } }: OrderedChange, values: Values): { before?: string; after?: string } => {
         const before = kind === "missing" ? undefined : textOf(table, values, own);
         const after = kind === "extra" ? undefined : textOf(table, values, wanted);
@@ -143,9 +146,9 @@ export function* changeOrder(tables: readonly OrderedTable[]): Generator<Ordered
 
     const made = new Set<number>();
     const begun = new Set<number>();
-    /** Values that a change couldn't give yet, by the changes that they wait for. */
+    /** Values that a change couldn't set yet, by the changes that they wait for. */
     const late = new Map<number, { id: number; column: number; left: Set<number> }[]>();
-    /** From a change over those that each waits for, as far as they must be made first. */
+    /** A change, followed by the ones that must be made before it, each waiting for the next. */
     const way: Step[] = [];
     const begin = (id: number, change: OrderedChange): void => {
         begun.add(id);
@@ -171,7 +174,9 @@ export function* changeOrder(tables: readonly OrderedTable[]): Generator<Ordered
         late.delete(id);
     }
 
-    /** Changes that wait for each other: one of them lets go of a value for a while. Those behind it have their turn later. */
+    /**
+     * Resolves changes that wait for each other: one of them gives up a value for a while. The changes after it are handled again later.
+     */
     function* openCircle(from: number): Generator<OrderedChange> {
         const at = way.findLastIndex(({ wait }, step) => step >= from && (wait?.own ?? wait?.theirs) !== undefined);
         if (at >= 0) {

@@ -30,34 +30,34 @@ import { scriptFrame } from "./scriptFrame.ts";
 import { changedTable, foldsTexts, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
 import { keyTextOf, ownForm } from "./valueForm.ts";
 
-/** A table that shall change, and the rows in which it differs. */
+/** A table to change, and the rows in which it differs. */
 export interface TableChanges {
     table: { schema: string; name: string };
     columns: ComparedColumn[];
     /** See `ComparedRows`. */
     losses: number[];
     file: string;
-    /** How many rows of each kind the file has. */
+    /** The number of rows of each kind in the file. */
     counts: Record<DifferenceKind, number>;
-    /** Whether rows of it have the same key. */
+    /** Whether several rows have the same key. */
     isRepeating: boolean;
     taken: TakenRows;
 }
 
 export interface ChangesOrder {
     target: Target;
-    /** Whose values are wanted. */
+    /** The engine of the source, which wrote the wanted values. */
     source: EngineId;
     tables: TableChanges[];
-    /** Shows the first changes, gives the whole script as a text, writes it into a file, or makes the changes. */
+    /** Shows the first changes, returns the complete script as text, writes it to a file, or makes the changes. */
     does: { show: number } | "text" | { write: string } | "run";
 }
 
-/** More would make the editor slow (UTF-16 units). */
+/** In UTF-16 units. A longer text would make the editor slow. */
 const longestText = 20_000_000;
-/** A file is written in parts of this length (UTF-16 units). */
+/** In UTF-16 units. The file is written in parts of this length. */
 const partLength = 1_000_000;
-/** Others may read it as the user's settings say, like any file that a program saves for them. */
+/** The script isn't secret, so its file gets the usual permissions, limited by the user's umask. */
 const usualMode = 0o666;
 
 function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): OrderedTable["keyTexts"] {
@@ -68,7 +68,7 @@ function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): Order
     });
 }
 
-/** What is told of values that a column can't take as they are. */
+/** Warnings about values that a column can't store unchanged. */
 const lossNotes = ({ table, columns, losses }: TableChanges): string[] =>
     columns.flatMap(({ target }, at) => {
         const count = losses[at]!;
@@ -170,7 +170,7 @@ export default job(
     ): Promise<ShownScript | string | ChangesMade> => {
         watchParent();
         const { engine } = target.connection;
-        // What reads the catalog changes its session's settings.
+        // Reading the catalog changes the session's settings, so it uses a session of its own.
         const reader = await openEngineSession(target, () => {});
         const known: { table: Table | undefined; only: string }[] = [];
         const notes: string[] = [];
@@ -206,7 +206,7 @@ export default job(
         if (unclear) {
             const why = `Rows of ${unclear.table.name} have the same key, so a statement could change more of them than it should. Choose a key that tells them apart, or leave this table out.`;
             notes.push(why);
-            // Whoever runs a script elsewhere doesn't count what each statement changes.
+            // When a script is run elsewhere, nothing checks how many rows each statement changes.
             if (does === "text" || (typeof does === "object" && "write" in does)) {
                 throw new Error(why);
             }
@@ -214,7 +214,7 @@ export default job(
         const frame = scriptFrame(engine, changes.all, changes.filled);
 
         function* script(): Generator<string> {
-            // In its console an "&" would ask for a value.
+            // Otherwise Oracle's console would ask for a value at each "&".
             yield engine === "oracle" ? "SET DEFINE OFF\n" : "";
             yield* frame.before.map((text) => `${text};\n`);
             for (const change of changes.written()) {

@@ -25,7 +25,7 @@ import { sortedRows } from "./sortedRows.ts";
 import { valueLoss } from "./valueLoss.ts";
 import { commonForm, keyOrder, keyTextOf, type ValueForm } from "./valueForm.ts";
 
-/** A session and what speaks through it. */
+/** One side's session and its engine. */
 export interface ComparedSide {
     engine: EngineId;
     session: EngineSession;
@@ -38,7 +38,7 @@ interface SideColumns {
     only: string;
 }
 
-/** Some columns have no declared type, and what was guessed for them in an empty answer means nothing. */
+/** Some columns have no declared type, and the type guessed from an empty result means nothing. */
 async function learnColumns({ engine, session }: ComparedSide, rows: RowSet, names: string[]): Promise<SideColumns> {
     const { text } = rowsQuery(engine, rows, names, []);
     const asked = await openRowStream(session, describingQuery(engine, text));
@@ -56,7 +56,7 @@ async function learnColumns({ engine, session }: ComparedSide, rows: RowSet, nam
 const shapeText = (engine: EngineId, { type }: ResultColumn, value: NonNullable<Cell>): string =>
     shapeWkt(decodeShape(engine, type, value));
 
-/** Each engine has its own bytes for the same shape. */
+/** Each engine stores the same shape in different bytes. */
 const sameShape =
     (engines: Record<SideName, EngineId>, { target, source }: Record<SideName, ResultColumn>) =>
     (one: Cell, other: Cell): boolean => {
@@ -67,7 +67,7 @@ const sameShape =
         }
     };
 
-/** SQLite keeps times as people have written them, and programs read each form in their own way. */
+/** SQLite stores times as they were entered, and programs read each form in their own way. */
 function comparedTypes(engines: Record<SideName, EngineId>, columns: Record<SideName, ResultColumn>): [CanonicalType, CanonicalType] {
     const own = engineTypes[engines.target].toCanonical(columns.target.type);
     const other = engineTypes[engines.source].toCanonical(columns.source.type);
@@ -78,13 +78,13 @@ function comparedTypes(engines: Record<SideName, EngineId>, columns: Record<Side
 const isFilledUp = (type: CanonicalType): boolean => type.kind === "text" && type.isFixed === true;
 
 interface PairColumn extends MergedColumn {
-    /** Which values the target's column would round or cut. */
+    /** Whether the target's column would round or truncate a value. */
     loses?: ((text: string) => boolean) | undefined;
-    /** Of a column of the key. */
+    /** Only set for columns of the key. */
     key?: { form: ValueForm; textOf: (value: NonNullable<Cell>) => string };
 }
 
-/** How the values of two columns are compared. */
+/** Decides how the values of two columns are compared. */
 function pairColumn(
     engines: Record<SideName, EngineId>,
     columns: Record<SideName, ResultColumn>,
@@ -102,7 +102,7 @@ function pairColumn(
     };
 }
 
-/** Makes the texts of exact columns what they mean. */
+/** Converts the texts of exact columns to the values that they stand for. */
 function readExactly(rows: RowSource, exact: readonly (ExactColumn | undefined)[]): RowSource {
     const read = exact.flatMap((column, at) => (column?.read ? { at, read: column.read } : []));
     return read.length === 0
@@ -122,7 +122,7 @@ function readExactly(rows: RowSource, exact: readonly (ExactColumn | undefined)[
           };
 }
 
-/** All rows of a side in the order of their key, by the server or sorted here. */
+/** Reads all rows of a side in the order of their key, sorted by the server or here. */
 async function openSide(
     { engine, session }: ComparedSide,
     rowSet: RowSet,
@@ -143,7 +143,7 @@ async function openSide(
     return isSorted && !sortsHere ? rows : sortedRows(rows, keyOf);
 }
 
-/** Merges the rows and keeps those that differ in a file. Both sides are at rest when it settles. */
+/** Merges the rows and writes the different ones to a file. Both sessions are idle when the promise settles. */
 async function keepDifferences(
     sides: readonly Promise<RowSource>[],
     columns: readonly PairColumn[],
@@ -185,14 +185,14 @@ async function keepDifferences(
         }
         writer.close();
     }
-    // The last rows are written when it closes.
+    // Closing the file writes the last rows.
     if (failure) {
         throw failure;
     }
     return { ...counts, losses };
 }
 
-/** Reads both sides whole and leaves the rows that differ in a file. */
+/** Reads all rows of both sides and writes the different ones to a file. */
 export async function comparePair(
     sides: Record<SideName, ComparedSide>,
     { target, source, columns: matched }: ComparedPair,
@@ -215,7 +215,7 @@ export async function comparePair(
             matched.map((column) => column.source),
         ),
     ] as const;
-    // If one side fails, the next pair needs the other one's session at rest.
+    // If one side fails, the other side's session must be idle before the next pair.
     await Promise.allSettled(learning);
     const [own, theirs] = await Promise.all(learning);
     const compared = matched.map(({ isKey }, at): ComparedColumn => ({ target: own.columns[at]!, source: theirs.columns[at]!, isKey }));
@@ -225,7 +225,7 @@ export async function comparePair(
     const exactOf = (side: SideName, other: SideName): (ExactColumn | undefined)[] =>
         compared.map((column) => exactColumn(engines[side], column[side].type, { engine: engines[other], type: column[other].type }));
 
-    /** The sides whose servers have an order of their own. */
+    /** Sides whose servers sort differently, so that their rows are sorted here. */
     const sortsHere = new Set<SideName>();
     const learned = performance.now() - since;
     return inTurn(async () => {

@@ -14,18 +14,18 @@ export interface CompareOrder {
     options: CompareOptions;
 }
 
-/** How far it is, and what became of each pair as soon as that is known. */
+/** The progress of a pair, and its outcome as soon as that is known. */
 export type CompareReport = CompareProgress | { pair: number; outcome: PairOutcome };
 
 /**
- * While the rows of one pair are read, so many others are prepared in sessions of their own, itself counted: a distant server takes a
- * second for the questions about a table.
+ * The number of pairs that are prepared or read at a time, each in its own sessions. Only one pair's rows are read at once, but queries
+ * about a table take a second on a distant server.
  */
 const mostPrepared = 4;
-/** The user is told no more often (ms). */
+/** In milliseconds. Progress is reported no more often than this. */
 const tellEvery = 100;
 
-/** A side whose session may end while it waits for its turn: servers and firewalls end idle ones. */
+/** A side whose session may end while it waits for its turn, since servers and firewalls close idle sessions. */
 interface OpenedSide extends ComparedSide {
     isLost: () => boolean;
 }
@@ -37,7 +37,7 @@ export default job(async ({ targets, pairs, options }: CompareOrder, send: (repo
     const open = async (side: SideName): Promise<OpenedSide> => {
         const { connection, ...target } = targets[side];
         let isLost = false;
-        // Nothing that a query calls can change either of them.
+        // Read-only, so that nothing that a query calls can change the data.
         const session = await openExactSession({ ...target, connection: { ...connection, readOnly: true } }, () => {
             isLost = true;
         });
@@ -50,7 +50,7 @@ export default job(async ({ targets, pairs, options }: CompareOrder, send: (repo
             const [target, source] = await Promise.all(opening);
             return { target, source };
         } catch (error) {
-            // The other pairs' sessions may need the room.
+            // The sessions of other pairs may need the connection.
             opening.forEach((side) => void side.then(({ session }) => session.close()).catch(() => {}));
             throw error;
         }
@@ -58,7 +58,7 @@ export default job(async ({ targets, pairs, options }: CompareOrder, send: (repo
     let toldAt = 0;
     const turns = createTurns();
     const left = pairs.entries();
-    /** Ends early if its sessions can't be opened, and leaves its pairs to the others. */
+    /** Ends early if its sessions can't be opened, and leaves the pairs to the other loops. */
     const compareSome = async (): Promise<void> => {
         const sides = await openBoth();
         const reopenLost = async (): Promise<void> => {

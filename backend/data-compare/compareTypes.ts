@@ -1,65 +1,65 @@
 import type { ResultColumn } from "../sessions/engineSession.ts";
 
-/** Where the rows of one side are. */
+/** The connection and database of one side. */
 export interface ComparePlace {
     connection: string;
-    /** Nothing for the one that the connection begins in. */
+    /** Undefined for the connection's default database. */
     database?: string;
 }
 
-/** A table, a view, or what a query gives. */
+/** A table, a view, or the result of a query. */
 export type RowSet = { schema: string; name: string } | { query: string };
 
-/** Two columns that hold the same thing. */
+/** Two columns with the same meaning. */
 export interface MatchedColumn {
     target: string;
     source: string;
-    /** Rows that have the same values in all columns of the key are the same row. */
+    /** Rows with the same values in all key columns are the same row. */
     isKey: boolean;
 }
 
-/** The target is what may be changed until it is like the source. */
+/** The target is changed until it is like the source. */
 export interface ComparedPair {
     target: RowSet;
     source: RowSet;
     columns: MatchedColumn[];
 }
 
-/** What counts as equal. Keys are always compared by what they mean, and letter by letter. */
+/** What counts as equal. Keys are always compared by value, and with exact letters. */
 export interface CompareOptions {
-    /** 1.0 and 1, 0.5 and .50. */
+    /** Whether 1.0 equals 1, and .50 equals 0.5. */
     numbersByValue: boolean;
-    /** Times are compared to the digits of a second that both columns have. */
+    /** Whether times are compared to the precision that both columns have. */
     timesToCommonDigits: boolean;
     ignoresCase: boolean;
-    /** At the end of a text. */
+    /** Whether spaces at the end of a text are ignored. */
     ignoresBlanks: boolean;
-    /** Some engines know no empty text. */
+    /** Whether an empty text equals NULL. Some engines don't have empty texts. */
     emptyIsNull: boolean;
 }
 
 export interface CompareCounts {
     equal: number;
     changed: number;
-    /** Only in the source: missing in the target. */
+    /** Rows that only the source has. */
     missing: number;
-    /** Only in the target. */
+    /** Rows that only the target has. */
     extra: number;
-    /** Rows of either side whose key another row of it has, too. */
+    /** Rows of either side that share their key with another row of the same side. */
     repeated: number;
-    /** Those of the target among them: a statement that finds one of them by its key finds the others, too. */
+    /** The target's share of these. A statement that finds one of them by its key also finds the others. */
     repeatedInTarget: number;
 }
 
-/** How far one of the pairs is. */
+/** The progress of one pair. */
 export interface CompareProgress {
     pair: number;
-    /** Rows that have been read. */
+    /** The number of rows that have been read. */
     target: number;
     source: number;
 }
 
-/** A matched column as both sides have it. */
+/** The two columns of a match, as each side describes them. */
 export interface ComparedColumn {
     target: ResultColumn;
     source: ResultColumn;
@@ -68,46 +68,49 @@ export interface ComparedColumn {
 
 export interface ComparedRows extends CompareCounts {
     columns: ComparedColumn[];
-    /** How many wanted values each column of the target would take otherwise than they are. */
+    /** For each column, the number of values from the source that the target can't store unchanged. */
     losses: number[];
-    /** Has the rows that differ. */
+    /** Contains the rows that differ. */
     file: string;
     ms: number;
 }
 
-/** What became of one pair. */
+/** The result of comparing one pair. */
 export type PairOutcome = ComparedRows | { failure: string };
 
-/** What a row that differs is. */
+/** What is wrong with a row of the target. */
 export type DifferenceKind = "changed" | "missing" | "extra";
 
 /**
- * A row that differs lies in its result's file as: its kind, its number from 1, the numbers of the columns that differ, all values
- * as they are wanted, and behind them those of the target that are written otherwise. An extra row has its own values.
+ * The number of columns before the first value in the file of a result. Each row contains its kind, its number (from 1), the numbers of the
+ * columns that differ, all wanted values, and then the target's values if they are written differently. An extra row contains its own
+ * values.
  */
 export const FIRST_VALUE = 3;
 
-/** Which rows of a kind shall change the target: all or none, but for single ones, by their numbers. */
+/** The rows of one kind to change: all or none, except for individual rows, by their numbers. */
 export interface TakenKind {
     all: boolean;
     except: number[];
 }
 export type TakenRows = Record<DifferenceKind, TakenKind>;
 
-/** How many rows that are. */
+/** The number of rows that are ticked. */
 export const takenCount = ({ all, except }: TakenKind, count: number): number => (all ? count - except.length : except.length);
 
 export interface WrittenChange {
     kind: DifferenceKind;
     /** Changes exactly one row. */
     sql: string;
-    /** What must stand before and behind it. */
+    /** Statements that must run before and after it. */
     around?: [before: string, after: string];
-    /** Where the values of a new row begin in `sql`. New rows whose statements are the same up to there can come in one. */
+    /**
+     * The position in `sql` where the values of a new row begin. Inserts with the same text up to there can be combined into one statement.
+     */
     values?: number;
 }
 
-/** The beginning of a script, and what the user should know of the whole. */
+/** The beginning of a script, and notes about the script as a whole. */
 export interface ShownScript {
     changes: WrittenChange[];
     notes: string[];

@@ -26,7 +26,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-/** Two databases of each engine: "pgsql" and "pgsql other". */
+/** Two databases of each engine, such as "pgsql" and "pgsql other". */
 const connections: Record<string, Omit<Target["connection"], "id" | "name" | "tls">> = {};
 for (const database of ["comparing", "comparing_other"]) {
     const end = database === "comparing" ? "" : " other";
@@ -122,7 +122,7 @@ const all = (pairs: readonly unknown[], ...kinds: DifferenceKind[]): TakenRows[]
         extra: take(kinds.includes("extra")),
     }));
 
-/** One of each kind of value, as the engines write them. */
+/** One value of each kind, as the engines write them. */
 const types: Partial<Record<EngineId, string>> = {
     pgsql: "amount numeric(12,4), ratio double precision, small real, paid boolean, day date, made timestamp(3), seen timestamptz, code uuid, data jsonb, photo bytea, word text, fixed char(5)",
     mysql: "amount decimal(14,4), ratio double, small float, paid tinyint(1), day date, made datetime, seen timestamp(6) null, code char(36), data json, photo longblob, word text, fixed char(5)",
@@ -132,7 +132,7 @@ const names = ["id", ..."amount ratio small paid day made seen code data photo w
 const bytes = (engine: EngineId, hex: string): string => (engine === "pgsql" ? `'\\x${hex}'` : `x'${hex}'`);
 const texts = ["ä", "a", "A", "é 数 😀", "\uffee", "it''s", "back\\slash", " b ", "", "z"];
 
-/** Rows that differ from those of another `version`, most of them in one column. */
+/** Rows that differ from those of another `version`, mostly in one column. */
 function rowsOf(engine: EngineId, version: number): string[] {
     const zone = engine === "mysql" ? "" : "+00";
     return Array.from({ length: 60 }, (_, at) => {
@@ -212,7 +212,7 @@ describe.each(manners)("%s becomes like %s %s", (target, source, manner) => {
 const words = ["a", "A", "ä", "z", "Z", "é", "数", "\uffee", "😀", "10", "9", "a b", "a-b", "ab", "~"];
 
 const listed = (values: string[]): string => values.map((value) => `(${value})`).join(", ");
-/** Their first parts are equal, and their last ones have another order. */
+/** The first parts of these UUIDs are equal, and the last ones sort differently. */
 const code = (at: number): string => `'${"f3a0".repeat(2)}-${at}a1e-4f0a-8a2b-1f3d2c4b5a${99 - at}'`;
 
 test("keys are compared in the same order however the servers sort, and rows without a key are compared by all their values", async () => {
@@ -221,7 +221,7 @@ test("keys are compared in the same order however the servers sort, and rows wit
         const engine = engineOf(side);
         const binary = engine === "mysql" ? " collate utf8mb4_bin" : "";
         const uuid = engine === "mysql" ? "uuid" : engine === "pgsql" ? "uuid" : "text";
-        // Numbers, but as texts in one of them.
+        // Numbers that one side stores as text.
         const number = side === "sqlite" ? "text" : "int";
         await run(
             side,
@@ -315,7 +315,7 @@ test("bytes in a text column stay bytes", async () => {
     expect(await run(target, "select quote(word) from loose")).toEqual([["X'3100FF'"], ["X'31'"]]);
 });
 
-/** Types, each with values that like to change on their way. */
+/** Types, each with values that are easily changed on the way. */
 const oddValues: Partial<Record<EngineId, Record<string, string[]>>> = {
     pgsql: {
         real: ["3.3333333", "16777217", "'NaN'", "'-0'", "'-Infinity'"],
@@ -445,7 +445,7 @@ test.runIf(postgresql)("pairs that lose their sessions don't fail the ones after
     const id = [{ target: "id", source: "id", isKey: true }];
     const ending = { query: "select 1 as id, pg_terminate_backend(pg_backend_pid())" };
     const pairs: ComparedPair[] = [
-        // More than are prepared at once.
+        // More pairs than are prepared at once.
         ...Array.from({ length: 8 }, () => ({ target: ending, source: { query: "select 1 as id" }, columns: id })),
         { target: { query: "select 1 as id" }, source: { query: "select 1 as id" }, columns: id },
     ];
@@ -513,7 +513,7 @@ test.runIf(mariadb)("a timestamp that the database updates at each change stays 
     expect(after!.equal).toBe(1);
 });
 
-/** The bytes of a point whose second number is 2. */
+/** The bytes of a point whose second coordinate is 2. */
 const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
 
 test.runIf(mariadb)("shapes of two engines are equal if their texts are, and none is written in the other engine's bytes", async () => {
@@ -550,7 +550,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
             source,
             `create table people (${people})`,
             `create table orders (${orders})`,
-            // 1 and 2 swap their codes and places, 4 takes that of 3, which goes, and 4 and 5 have each other as their boss.
+            // 1 and 2 swap their codes and places, 4 takes the code and place of 3, which is deleted, and 4 and 5 are each other's boss.
             "insert into people values (1, 'b', 2, 2), (2, 'a', null, 1), (4, 'c', 5, 6), (5, 'd', 4, 3)",
             "insert into orders values (1, 4), (2, 5), (4, 5)",
         );

@@ -25,22 +25,22 @@ import { describeRows } from "./describeRows.ts";
 import type { DataCompareRequests } from "./requests.ts";
 import type { ChangeNews, ChangesMade } from "./runChanges.ts";
 
-/** How long servers may take to stop (ms), and to take back what has been changed. SQLite can't be stopped while it sorts. */
+/** The time that servers have to stop, and to roll back changes, in milliseconds. SQLite can't be stopped while it sorts. */
 const longestStop = 2000;
 const longestUndo = 60_000;
-/** So many tables are read anew from the catalog. Of more what is known of the database will do. */
+/** Up to this many tables are read from the catalog again. For more, the known structure is good enough. */
 const mostAsked = 20;
-/** Nobody reads more statements. */
+/** Nobody reads more statements than this in the panel. */
 const mostShown = 300;
 
 interface Comparison {
     target: ComparePlace;
-    /** Where the target's connection led then. */
+    /** Where the target's connection led at the time of the comparison. */
     place: string;
-    /** Of the source. */
+    /** The engine of the source. */
     engine: EngineId;
     pairs: ComparedPair[];
-    /** By the pairs' numbers, as far as they have been compared. */
+    /** The pairs that have been compared, by their numbers. */
     outcomes: Map<number, ComparedRows>;
     results: string[];
 }
@@ -53,7 +53,7 @@ interface Surroundings {
     metaInfo: Pick<MetaInfoStore, "objects">;
 }
 
-/** Names and kinds of what lies in a result's file. */
+/** The columns in the file of a result. */
 const resultColumns = (columns: readonly ComparedColumn[]): ResultColumn[] => [
     { name: "change", type: "text", kind: "text" },
     { name: "number", type: "integer", kind: "integer" },
@@ -62,7 +62,7 @@ const resultColumns = (columns: readonly ComparedColumn[]): ResultColumn[] => [
     ...columns.map(({ target }) => target),
 ];
 
-/** What the windows' tabs have compared, and what makes one side like the other. */
+/** Keeps the comparisons of the windows' tabs, and writes and runs their scripts. */
 export function createComparisons({ processes, results, open, targetOf, metaInfo }: Surroundings): Handlers<DataCompareRequests> {
     const comparisons = new Map<string, Comparison>();
     let number = 0;
@@ -95,7 +95,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
             ([pair, { columns, losses, file, changed, missing, extra, repeatedInTarget }]): TableChanges[] => {
                 const { target: table } = comparison.pairs[pair]!;
                 const counts = { changed, missing, extra };
-                // The catalog is asked about each table.
+                // Tables without ticked rows are left out, since the catalog is queried about each table.
                 const isTaken = (["changed", "missing", "extra"] as const).some((kind) => takenCount(taken[pair]![kind], counts[kind]) > 0);
                 return "query" in table || !isTaken
                     ? []
@@ -117,7 +117,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
             async lasting({ signal }, { connection, database }, rows) {
                 const { engine } = (await targetOf(connection)).connection;
                 const session = await open(connection, database, signal);
-                // Those of a large database would take a while one by one.
+                // Querying the tables of a large database one by one would take a while.
                 const tables = rows.length > mostAsked ? rows.filter((other) => "name" in other) : [];
                 const known = metaInfo.objects(
                     connection,
@@ -179,7 +179,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
                     },
                     longestStop,
                 ).finally(() => {
-                    // What was being compared when the user stopped it.
+                    // Files of pairs that weren't finished when the user cancelled.
                     const left = files.filter((_, at) => !comparison.outcomes.has(at));
                     return Promise.all(left.map(removeDatabaseFile));
                 });

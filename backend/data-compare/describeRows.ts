@@ -17,8 +17,8 @@ async function columnsOf(session: BackendSession, engine: EngineId, rows: RowSet
 }
 
 /**
- * Tells the columns and the key of each; one that isn't there doesn't keep the others from being told. What is among the `known`
- * tables isn't asked for.
+ * Returns the columns and the key of each set of rows. One that is missing doesn't stop the others. `known` tables aren't read from the
+ * catalog.
  */
 export async function describeRows(
     session: BackendSession,
@@ -30,7 +30,7 @@ export async function describeRows(
     const ask: AskRows = (statement) => session.rows(statement, { signal });
     const described: (DescribedRows | { failure: string })[] = [];
     const asked = new Set(all.map((rows) => ("query" in rows ? "" : objectKey({ kind: "table", signature: "", ...rows }))));
-    // What reads the catalog changes where names without a schema are looked for, so queries go first.
+    // Reading the catalog changes the schema search path, so queries go first.
     for (const rows of [...all.filter((rows) => "query" in rows), ...all.filter((rows) => !("query" in rows))]) {
         const describe = async (): Promise<DescribedRows> => {
             const table =
@@ -43,7 +43,7 @@ export async function describeRows(
             }
             const columns = table.columns.map(({ name, type }): ResultColumn => ({ name, type, kind: "text" }));
             const shape = tableShape(engine, table, columns, [table], []);
-            // When a row became what it is differs in every database.
+            // The times at which a row's versions begin and end differ in every database.
             const edges: string[] = engine === "mysql" ? (historyColumns(table) ?? []) : [];
             return {
                 columns: shape.columns

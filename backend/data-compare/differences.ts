@@ -5,18 +5,18 @@ import { FIRST_VALUE, type DifferenceKind } from "./compareTypes.ts";
 /** A row that differs, with its values in the order of the matched columns. */
 export interface Difference {
     kind: DifferenceKind;
-    /** From 1. */
+    /** Counted from 1. */
     number: number;
     /** The columns whose values differ. */
     differing: number[];
-    /** What shall stand there; of an extra row its own values. */
+    /** The values that the row should have. For an extra row, its own values. */
     wanted: Cell[];
-    /** What stands there, as the target writes it; of a missing row the wanted values. */
+    /** The target's current values, as it writes them. For a missing row, the wanted values. */
     own: Cell[];
 }
 
 export interface Differences {
-    /** Those from one number to another, which doesn't count. */
+    /** Reads the differences from one number up to, but not including, another. */
     read(from: number, to: number): Iterable<Difference>;
     close(): void;
 }

@@ -2,14 +2,14 @@ import type { EngineId } from "../../language/engines.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 
-/** How a column is asked for whose values would lose something on their way. */
+/** How to query a column whose values would otherwise lose precision. */
 export interface ExactColumn {
     asked: (name: string) => string;
-    /** Makes the wanted text of what the server sends. */
+    /** Converts the server's text to the exact value. */
     read?: (text: string) => string;
 }
 
-/** The shortest text of a number with 24 bits that no other one has. */
+/** The shortest text that identifies a 32-bit float. */
 export function shortFloat(text: string): string {
     const number = Number(text);
     for (let digits = 6; digits < 9; digits++) {
@@ -21,30 +21,30 @@ export function shortFloat(text: string): string {
     return text;
 }
 
-/** SQLite takes a text for a column's value as it is, and makes a number of it only where the column's type says so. */
+/** SQLite stores a text value as it is, and converts it to a number only if the column's type says so. */
 export const sqliteAffinity = (type: string): "text" | "number" | "none" =>
     /int/i.test(type) ? "number" : /char|clob|text/i.test(type) ? "text" : type === "" || /^any$|blob/i.test(type) ? "none" : "number";
 
-/** Texts that look like numbers stand in quotes, and so do those that begin with one. */
+/** Quotes texts that look like numbers, and texts that begin with a quote. */
 const told = (name: string): string =>
     `CASE WHEN typeof(${name}) = 'text' AND (${name} GLOB '''*' OR ${name} GLOB '*Infinity' OR ${name} GLOB '*[0-9]*'`
     + ` AND (substr(${name}, 2) NOT GLOB '*[^0-9.e+]*' OR ${name} GLOB '*[0-9]e-[0-9]*')) THEN quote(${name}) ELSE ${name} END`;
 
-/** The text that stands in quotes, as an expression. */
+/** Returns a quoted text as an SQL expression. */
 export function toldText(value: Cell): string | undefined {
     const [, text] = (typeof value === "string" && /^'((?:[^']|'')*)'$/.exec(value)) || [];
     return text === undefined ? undefined : quotedText("sqlite", text.replaceAll("''", "'"));
 }
 
 export function exactColumn(engine: EngineId, type: string, other: { engine: EngineId; type: string }): ExactColumn | undefined {
-    // The server shows six digits of these; as a double the number has all of them.
+    // MySQL shows only six digits of a float. As a double, the number has all of them.
     if (engine === "mysql" && /^float/i.test(type)) {
         return { asked: (name) => `${name} + 0e0`, read: shortFloat };
     }
     if (engine === "pgsql" && other.engine !== "pgsql" && /^money\b/.test(type)) {
         return { asked: (name) => `${name}::numeric` };
     }
-    // Elsewhere a row of bits is a number.
+    // Other engines store a MySQL bit string as a number.
     if (engine === "mysql" && other.engine !== "mysql" && /^bit\((?!1\))/i.test(type)) {
         return { asked: (name) => `${name} + 0` };
     }

@@ -4,7 +4,7 @@ import type { Statement } from "../sessions/engineSession.ts";
 
 type Named = { schema: string; name: string };
 
-/** Asks which tables lose rows or values when rows of one are deleted: each with the rule of its foreign key. */
+/** Queries for the tables that lose rows or values when rows of a table are deleted, each with the rule of its foreign key. */
 const questions: Record<EngineId, (table: Named) => Statement> = {
     pgsql: ({ schema, name }) => ({
         text: `select distinct c.relname, case f.confdeltype when 'c' then 'CASCADE' else 'SET' end from pg_constraint f
@@ -34,7 +34,7 @@ const questions: Record<EngineId, (table: Named) => Statement> = {
     }),
 };
 
-/** What else happens in the database when rows of a table are deleted, as sentences. */
+/** Returns warnings about rows that change or disappear when rows of a table are deleted, as sentences. */
 export async function followingRows(engine: EngineId, ask: AskRows, table: Named): Promise<string[]> {
     const found = await ask(questions[engine](table));
     return found.map(([other, rule]) =>

@@ -5,7 +5,7 @@ import { DATA_COMPARE_CHANNELS, type DataCompareRequests } from "./requests.ts";
 
 const windowGone = new AbortController();
 
-/** Comparisons end with the program's window, before anything else does: their servers need a moment to stop. */
+/** Comparisons end as soon as the window closes, before anything else, because their servers need a moment to stop. */
 export function setDataCompareMainWindow(window: Pick<AppWindow, "closed">): void {
     void window.closed.then(() => windowGone.abort());
 }

@@ -3,26 +3,26 @@ import type { Cell } from "../sessions/engineSession.ts";
 import type { DifferenceKind } from "./compareTypes.ts";
 import type { Difference } from "./differences.ts";
 
-/** A table whose rows change, and its changes. */
+/** A table and the changes of its rows. */
 export interface OrderedTable {
     table: Table;
     /** The names of the matched columns. */
     columns: readonly string[];
-    /** The numbers of those by which rows are known. */
+    /** The numbers of the key columns. */
     key: readonly number[];
-    /** Texts that are equal where the values are. */
+    /** Convert values to texts that are equal if the values are. */
     keyTexts: readonly ((value: NonNullable<Cell>) => string)[];
-    /** Those of a kind that shall be made, in their order. */
+    /** The ticked changes of a kind, in their original order. */
     ofKind(kind: DifferenceKind): Iterable<Difference>;
     at(number: number): Difference;
 }
 
-/** Values that a row has: those of a unique key, of a reference, or those that others refer to. */
+/** The columns of a unique key, of a reference, or of the key that others refer to. */
 export interface Values {
-    /** The same for a reference and for what it refers to. */
+    /** The same name for a reference and for the key that it refers to. */
     name: string;
     columns: number[];
-    /** A column that may have another value for a while. */
+    /** A column that can have another value for a while. */
     free?: number;
 }
 
@@ -34,7 +34,7 @@ export interface Rules {
 
 const isSame = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 
-/** The columns' numbers; nothing when one isn't compared. */
+/** The numbers of the columns, or undefined if one of them isn't compared. */
 function numbersOf({ columns }: OrderedTable, names: readonly string[]): number[] | undefined {
     const numbers = names.map((name) => columns.indexOf(name));
     return numbers.length > 0 && !numbers.includes(-1) ? numbers : undefined;
@@ -61,7 +61,7 @@ export function referencesOf(tables: readonly OrderedTable[]): Reference[] {
     );
 }
 
-/** Tables that others refer to come first, as far as they don't refer to each other. */
+/** Sorts tables so that those that others refer to come first, unless they refer to each other. */
 export function parentsFirst(count: number, references: readonly Reference[]): number[] {
     const order: number[] = [];
     const met = new Set<number>();
@@ -78,7 +78,7 @@ export function parentsFirst(count: number, references: readonly Reference[]): n
 
 const referenceName = ({ parent, referred }: Reference): string => `row ${parent} ${referred.join()}`;
 
-/** What a table's keys ask of the changes of its rows. */
+/** What a table's keys require of the changes to its rows. */
 export function rulesOf(tables: readonly OrderedTable[], references: readonly Reference[]): Rules[] {
     return tables.map((ordered, at): Rules => {
         const { table } = ordered;
@@ -89,7 +89,7 @@ export function rulesOf(tables: readonly OrderedTable[], references: readonly Re
         const related = new Set(
             references.flatMap(({ child, parent, own, referred }) => [child === at ? own : [], parent === at ? referred : []].flat()),
         );
-        /** What no other row refers to can have any value that nobody else has. */
+        /** If no other row refers to a value, it can be replaced by any unused one for a while. */
         const replaceable = (columns: readonly number[]): Pick<Values, "free"> => {
             const free = columns.find((column) => !related.has(column) && !ordered.key.includes(column));
             return free === undefined ? {} : { free };
@@ -110,7 +110,7 @@ export function rulesOf(tables: readonly OrderedTable[], references: readonly Re
                           parts.filter((part) => part.options.include === undefined).map(({ column }) => column),
                       )
                     : undefined;
-                // Rows of another key can't have the same values there.
+                // Only rows with the same key could share these values, so this index can't cause conflicts.
                 const isFree = columns && !ordered.key.every((column) => columns.includes(column));
                 return isFree ? { name: `unique ${at} ${index}`, columns, ...replaceable(columns), ...nullable(columns) } : [];
             }),

@@ -5,13 +5,13 @@ import type { RowSource } from "./rowStream.ts";
 /** How a column is compared. Both sides have their columns in the same order. */
 export interface MergedColumn {
     same: (one: Cell, other: Cell) => boolean;
-    /** Of a column of the key. */
+    /** Only set for columns of the key. */
     order?: (one: Cell, other: Cell) => number;
 }
 
 export type SideName = "target" | "source";
 
-/** The server has sorted in an order of its own. */
+/** Thrown if the server sorted the rows in a different order. */
 export class UnsortedRows extends Error {
     readonly side: SideName;
     constructor(side: SideName) {
@@ -23,7 +23,7 @@ export class UnsortedRows extends Error {
 type Order = (one: readonly Cell[], other: readonly Cell[]) => number;
 
 class Side {
-    /** Undefined behind the last one. */
+    /** Undefined after the last row. */
     public row: Cell[] | undefined;
     public count = 0;
     public repeated = 0;
@@ -39,7 +39,7 @@ class Side {
         this.name = name;
     }
 
-    /** Goes to the next row and answers whether it was there already; otherwise `fetch` gets it. */
+    /** Moves to the next row. Returns false if it hasn't arrived yet and must be fetched. */
     public step(): boolean {
         const next = this.block![this.at];
         if (next === undefined) {
@@ -69,13 +69,10 @@ class Side {
     }
 }
 
-/** Gets a row that differs: the numbers of the columns in which it does, and the values of both sides as far as there are any. */
+/** Receives a row that differs, the numbers of the differing columns, and the values of the sides that have the row. */
 export type WriteDifference = (kind: DifferenceKind, differing: number[], wanted: Cell[], own: (Cell | undefined)[]) => void;
 
-/**
- * Goes through both sides, which come in the order of their key, and writes what differs. `met` is called again and again
- * meanwhile.
- */
+/** Reads both sides in the order of their key, and writes the differences. Calls `met` with the progress. */
 export async function mergeRows(
     targetRows: RowSource,
     sourceRows: RowSource,

@@ -3,10 +3,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 const day = 86_400_000;
 const lastDay = Date.UTC(9999, 11, 31);
 
-/**
- * A value that most likely no row has, for one that waits for its own. `number` makes it another one for each row. Nothing for
- * types without room for any.
- */
+/** A temporary value that most likely no row has. `number` makes it different for each row. Undefined for types with too few values. */
 export function placeholder(type: CanonicalType, number: number): string | undefined {
     switch (type.kind) {
         case "integer":
@@ -22,7 +19,7 @@ export function placeholder(type: CanonicalType, number: number): string | undef
         case "date":
             return new Date(lastDay - number * day).toISOString().slice(0, 10);
         case "timestamp":
-            // Some end in 2038.
+            // Some types end in 2038.
             return new Date((type.endsIn2038 ? 2 ** 31 * 1000 : lastDay) - number * 1000).toISOString().slice(0, 19).replace("T", " ");
         default:
             return undefined;

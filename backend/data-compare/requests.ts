@@ -12,16 +12,16 @@ import type {
     TakenRows,
 } from "./compareTypes.ts";
 
-/** What can be compared of a table, a view or a query. */
+/** The parts of a table, a view or a query that can be compared. */
 export interface DescribedRows {
     columns: { name: string; type: string; isComputed: boolean }[];
-    /** The columns that tell each row from all others, where the database knows any. */
+    /** The columns that identify a row, if the database knows them. */
     key: string[];
-    /** Its rows are also those of another table that is asked for. */
+    /** Whether another requested table contains the same rows. */
     isPartition?: boolean;
 }
 
-/** The rows that differ are a result like any other, whose columns `FIRST_VALUE` explains. */
+/** The rows that differ are a result like any other. `FIRST_VALUE` explains its columns. */
 export interface ComparedResult extends Omit<ComparedRows, "file"> {
     result: string;
     resultColumns: ResultColumn[];
@@ -32,9 +32,9 @@ export type CompareNews = CompareProgress | { pair: number; failure: string } | 
 
 /** Each tab has one comparison, which is kept until the tab compares again or forgets it. */
 export interface DataCompareRequests {
-    /** What the rows are made of, in the order of the rows that are asked for. */
+    /** Describes the requested sets of rows, in the same order. */
     describe: (place: ComparePlace, rows: RowSet[]) => Lasting<never, (DescribedRows | { failure: string })[]>;
-    /** Reads all rows of each pair, one pair after the other. One that fails doesn't end the others. */
+    /** Reads all rows of each pair, one pair after another. If one fails, the others continue. */
     compare: (
         tab: string,
         target: ComparePlace,
@@ -42,12 +42,12 @@ export interface DataCompareRequests {
         pairs: ComparedPair[],
         options: CompareOptions,
     ) => Lasting<CompareNews>;
-    /** The beginning of what makes the target like the source. `taken` has an entry for each pair. */
+    /** The beginning of the script that makes the target like the source. `taken` has an entry for each pair. */
     script: (tab: string, taken: TakenRows[]) => Lasting<never, ShownScript>;
-    /** All of it, unless it is too long for an editor. */
+    /** The complete script. Fails if it is too long for an editor. */
     scriptText: (tab: string, taken: TakenRows[]) => Lasting<never, string>;
     writeScript: (tab: string, taken: TakenRows[], file: string) => Lasting<never>;
-    /** Makes the changes, all or none. Tells and answers how many are made. */
+    /** Makes all changes or none. Reports and returns the number of changes made. */
     run: (tab: string, taken: TakenRows[]) => Lasting<number, number>;
     forget: (tab: string) => void;
 }

@@ -1,19 +1,19 @@
 import { StatementError } from "../sessions/backendSession.ts";
 import type { Cell, EngineSession, ResultColumn, ResultSink } from "../sessions/engineSession.ts";
 
-/** Rows that come as they are asked for. */
+/** Rows that are delivered on request. */
 export interface RowSource {
     columns: readonly ResultColumn[];
-    /** The next rows; nothing behind the last ones. */
+    /** The next rows, or undefined after the last ones. */
     next(): Promise<readonly Cell[][] | undefined>;
-    /** Gives up the rest. Settles when the session can be asked something else. */
+    /** Discards the remaining rows. Settles when the session can run another query. */
     stop(): Promise<void>;
 }
 
 const rowsInBlock = 500;
 /** In UTF-16 units and bytes. */
 const largestBlock = 2_000_000;
-/** The server rests while so many blocks wait to be taken. */
+/** The server is paused while this many blocks are waiting. */
 const mostWaiting = 16;
 
 const nothing = (): void => {};
@@ -28,7 +28,7 @@ class RowStream implements RowSource, ResultSink {
     private hasEnded = false;
     private isWanted = true;
     private failure: Error | undefined;
-    /** While it is there, the server rests. */
+    /** Set while the server is paused. */
     private rest: Promise<void> | undefined;
     private goOn = nothing;
     private wake = nothing;
@@ -123,7 +123,7 @@ class RowStream implements RowSource, ResultSink {
     }
 }
 
-/** Runs a query and gives its rows in blocks. The server sends the next ones meanwhile, but never many more. */
+/** Runs a query and returns its rows in blocks. The server sends a limited number of blocks in advance. */
 export async function openRowStream(session: EngineSession, text: string): Promise<RowSource> {
     let stream: RowStream | undefined;
     await new Promise<void>((resolve) => {

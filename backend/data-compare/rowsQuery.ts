@@ -6,7 +6,7 @@ import type { RowSet } from "./compareTypes.ts";
 import type { ExactColumn } from "./exactColumn.ts";
 import { ownForm, type ValueForm } from "./valueForm.ts";
 
-/** A part of a key as one side has it. */
+/** A key column of one side. */
 export interface KeyColumn {
     name: string;
     type: CanonicalType;
@@ -14,7 +14,7 @@ export interface KeyColumn {
     mayBeNull: boolean;
 }
 
-/** The order of a text's bytes in UTF-8, whatever the column's own collation. */
+/** Sorts texts by their UTF-8 bytes, whatever the column's own collation. */
 export const bytesOf: Record<EngineId, (name: string) => string> = {
     pgsql: (name) => `${name}::text COLLATE "C"`,
     mysql: (name) => `CAST(CONVERT(${name} USING utf8mb4) AS BINARY)`,
@@ -23,16 +23,16 @@ export const bytesOf: Record<EngineId, (name: string) => string> = {
     oracle: (name) => `NLSSORT(${name}, 'NLS_SORT=BINARY')`,
 };
 
-/** MariaDB and SQL Server sort these by their last parts first. */
+/** MariaDB and SQL Server compare the last parts of a UUID first. */
 const uuidOrder: Partial<Record<EngineId, (name: string) => string>> = {
     mysql: (name) => `CAST(${name} AS CHAR)`,
     mssql: (name) => `CAST(${name} AS char(36))`,
 };
 
-/** Where NULLs don't come first by themselves. */
+/** Engines that sort NULLs last by default. */
 const nullsLast: ReadonlySet<EngineId> = new Set(["pgsql", "oracle"]);
 
-/** Asks for the columns without NULLs, where an index doesn't serve an order that says where NULLs come. */
+/** Queries for columns that can't be NULL. Their order needn't say where NULLs come, so the server can use an index. */
 export const neverNull: Partial<Record<EngineId, (table: { schema: string; name: string }) => Statement>> = {
     pgsql: ({ schema, name }) => ({
         text: "select attname from pg_attribute where attrelid = $1::regclass and attnotnull",
@@ -44,7 +44,7 @@ export const neverNull: Partial<Record<EngineId, (table: { schema: string; name:
     }),
 };
 
-/** Nothing where the server can't sort by what the values mean. */
+/** Returns undefined if the server can't sort by value. */
 function orderOf(engine: EngineId, { name, type, form, mayBeNull }: KeyColumn): string | undefined {
     const written = nameInSql(engine, name);
     const own = ownForm(type);
@@ -58,14 +58,14 @@ function orderOf(engine: EngineId, { name, type, form, mayBeNull }: KeyColumn): 
     return own === form ? written + ending : undefined;
 }
 
-/** A query of the user's own as a source of rows. What a line comment ends with mustn't take the bracket along. */
+/** A user's query as a subquery. The line break keeps a comment at the end from hiding the bracket. */
 const asSource = (engine: EngineId, query: string): string =>
     `(${query.replace(/[\s;]+$/, "")}\n) ${engine === "oracle" ? "" : "AS "}compared`;
 
 export const wholeQuery = (engine: EngineId, rows: RowSet): string =>
     "query" in rows ? rows.query : `SELECT * FROM ${pathInSql(engine, rows.schema, rows.name)}`;
 
-/** Gives no rows, only what their columns are. */
+/** Returns no rows, only the columns. */
 export const describingQuery = (engine: EngineId, query: string): string => `SELECT * FROM ${asSource(engine, query)} WHERE 1 = 0`;
 
 interface RowsQuery {
@@ -73,13 +73,13 @@ interface RowsQuery {
     isSorted: boolean;
 }
 
-/** The end of a query that gives rows in the order of their key. Nothing where the server doesn't know that. */
+/** The end of a query that sorts rows by their key. Undefined if the server can't sort that way. */
 export function orderingBy(engine: EngineId, key: readonly KeyColumn[]): string | undefined {
     const order = key.map((column) => orderOf(engine, column));
     return order.includes(undefined) ? undefined : order.length > 0 ? ` ORDER BY ${order.join(", ")}` : "";
 }
 
-/** Asks for all rows in the order of their key, if the server knows it. */
+/** Selects all rows, in the order of their key if the server can sort that way. */
 export function rowsQuery(
     engine: EngineId,
     rows: RowSet,

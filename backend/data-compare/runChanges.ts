@@ -10,21 +10,21 @@ import type { WrittenChange } from "./compareTypes.ts";
 import type { ScriptFrame } from "./scriptFrame.ts";
 import { scriptLine } from "./scriptGenerator.ts";
 
-/** How many statements go to the server at once, where it takes several and tells of each. Each time costs a way to the server and back. */
+/** The number of statements sent at once to servers that accept several and report on each. This saves round trips. */
 const atOnce: Record<EngineId, number> = { pgsql: 100, mssql: 100, mysql: 100, oracle: 1, sqlite: 100 };
-/** No more than one statement goes beyond this length (UTF-16 units): servers and strings have limits. */
+/** In UTF-16 units. Statements are combined up to this length, since servers and strings have limits. */
 const longest = 500_000;
 
-/** Some servers are quicker if new rows come in blocks of so many. */
+/** Some servers are faster if new rows are inserted in blocks of this size. */
 const block = { rows: 500, length: longest };
 const takesBlocks: ReadonlySet<EngineId> = new Set(["mysql"]);
 
-/** A statement, and how many rows it must change. */
+/** A statement, and the number of rows that it must change. */
 interface Due extends WrittenChange {
     rows: number;
 }
 
-/** The changes, with new rows that follow one another in one statement where that is quicker. */
+/** Combines consecutive new rows into one statement where that is faster. */
 function* inBlocks(engine: EngineId, changes: Iterable<WrittenChange>): Generator<Due> {
     let due: Due | undefined;
     for (const change of changes) {
@@ -50,12 +50,12 @@ function* inBlocks(engine: EngineId, changes: Iterable<WrittenChange>): Generato
     }
 }
 
-/** The user is told no more often (ms). */
+/** In milliseconds. Progress is reported no more often than this. */
 const tellEvery = 100;
-/** What is told of a statement, in UTF-16 units. */
+/** In UTF-16 units. Error messages show this much of a statement. */
 const longestTold = 500;
 
-/** Runs statements and answers how many rows each has changed, until one fails. */
+/** Runs statements until one fails, and returns the number of rows that each has changed. */
 async function changedRows(
     session: EngineSession,
     engine: EngineId,
@@ -88,10 +88,10 @@ async function changedRows(
     return { counts, ...(failure && { failure }) };
 }
 
-/** What is told while the changes are made: how many there are by now, and that the server is about to be asked to commit them. */
+/** Reported during a run: the number of changes so far, and that the server is about to commit. */
 export type ChangeNews = number | "committing";
 
-/** How many changes were made, or why it isn't all or nothing, or isn't known. That must be told even when the user has cancelled. */
+/** The number of changes made. A failure means that some changes may be permanent, and must be shown even if the user has cancelled. */
 export type ChangesMade = number | { failure: string };
 
 const wordsOf = (error: unknown): string => {
@@ -100,8 +100,8 @@ const wordsOf = (error: unknown): string => {
 };
 
 /**
- * Makes all changes in one transaction, each to exactly one row, or none. `lasting` names the tables whose changes the server can't
- * take back.
+ * Makes all changes in one transaction, or none. Each must change exactly one row. `lasting` names the tables whose changes the server
+ * can't roll back.
  */
 export async function runChanges(
     target: Target,
@@ -126,7 +126,7 @@ export async function runChanges(
         signal.throwIfAborted();
         const { counts, failure } = await changedRows(session, engine, waiting);
         signal.throwIfAborted();
-        // The server tells nothing of the one that it refuses, and of those behind it.
+        // The server reports nothing about the statement that it refuses, or about the ones after it.
         const wrong = failure ? Math.min(counts.length, waiting.length - 1) : waiting.findIndex(({ rows }, at) => counts[at] !== rows);
         if (wrong >= 0) {
             const { sql, rows } = waiting[wrong]!;
@@ -138,7 +138,7 @@ export async function runChanges(
         }
         done += waiting.reduce((sum, { rows }) => sum + rows, 0);
         waiting = [];
-        // Lets a cancel come in between, and SQLite's statements go.
+        // Lets a cancellation be handled, and SQLite release its statements.
         await new Promise(setImmediate);
         if (Date.now() - toldAt > tellEvery) {
             toldAt = Date.now();
@@ -185,7 +185,7 @@ export async function runChanges(
         throw new Error(`${wordsOf(error)} ${stays}${statement}`, { cause: error });
     }
     for (const text of last) {
-        // Whoever may change the rows needn't be allowed to count on.
+        // A login that may change the rows may not have the right to change the sequence.
         await ask({ text }).catch(() => {});
     }
     await session.close();

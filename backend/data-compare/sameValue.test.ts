@@ -13,7 +13,7 @@ const strict: CompareOptions = {
 };
 type Side = [engine: EngineId, type: string, value: string | null];
 
-/** What makes two values equal: nothing for those that always are, "never" for those that aren't with every choice made. */
+/** The option that makes two values equal. "always" and "never" mean that no option matters. */
 const cases: [one: Side, other: Side, by: keyof CompareOptions | "always" | "never"][] = [
     [["pgsql", "numeric(10,2)", "1.00"], ["pgsql", "numeric", "1"], "numbersByValue"],
     [["pgsql", "numeric", "0.1234567890123456789"], ["mysql", "decimal(30,19)", "0.1234567890123456788"], "never"],

@@ -8,10 +8,10 @@ type Same = (one: string, other: string) => boolean;
 
 const hasFixedLength = (type: CanonicalType): boolean => type.kind === "text" && type.isFixed === true;
 
-/** JavaScript takes an empty text for 0, and "0x10" for a number. */
+/** JavaScript converts an empty text to 0, and "0x10" to 16. */
 const plainNumber = /^\s*[-+]?\.?\d[\d.]*(?:e[-+]?\d+)?\s*$/i;
 
-/** Numbers of 32 bits are written with more digits than they have where the other column has 64. */
+/** A 32-bit number is written with more digits than it has if the other column has 64 bits. */
 function sameNumber(one: CanonicalType, other: CanonicalType): Same {
     const floats = [one, other].filter((type) => type.kind === "float");
     const round = floats.some(({ bits }) => bits === 32) ? Math.fround : Number;
@@ -23,7 +23,7 @@ function sameNumber(one: CanonicalType, other: CanonicalType): Same {
 
 const moment = /^(?:(\d{4,})-(\d\d)-(\d\d))?[ T]?(?:(-?)(\d+):(\d\d)(?::(\d\d)(\.\d+)?)?)?\s*(?:Z|([-+])(\d\d):?(\d\d)?)?$/;
 
-/** Whole seconds and the rest. Nothing for what isn't written as a time. */
+/** Returns the whole seconds and the fraction, or undefined if the text isn't a time. */
 function readMoment(text: string): { seconds: number; rest: number } | undefined {
     const found = moment.exec(text.trim());
     if (!found || text === "") {
@@ -39,10 +39,10 @@ function readMoment(text: string): { seconds: number; rest: number } | undefined
 const digitsOf = (type: CanonicalType): number =>
     type.kind === "date" ? 0 : type.kind === "time" || type.kind === "timestamp" ? (type.digits ?? 9) : 9;
 
-/** How many digits a column's times have behind the second. */
+/** The number of fractional digits of a second that both columns have. */
 const commonDigits = (one: CanonicalType, other: CanonicalType): number => Math.min(digitsOf(one), digitsOf(other));
 
-/** A server that has no room for more digits cuts them off or rounds, so both count as equal. */
+/** Servers either truncate or round digits that don't fit, so both results count as equal. */
 function sameTime(digits: number): Same {
     const unit = 10 ** -digits;
     const keyText = keyTextOf("time", false);
@@ -56,7 +56,7 @@ function sameTime(digits: number): Same {
             one !== undefined
             && other !== undefined
             && hasMoreDigits
-            // Both may have lost their last digits in the sums.
+            // Allows for rounding errors in the sums.
             && Math.abs(one.seconds - other.seconds + (one.rest - other.rest)) < unit - 1e-10
         );
     };
@@ -67,7 +67,7 @@ const withSortedNames = (_: string, value: unknown): unknown =>
         ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1)))
         : value;
 
-/** One spelling for each value: names in one order, no blanks, and numbers with all their digits. */
+/** Returns one spelling for each value: names sorted, no white space, and numbers with all their digits. */
 function plainJson(text: string): string {
     const quoted = text.replaceAll(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*/g, (part) =>
         part.startsWith('"') ? part : `"\\u0000${numberKey(part)}"`,
@@ -90,7 +90,7 @@ function sameText({ ignoresCase, ignoresBlanks }: CompareOptions, isFilledUp: bo
 function sameIn(form: ValueForm, one: CanonicalType, other: CanonicalType, options: CompareOptions): Same {
     switch (form) {
         case "number":
-            // Engines without a type for truths write them as numbers.
+            // Engines without a boolean type store booleans as numbers.
             return options.numbersByValue || one.kind !== other.kind ? sameNumber(one, other) : () => false;
         case "time":
             return sameTime(options.timesToCommonDigits ? commonDigits(one, other) : 9);
@@ -105,14 +105,14 @@ function sameIn(form: ValueForm, one: CanonicalType, other: CanonicalType, optio
     }
 }
 
-/** Tells whether values of two columns mean the same. It is asked for those only that aren't written alike. */
+/** Returns a function that checks whether two differently written values mean the same. */
 export function sameValue(one: CanonicalType, other: CanonicalType, options: CompareOptions): (one: Cell, other: Cell) => boolean {
     const same = sameIn(commonForm(one, other), one, other, options);
     return (first, second) => {
         if (first === null || second === null) {
             return options.emptyIsNull && (first ?? second ?? "").length === 0;
         }
-        // As texts, large ones would take twice the room.
+        // As texts, large values would take twice the memory.
         return first instanceof Uint8Array && second instanceof Uint8Array
             ? Buffer.compare(first, second) === 0
             : same(shownText(first)!, shownText(second)!);

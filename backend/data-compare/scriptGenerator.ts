@@ -11,24 +11,24 @@ import { bytesOf } from "./rowsQuery.ts";
 import { keyOf } from "../table-explorer/tableShape.ts";
 import { convertedValue, ownValue } from "./writtenValue.ts";
 
-/** These take texts for equal that differ in case or accents. */
+/** Engines that by default treat texts as equal if they differ only in case or accents. */
 export const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
 
 export const quoteBacktickIdentifier = (name: string): string => quotedName("mysql", name);
 
 interface WrittenColumn extends ComparedColumn {
-    /** As it stands in a statement. */
+    /** The name as written in a statement. */
     name: string;
     type: CanonicalType;
-    /** Whether the wanted values are written as the column's own are. */
+    /** Whether the source's values are written like the column's own. */
     isAlike: boolean;
     isComputed: boolean;
-    /** Whether the wanted values are shapes in the bytes of another engine. */
+    /** Whether the source's values are shapes in another engine's binary format. */
     hasForeignShapes: boolean;
-    /** Whether the database gives its numbers and wants to be told when somebody else does. */
+    /** Whether the database generates the numbers and needs an extra clause or setting to accept others. */
     isGiven: boolean;
     isNullable: boolean;
-    /** How the database counts its new rows, if it does. */
+    /** The direction in which the database numbers new rows, if it does. */
     numbers?: "rise" | "fall";
     /** The sequence that the column's default names, as a text in SQL. It doesn't always belong to the column. */
     sequence?: string;
@@ -36,18 +36,18 @@ interface WrittenColumn extends ComparedColumn {
     isStamped: boolean;
 }
 
-/** A table as its changes are written. */
+/** A table, and how its changes are written. */
 export interface ChangedTable {
     engine: EngineId;
     path: string;
-    /** The same where rows are found. */
+    /** The path for finding existing rows. */
     rowsPath: string;
     columns: WrittenColumn[];
-    /** Whether some rows are alike in all columns, so that a change must say that it means one of them. */
+    /** Whether some rows are equal in all columns, so that a statement must pick one of them. */
     findsOneOfLikeRows: boolean;
-    /** Whether texts of the key must have the same letters: no unique key of the table says that one is enough. */
+    /** Whether key texts must match exactly, because no unique key of the table rules out texts that differ only in case or accents. */
     isKeyByLetters: boolean;
-    /** Whether the database knows one, and finds rows by it. */
+    /** Whether the table has a key that the database can use to find rows. */
     hasKey: boolean;
 }
 
@@ -59,12 +59,12 @@ function areAlike(engine: EngineId, { target, source }: ComparedColumn): boolean
     return engine === "sqlite" || (own!.kind === other!.kind && hasZone(own!) === hasZone(other!));
 }
 
-/** A value as it is wanted, for a column of the table. */
+/** Writes a value from the source for a column of the table. */
 const wantedValue = (engine: EngineId, { target, source, type, isAlike }: WrittenColumn, value: Cell): string =>
-    // SQLite's values are what they were in their own column.
+    // SQLite's values keep the type that they had in their own column.
     isAlike ? ownValue(engine, engine === "sqlite" ? source : target, value) : convertedValue(engine, target, type, value);
 
-/** `table` is how the catalog has it now; nothing for a view. */
+/** `table` is the table's current definition, or undefined for a view. */
 export function changedTable(
     engine: EngineId,
     source: EngineId,
@@ -107,7 +107,7 @@ export function changedTable(
     };
 }
 
-/** Without a type of their own these numbers are taken for more exact ones, which equal none of the column's. */
+/** Without a cast, the server would read these numbers as more precise ones, which match no value of the column. */
 const roundedNumbers: Partial<Record<EngineId, (value: string) => string>> = {
     pgsql: (value) => `'${value}'`,
     mysql: (value) => `CAST(${value} AS FLOAT)`,
@@ -115,8 +115,8 @@ const roundedNumbers: Partial<Record<EngineId, (value: string) => string>> = {
 };
 
 /**
- * Whether PostgreSQL has no way to compare such values, or compares something else: the area of a circle, the number of an object.
- * Lists and types of the user's own may be made of them.
+ * Whether PostgreSQL can't compare such values, or compares something else, such as the area of a circle or the OID of an object. Arrays
+ * and composite types may contain them.
  */
 const isKnownByText = (type: CanonicalType, hasKey: boolean): boolean =>
     type.kind === "json"
@@ -124,7 +124,7 @@ const isKnownByText = (type: CanonicalType, hasKey: boolean): boolean =>
     || type.kind === "spatial"
     || (type.kind === "other" && (!hasKey || /^(?:reg|point|line|lseg|box|path|polygon|circle)/.test(type.type)));
 
-/** Finds a row by its key. One that this very script has made has its values as they were `wanted`. */
+/** Finds a row by its key. If this script has created the row, its values are those that were `wanted`. */
 function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, own: readonly Cell[], isWanted: boolean): string {
     const parts = columns.flatMap((column, at) => {
         const { isKey, name, type, target } = column;
@@ -147,9 +147,9 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
     return parts.join(" AND ");
 }
 
-/** Finds one of the rows that are alike. */
+/** Picks one of several equal rows. */
 const oneOf: Record<EngineId, (path: string, condition: string) => string> = {
-    // Each partition numbers its own rows.
+    // Row positions are only unique within a partition.
     pgsql: (path, found) => `(tableoid, ctid) = (SELECT tableoid, ctid FROM ${path} WHERE ${found} LIMIT 1)`,
     mysql: (_, found) => `${found} LIMIT 1`,
     sqlite: (path, found) => `rowid = (SELECT rowid FROM ${path} WHERE ${found} LIMIT 1)`,
@@ -163,10 +163,10 @@ function whereOne(table: ChangedTable, own: readonly Cell[], isWanted = false): 
     return `WHERE ${table.findsOneOfLikeRows ? oneOf[table.engine](table.rowsPath, found) : found}`;
 }
 
-/** SQL Server says how many rows it may be before it says which. */
+/** SQL Server limits the number of rows at the start of a statement. */
 const most = ({ engine, findsOneOfLikeRows }: ChangedTable): string => (engine === "mssql" && findsOneOfLikeRows ? "TOP (1) " : "");
 
-/** Sets some columns of one row, which is found by its key. `isWanted` as for its condition. */
+/** Sets some columns of one row, which is found by its key. `isWanted` means that this script has created the row. */
 export function writtenUpdate(
     table: ChangedTable,
     own: readonly Cell[],
@@ -196,11 +196,14 @@ function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly
     };
 }
 
-/** The columns of a row that the target's database lets be changed. */
+/** The differing columns that the target's database allows to be changed. */
 const changeable = ({ engine, columns }: ChangedTable, { differing }: Difference): number[] =>
     differing.filter((at) => !columns[at]!.isComputed && !(columns[at]!.isGiven && engine === "mssql"));
 
-/** The statement that makes one row as it is wanted. `without` has columns that get their values later. Nothing where only the database can change it. */
+/**
+ * The statement that changes, inserts or deletes one row. `without` are columns that get their values later. Undefined if only the database
+ * can change the row.
+ */
 export function writtenChange(
     table: ChangedTable,
     difference: Difference,

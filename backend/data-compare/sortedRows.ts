@@ -6,8 +6,8 @@ import type { RowSource } from "./rowStream.ts";
 const rowsInBlock = 500;
 
 /**
- * Sorts rows here, for a server that has another order or none. They lie in a file of the system's that goes with its last user.
- * `keyOf` gives texts whose bytes have the wanted order.
+ * Sorts rows here if the server uses another order or none. SQLite keeps them in a temporary file and deletes it when the database is
+ * closed. `keyOf` returns texts whose bytes have the required order.
  */
 export async function sortedRows(rows: RowSource, keyOf: (row: readonly Cell[]) => (string | null)[]): Promise<RowSource> {
     const database = new DatabaseSync("", { returnArrays: true });
@@ -22,7 +22,7 @@ export async function sortedRows(rows: RowSource, keyOf: (row: readonly Cell[]) 
                 database.exec(`create table s(${[...names, "cells"].join()}); begin`);
                 insert = database.prepare(`insert into s values(${[...names, ""].map(() => "?").join()})`);
             }
-            // As bytes, for the driver ends a text at a zero.
+            // As bytes, because the driver ends texts at a zero character.
             insert.run(...key.map((text) => (text === null ? null : Buffer.from(text))), serialize(row));
         }
     }

@@ -2,7 +2,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { numberKey, shownText, timeKey } from "../result-cache/sqliteTypeEncoding.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 
-/** What values of two columns are compared as. */
+/** How the values of two columns are compared. */
 export type ValueForm = "number" | "time" | "uuid" | "text" | "json" | "binary";
 
 const forms: Record<CanonicalType["kind"], ValueForm> = {
@@ -26,7 +26,7 @@ const forms: Record<CanonicalType["kind"], ValueForm> = {
 
 export const ownForm = ({ kind }: CanonicalType): ValueForm => forms[kind];
 
-/** Texts may hold what the other column has a type for. Whatever else differs is compared by its letters. */
+/** A text column may contain values for which the other column has a type. Other combinations are compared as text. */
 export function commonForm(one: CanonicalType, other: CanonicalType): ValueForm {
     const [first, second] = [ownForm(one), ownForm(other)];
     if (first === second || second === "text") {
@@ -37,7 +37,7 @@ export function commonForm(one: CanonicalType, other: CanonicalType): ValueForm 
 
 const truths: Record<string, string> = { true: "1", false: "0" };
 
-/** Texts whose order, by their bytes, is that of the values; equal ones mean the same. */
+/** Convert values to texts whose byte order is the order of the values. Equal texts mean equal values. */
 const keyTexts: Record<ValueForm, (text: string) => string> = {
     number: (text) => numberKey(truths[text] ?? text),
     time: timeKey,
@@ -62,7 +62,7 @@ export const keyTextOf = (form: ValueForm, isFilledUp: boolean): ((cell: NonNull
     return isFilledUp ? (cell) => keyText(withoutEndBlanks(shownText(cell)!)) : (cell) => keyText(shownText(cell)!);
 };
 
-/** The order of their bytes in UTF-8. JavaScript has the characters that take two units before others that take one. */
+/** Compares by UTF-8 bytes. JavaScript would sort characters of two UTF-16 units before some characters of one. */
 function compareBytes(one: string, other: string): number {
     const end = Math.min(one.length, other.length);
     for (let at = 0; at < end; at++) {
@@ -79,10 +79,10 @@ function compareBytes(one: string, other: string): number {
     return one.length - other.length;
 }
 
-/** Such numbers keep all their digits as numbers of JavaScript, which takes an empty text for 0. */
+/** JavaScript numbers keep all digits of such texts. An empty text is excluded, because JavaScript converts it to 0. */
 const isShortNumber = (text: string): boolean => text.length <= 15 && /^-?(?:\d+\.?\d*|\.\d+)$/.test(text);
 
-/** Compares two values of a key: NULL comes first. */
+/** Compares two values of a key. NULL comes first. */
 export function keyOrder(form: ValueForm, isFilledUp: boolean): (one: Cell, other: Cell) => number {
     const keyText = keyTextOf(form, isFilledUp);
     return (one, other) => {

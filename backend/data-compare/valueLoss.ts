@@ -3,12 +3,12 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { numberKey } from "../result-cache/sqliteTypeEncoding.ts";
 import { shortFloat } from "./exactColumn.ts";
 
-/** Digits behind the point, or behind the seconds, that say something. */
+/** The number of significant digits after the decimal point. */
 const fractionOf = (text: string): number => /\.(\d*?)0*(?=\D|$)/.exec(text)?.[1]?.length ?? 0;
 
 const isNumber = (text: string): boolean => !numberKey(text).startsWith("8");
 
-/** Tells which values a column of that type takes without a word, but not as they are. SQLite's columns take everything. */
+/** Returns a check for values that a column of this type silently changes. SQLite's columns store everything. */
 export function valueLoss(engine: EngineId, type: CanonicalType): ((text: string) => boolean) | undefined {
     if (engine === "sqlite") {
         return undefined;

@@ -7,8 +7,8 @@ import { sqliteAffinity, toldText } from "./exactColumn.ts";
 
 const ending = /\s*(?:Z|([-+])(\d\d):?(\d\d)?)$/;
 
-/** A moment without its zone, as a clock shows it at Greenwich. */
-function atGreenwich(text: string): string {
+/** Converts a time to UTC and removes its time zone. */
+function inUtc(text: string): string {
     const [zone, sign, hours = "0", minutes = "0"] = ending.exec(text) ?? [""];
     const plain = text.slice(0, text.length - zone.length);
     const ahead = (Number(hours) * 60 + Number(minutes)) * (sign === "-" ? -1 : 1);
@@ -20,28 +20,28 @@ function atGreenwich(text: string): string {
     return moment.toISOString().slice(0, 19).replace("T", " ") + fraction;
 }
 
-/** Some servers want the minutes of an offset, too. */
+/** Some servers require the minutes of a time zone offset. */
 function withZone(text: string): string {
     const [zone, sign = "+", hours = "00", minutes = "00"] = ending.exec(text) ?? [""];
     return `${text.slice(0, text.length - zone.length)} ${sign}${hours}:${minutes}`;
 }
 
-/** Only a time behind a date can lack a zone that its column has. */
+/** Only times with a date need a time zone if the column has one. */
 const isMoment = /^\d{4,}-\d\d-\d\d[ T]\d\d:/;
 
 function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
     if (type.kind === "date") {
-        return /^\d{4}-\d\d-\d\d[ T]/.test(text) && engine !== "oracle" ? atGreenwich(text).slice(0, 10) : text;
+        return /^\d{4}-\d\d-\d\d[ T]/.test(text) && engine !== "oracle" ? inUtc(text).slice(0, 10) : text;
     }
-    // MySQL's moments are written in the session's own zone, which the script sets to that of Greenwich.
+    // MySQL reads timestamps in the session's time zone, which the script sets to UTC.
     const isWithZone = type.kind === "timestamp" && type.hasZone && engine !== "mysql";
     if (!isMoment.test(text)) {
         return text;
     }
-    return isWithZone ? withZone(text) : atGreenwich(text);
+    return isWithZone ? withZone(text) : inUtc(text);
 }
 
-/** A value that a column of the same engine has given, as an expression that gives it again. */
+/** Writes a value from a column of the same engine as an SQL expression. */
 export function ownValue(engine: EngineId, { kind, type }: Pick<ResultColumn, "kind" | "type">, value: Cell): string {
     if (engine !== "sqlite" || typeof value !== "string") {
         return valueSql(engine, { kind }, value);
@@ -52,13 +52,13 @@ export function ownValue(engine: EngineId, { kind, type }: Pick<ResultColumn, "k
     );
 }
 
-/** Engines without a type for truths write them as numbers. What is neither is for the server to judge. */
+/** Engines without a boolean type store booleans as numbers. Other values are left for the server to check. */
 const truths: Record<string, string> = { true: "1", false: "0" };
 
-/** A value of one type as the column of another one takes it. Times without a zone are those of Greenwich. */
+/** Writes a value of one type for a column of another. Times without a time zone are in UTC. */
 export function convertedValue(engine: EngineId, { kind }: ResultColumn, type: CanonicalType, value: Cell): string {
     if (typeof value !== "string") {
-        // SQLite's columns of texts take bytes as they are.
+        // SQLite's text columns store bytes as they are.
         const isShown = type.kind === "uuid" || (type.kind === "text" && engine !== "sqlite");
         return valueSql(engine, { kind }, isShown ? shownText(value) : value);
     }

@@ -57,7 +57,7 @@ const relationName = (object: SchemaObject | undefined): string =>
     object && "columns" in object ? JSON.stringify([object.schema, object.name]) : "";
 
 /** The objects that would miss something afterwards. */
-function lackingNeeds(scope: ChangeScope, taken: ReadonlySet<string>, keyOf: (object: SchemaObject) => string): ChangePlan["lacking"] {
+function missingNeeds(scope: ChangeScope, taken: ReadonlySet<string>, keyOf: (object: SchemaObject) => string): ChangePlan["lacking"] {
     const { have, want, gone, withTables, needsOf } = scope;
     const result = new Map([...have].filter(([key]) => !gone.has(key) && !withTables.has(key)));
     [...taken].forEach((key) => want.has(key) && result.set(key, want.get(key)!));
@@ -159,7 +159,7 @@ export async function planChanges(
         ahead: [],
         steps: [],
         left: [],
-        lacking: lackingNeeds(scope, taken, keyOf),
+        lacking: missingNeeds(scope, taken, keyOf),
         touched: touchedKeys(scope, taken, moves, keyOf),
         madeAgain: [...comesBack],
         grants: [],

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { IconButton } from "../pieces/buttons.tsx";
 import { pinComparison, samePin, unpin, useComparePins } from "./comparePins.ts";
 
-/** Pins the comparison whose tab has these choices, or takes the pin away. */
+/** Pins or unpins the comparison with these choices. */
 export function PinButton({ kind, state }: { kind: string; state: unknown }): ReactNode {
     const pin = samePin(
         useComparePins(({ pins }) => pins),

@@ -19,7 +19,7 @@ const { getState, setState } = useComparePins;
 export async function loadComparePins(): Promise<void> {
     try {
         const saved = await requests.list();
-        // What was pinned meanwhile stays.
+        // Keeps comparisons that were pinned while the list was loading.
         setState(({ pins }) => ({ pins: [...saved.filter(({ id }) => !pins.some((pin) => pin.id === id)), ...pins] }));
     } catch (error) {
         tell(`The pinned comparisons could not be read: ${(error as Error).message}`, { failed: true });
@@ -33,14 +33,14 @@ function save(pin: ComparePin): void {
     requests.save(pin).catch(failed);
 }
 
-/** Its title, and which databases it is about. */
+/** The comparison's title and its databases. */
 export function comparePinName({ title, state }: ComparePinDefinition): string {
     const { target, source } = (state ?? {}) as Partial<Record<"target" | "source", { connection?: string } | undefined>>;
     const sides = [target, source].flatMap((side) => connectionOf(side?.connection)?.name ?? []);
     return sides.length === 0 ? title : `${title}: ${[...new Set(sides)].join(" like ")}`;
 }
 
-/** The same for the same choices, in whatever order they were made. */
+/** The same text for the same choices, whatever order they were made in. */
 const written = (state: unknown): string =>
     JSON.stringify(state, (_, value: unknown) =>
         typeof value === "object" && value !== null && !Array.isArray(value)
@@ -48,7 +48,7 @@ const written = (state: unknown): string =>
             : value,
     );
 
-/** The one that opens the very same comparison. */
+/** Finds the pin with exactly the same comparison. */
 export const samePin = (
     pins: readonly ComparePin[],
     { kind, state }: Pick<ComparePinDefinition, "kind" | "state">,

@@ -5,7 +5,7 @@ type Capture = () => ComparePinDefinition | undefined;
 
 const captures = new Map<string, Capture>();
 
-/** Tells how a tab's comparison is pinned while the tab is shown. Returns what takes it back. */
+/** Registers how a tab's comparison is pinned while the tab is shown. Returns the function that removes it again. */
 export function registerPinCapture(tab: string, capture: Capture): () => void {
     captures.set(tab, capture);
     return () => {
@@ -15,7 +15,7 @@ export function registerPinCapture(tab: string, capture: Capture): () => void {
     };
 }
 
-/** All that is needed to open the tab's comparison again; nothing when the tab has been closed. */
+/** Everything needed to open the tab's comparison again. Undefined if the tab has been closed. */
 export const captureComparePinDefinition = (tab: Tab | undefined): ComparePinDefinition | undefined =>
     tab && { kind: tab.kind, title: titleOf(tab), state: tab.state };
 

@@ -7,7 +7,7 @@ import type { TabProps } from "../tabs/tabKind.ts";
 import { comparedName, isReady, type DataCompareState } from "./compareState.ts";
 import { choose, chooseAnew, useCompareTab } from "./compareStore.ts";
 
-/** Reads as a sentence, so that nobody has to know which side is changed. */
+/** Reads as a sentence, so that it's clear which side will be changed. */
 export function CompareBar({ id, state, setState }: TabProps<DataCompareState>): ReactNode {
     const { comparison, isChoosing } = useCompareTab(id);
     const isWorking = comparison !== undefined && comparison.phase !== "compared";

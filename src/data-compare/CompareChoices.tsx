@@ -18,7 +18,7 @@ const optionNames: Record<keyof CompareOptions, string> = {
     emptyIsNull: "An empty text is the same as NULL",
 };
 
-/** What is compared, and what counts as equal. */
+/** The choices: what to compare, and what counts as equal. */
 export function CompareChoices({ id, state, setState }: TabProps<DataCompareState>): ReactNode {
     const { tables, pairs, options, target, source } = state;
     const own = useFirstFocus<HTMLDivElement>();
@@ -31,13 +31,13 @@ export function CompareChoices({ id, state, setState }: TabProps<DataCompareStat
     };
     const changePair = (changes: Partial<ChosenPair>): void => {
         const now = { ...pair!, ...changes };
-        // Of a table only what differs from the usual is worth keeping.
+        // For tables, only changed matches are stored.
         const others = tables ? pairs.filter((other) => other !== pair) : [];
         change({ pairs: tables && !now.columns ? others : [...others, now] });
     };
     const rows = (side: "target" | "source") => (now: RowSet) => {
         const other = side === "target" ? "source" : "target";
-        // The other side most likely has one of the same name.
+        // The other side most likely has a table of the same name.
         const isFirst = pair![other] === NO_ROWS || ("name" in pair![other] && pair![other].name === "");
         changePair({ [side]: now, ...(isFirst && "name" in now && target && source && { [other]: now }), columns: undefined });
     };

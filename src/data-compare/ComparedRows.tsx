@@ -10,7 +10,7 @@ import type { DifferencesModel } from "./differencesModel.ts";
 import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 
 interface Names {
-    /** Of the connections, as people tell the sides apart. */
+    /** The names of the two sides, as the user distinguishes them. */
     target: string;
     source: string;
 }
@@ -55,7 +55,7 @@ function Differences({ tab, pair, model, names }: { tab: string; pair: PairStand
                 role="region"
                 aria-label="Rows that differ"
                 data-focus
-                // First the grid makes the cell the active one.
+                // The grid selects the cell first.
                 onClick={({ target }) => isBox(target) && void toggleRows(tab)}
                 onDoubleClickCapture={(event) => isBox(event.target) && event.stopPropagation()}
                 onKeyDown={(event) => {
@@ -72,7 +72,7 @@ function Differences({ tab, pair, model, names }: { tab: string; pair: PairStand
     );
 }
 
-/** What became of one pair. */
+/** The result of one pair. */
 export function ComparedRows({
     tab,
     pair,

@@ -9,12 +9,12 @@ import { isChosen, type ChosenPair } from "./compareState.ts";
 import { describePairs } from "./compareStore.ts";
 import { matchColumns } from "./matchColumns.ts";
 
-/** A query may still be typed (ms). */
+/** In milliseconds. The user may still be typing a query. */
 const pause = 500;
 
 type Seen = { target: DescribedRows; source: DescribedRows } | { failure: string };
 
-/** What both sides are made of, read anew when they are others. */
+/** The columns of both sides, read again when the sides change. */
 function useDescribed(target: ComparePlace | undefined, source: ComparePlace | undefined, pair: ChosenPair): Seen | undefined {
     const key = JSON.stringify([target, source, pair.target, pair.source]);
     const [seen, setSeen] = useState<{ key: string; seen: Seen }>();
@@ -57,7 +57,7 @@ interface Props {
     change: (columns: MatchedColumn[] | undefined) => void;
 }
 
-/** Which columns belong together, and by which of them a row is known. */
+/** Shows which columns are compared with each other, and which of them identify a row. */
 export function MatchTable({ target, source, pair, change }: Props): ReactNode {
     const seen = useDescribed(target, source, pair);
     if (!target || !source || !isChosen(pair.target) || !isChosen(pair.source)) {
@@ -83,7 +83,7 @@ export function MatchTable({ target, source, pair, change }: Props): ReactNode {
         const others = columns.filter((column) => column.target !== name);
         const before = columns.find((column) => column.target === name) ?? { target: name, source: "", isKey: false };
         const now = changes ? [...others, { ...before, ...changes }] : others;
-        // They stay in the order of the table.
+        // Keeps the columns in the order of the table.
         change(seen.target.columns.flatMap((column) => now.find((other) => other.target === column.name) ?? []));
     };
     const typeOf = (name: string): string => seen.source.columns.find((column) => column.name === name)?.type ?? "";

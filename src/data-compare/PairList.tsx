@@ -39,11 +39,11 @@ const differs = ({ compared }: PairStanding): boolean => compared !== undefined 
 const hasTaken = ({ compared, isChangeable }: PairStanding, taken: TakenRows): boolean =>
     isChangeable && compared !== undefined && kinds.some((kind) => takenCount(taken[kind], compared[kind]) > 0);
 
-/** What deletes is ticked by its kind or row by row only. */
+/** Rows to delete can only be ticked one by one or by their kind. */
 const mayTake = (pair: PairStanding, taken: TakenRows): boolean =>
     hasTaken(pair, taken) || (pair.isChangeable && (pair.compared?.changed ?? 0) + (pair.compared?.missing ?? 0) > 0);
 
-/** All tables of a comparison. What failed or differs comes first when all are done. */
+/** All tables of a comparison. At the end, failed and different ones are listed first. */
 export function PairList({ tab, comparison }: { tab: string; comparison: Comparison }): ReactNode {
     const { pairs, shown, phase, taken } = comparison;
     const isWaiting = phase === "matching" || phase === "comparing";

@@ -9,7 +9,7 @@ import { isChosen, rowsName } from "./compareState.ts";
 const isTable = ({ kind }: ObjectName): boolean => kind === "table";
 const hasRows = (object: ObjectName): boolean => isTable(object) || object.kind === "view" || object.kind === "materialized view";
 
-/** The tables and views of a database, as far as they are known. */
+/** The known tables and views of a database. */
 export function useRowSets(place: ComparePlace | undefined): {
     tables: ObjectName[];
     all: ObjectName[];
@@ -29,14 +29,14 @@ export function useRowSets(place: ComparePlace | undefined): {
 }
 
 interface Props {
-    /** "Rows that may be changed". */
+    /** For example "Rows that may be changed". */
     label: string;
     place: ComparePlace | undefined;
     rows: RowSet;
     choose: (rows: RowSet) => void;
 }
 
-/** A table or view, or a query of the user's own. */
+/** Lets the user choose a table or view, or enter a query. */
 export function RowsChooser({ label, place, rows, choose }: Props): ReactNode {
     const { all, isReading, failure } = useRowSets(place);
     const [isFinding, setFinding] = useState(false);
@@ -65,7 +65,7 @@ export function RowsChooser({ label, place, rows, choose }: Props): ReactNode {
                     spellCheck={false}
                     autoFocus={rows.query === ""}
                     defaultValue={rows.query}
-                    // A key may compare the rows while the text still has the focus.
+                    // Updated at each key press, because F5 can start the comparison while the field still has the focus.
                     onChange={({ target }) => choose({ query: target.value })}
                 />
             )}

@@ -7,13 +7,13 @@ import { commonTables, isTaken } from "./wholeTables.ts";
 
 interface Props {
     state: DataCompareState;
-    /** The one whose columns are shown. */
+    /** The pair whose columns are shown. */
     chosen: ChosenPair | undefined;
     choose: (pair: ChosenPair) => void;
     change: (tables: ChosenTables) => void;
 }
 
-/** The tables that both databases have; those that are ticked are compared. */
+/** The tables that both databases have. The ticked ones are compared. */
 export function TableList({ state: { target, source, tables = ALL_TABLES }, chosen, choose, change }: Props): ReactNode {
     const own = useRowSets(target);
     const theirs = useRowSets(source);

@@ -1,4 +1,4 @@
-/** Types that hold the same under other names. */
+/** Types with the same meaning under different names. */
 const canonicalTypes: Record<string, string> = {
     int: "integer",
     integer: "integer",
@@ -27,7 +27,7 @@ const canonicalTypes: Record<string, string> = {
     "double precision": "float",
 };
 
-/** What a column's type is called for the sake of finding its counterpart. How values are compared is the back end's business. */
+/** The name of a column's type, used only to match columns. The back end decides how values are compared. */
 export function canonicalCompareType(type: string): string {
     const name = type
         .toLowerCase()

@@ -1,31 +1,31 @@
 import type { CompareOptions, ComparePlace, MatchedColumn, RowSet } from "../../backend/data-compare/compareTypes.ts";
 
-/** Two sets of rows that are compared. */
+/** Two sets of rows to compare. */
 export interface ChosenPair {
     target: RowSet;
     source: RowSet;
-    /** As the user has matched them; otherwise their names and keys decide at each comparison. */
+    /** The columns that the user has matched. If undefined, they are matched by name and key at each comparison. */
     columns?: MatchedColumn[];
 }
 
-/** All tables or none, but for some, by the names that the target has for them. */
+/** All tables or none, with exceptions, by their names in the target. */
 export interface ChosenTables {
     all: boolean;
     except: string[];
 }
 
 export interface DataCompareState {
-    /** What may be changed until it is like the source. */
+    /** The database to change until it is like the source. */
     target?: ComparePlace;
     source?: ComparePlace;
-    /** Those of the tables that both databases have; nothing where a single pair is compared. */
+    /** The chosen tables, out of those that both databases have. Undefined if a single pair is compared. */
     tables?: ChosenTables;
-    /** The single pair, or those of the tables whose columns the user has matched himself. */
+    /** The single pair, or the tables whose columns the user has matched. */
     pairs: ChosenPair[];
     options: CompareOptions;
 }
 
-/** What a comparison was made with. */
+/** The sides and options of a comparison. */
 export type ComparedState = DataCompareState & Required<Pick<DataCompareState, "target" | "source">>;
 
 export const usualOptions: CompareOptions = {
@@ -89,7 +89,7 @@ export function restoreCompareState(stored: unknown): DataCompareState {
     };
 }
 
-/** What the comparison is about, in the words of its tab. */
+/** What the comparison is about, for the tab's title. */
 export function comparedName({ tables, pairs: [first] }: DataCompareState): string {
     if (tables) {
         return tables.all

@@ -20,15 +20,15 @@ import { DifferencesModel } from "./differencesModel.ts";
 import { hasKey, matchColumns } from "./matchColumns.ts";
 import { pairsOf } from "./wholeTables.ts";
 
-/** How one pair of a comparison stands. */
+/** The state of one pair of a comparison. */
 export interface PairStanding {
     name: string;
     columns: MatchedColumn[];
-    /** Whether the target has a table or view whose rows can be changed. */
+    /** Whether the target is a table or view whose rows can be changed. */
     isChangeable: boolean;
     /** Columns of the target that aren't compared. */
     leftOut: string[];
-    /** Whether the database says that the key tells all rows apart. */
+    /** Whether the database guarantees that the key is unique. */
     hasKey?: boolean;
     progress?: CompareProgress;
     failure?: string;
@@ -37,20 +37,20 @@ export interface PairStanding {
 }
 
 export interface Comparison {
-    /** The sides, tables and options that it was made with, whatever the tab's choices are by now. */
+    /** The sides, tables and options of this result. The tab's current choices may differ. */
     of: ComparedState;
     phase: "matching" | "comparing" | "compared" | "changing";
-    /** When it began, in milliseconds since 1970. */
+    /** The start time, in milliseconds since 1970. */
     began: number;
     ms?: number;
     pairs: PairStanding[];
     /** The pair whose rows are shown. */
     shown: number;
-    /** By the pairs. */
+    /** The ticked rows of each pair. */
     taken: TakenRows[];
-    /** Those that the back end was asked to compare. */
+    /** The pairs that the back end was asked to compare. */
     asked: number[];
-    /** Rows of the target that have been changed until now. */
+    /** The number of the target's rows that have been changed so far. */
     changed?: number;
     failure?: string;
     wasStopped?: boolean;
@@ -58,7 +58,7 @@ export interface Comparison {
 
 interface TabState {
     comparison?: Comparison;
-    /** Whether the choices are shown in place of the rows. */
+    /** Whether the choices are shown instead of the rows. */
     isChoosing: boolean;
     cancel?: () => void;
 }
@@ -75,10 +75,10 @@ const put = (tab: string, changes: Partial<TabState>): void =>
 
 export const choose = (tab: string, isChoosing: boolean): void => put(tab, { isChoosing });
 
-/** While rows are being changed, nothing else can begin in the tab. */
+/** While rows are being changed, nothing else can start in the tab. */
 export const isChanging = (tab: string): boolean => compareTabOf(tab).comparison?.phase === "changing";
 
-/** Shows the choices. What was compared is gone, since the tab is about other sides now. */
+/** Shows the choices and forgets the previous comparison, since the tab now has other sides. */
 export function chooseAnew(tab: string): void {
     compareTabOf(tab).cancel?.();
     put(tab, { isChoosing: true, comparison: undefined, cancel: undefined });
@@ -94,20 +94,20 @@ function change(tab: string, changes: Partial<Comparison>): void {
 
 export const showPair = (tab: string, shown: number): void => change(tab, { shown });
 
-/** What deletes waits for the user's own tick. */
+/** Deletions aren't ticked automatically. */
 const takenAtFirst: TakenRows = {
     changed: { all: true, except: [] },
     missing: { all: true, except: [] },
     extra: { all: false, except: [] },
 };
 
-/** Looks at rows whose boxes have changed. */
+/** Redraws rows whose ticks have changed. */
 function setTaken(tab: string, taken: TakenRows[]): void {
     change(tab, { taken });
     compareTabOf(tab).comparison?.pairs.forEach(({ model }) => model?.changed());
 }
 
-/** Takes or leaves all rows of a kind, whatever was ticked one by one. */
+/** Ticks or unticks all rows of a kind, including those that were ticked one by one. */
 export function takeKind(tab: string, kind: DifferenceKind, all: boolean): void {
     const { taken = [] } = compareTabOf(tab).comparison ?? {};
     setTaken(
@@ -116,7 +116,7 @@ export function takeKind(tab: string, kind: DifferenceKind, all: boolean): void 
     );
 }
 
-/** Ticks the chosen rows of the pair that is shown, or takes their ticks away. */
+/** Ticks or unticks the selected rows of the pair that is shown. */
 export async function toggleRows(tab: string): Promise<void> {
     const { comparison } = compareTabOf(tab);
     const model = comparison?.pairs[comparison.shown]?.model;
@@ -138,7 +138,7 @@ const nameOfPair = ({ target, source }: ChosenPair): string =>
 
 type Described = (DescribedRows | { failure: string })[];
 
-/** What both sides of the pairs are made of. */
+/** Reads the columns and keys on both sides of the pairs. */
 export async function describePairs(
     target: ComparePlace,
     source: ComparePlace,
@@ -186,13 +186,13 @@ function standingOf(pair: ChosenPair, target: Described[number], source: Describ
     return columns.some(({ isKey }) => isKey) ? standing : { ...standing, failure: "No column tells the rows apart. Choose the key." };
 }
 
-/** Where one side knows no empty texts, none can be told from a missing value. */
+/** If one side has no empty texts, they can't be told apart from NULL. */
 export const lacksEmptyText = ({ target, source }: DataCompareState): boolean => {
     const isOracle = [target, source].map((side) => connectionOf(side?.connection)?.engine === "oracle");
     return isOracle[0] !== isOracle[1];
 };
 
-/** Has the rows of all pairs compared that can be, and tells how each stands. */
+/** Compares the rows of all pairs where that is possible, and updates the state of each. */
 async function comparePairs(tab: string, state: ComparedState, isNow: () => boolean): Promise<void> {
     const { target, source, options } = state;
     const putCancel = (cancel: () => void): void => void (isNow() && put(tab, { cancel }));
@@ -204,7 +204,7 @@ async function comparePairs(tab: string, state: ComparedState, isNow: () => bool
     if (!isNow()) {
         return;
     }
-    // Their rows are compared with their table's, and would be changed twice.
+    // Rows of partitions are compared with their table, and would otherwise be changed twice.
     const whole = found.flatMap((pair, at) => (state.tables && "isPartition" in described.target[at]! ? [] : { pair, at }));
     const pairs = whole.map(({ pair }) => pair);
     const standings = whole.map(({ pair, at }) => standingOf(pair, described.target[at]!, described.source[at]!));
@@ -242,7 +242,7 @@ async function comparePairs(tab: string, state: ComparedState, isNow: () => bool
     await comparing;
 }
 
-/** Compares all rows. What was compared before is forgotten. */
+/** Compares all rows. The previous comparison is forgotten. */
 export async function compare(tab: string, state: DataCompareState): Promise<void> {
     const { target, source } = state;
     const { cancel, comparison: before } = compareTabOf(tab);
@@ -263,24 +263,24 @@ export async function compare(tab: string, state: DataCompareState): Promise<voi
         ending = wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message };
     }
     if (isNow()) {
-        // One that was stopped goes no further.
+        // Removes the progress of pairs that were stopped.
         const pairs = compareTabOf(tab).comparison!.pairs.map(({ progress: _progress, ...pair }) => pair);
         change(tab, { phase: "compared", ms: Date.now() - began, pairs, ...ending });
         put(tab, { cancel: undefined });
     }
 }
 
-/** Takes the changes of one of the pairs, or leaves them. What deletes waits for a tick of its own. */
+/** Ticks or unticks the changes of one pair. Deletions must be ticked separately. */
 export function takePair(tab: string, pair: number, isTaken: boolean): void {
     const { taken = [] } = compareTabOf(tab).comparison ?? {};
     const none = { all: false, except: [] };
     setTaken(tab, taken.with(pair, isTaken ? takenAtFirst : { changed: none, missing: none, extra: none }));
 }
 
-/** The choices by the numbers that the back end has for the pairs: some could not be compared. */
+/** The ticked rows in the back end's order of pairs. It doesn't have the pairs that could not be compared. */
 export const takenNow = ({ asked, taken }: Comparison): TakenRows[] => asked.map((pair) => taken[pair]!);
 
-/** Makes the changes that the user was asked about, and compares again: nothing of them should be left. */
+/** Makes the changes that the user has confirmed, and compares again. None of them should be left. */
 export async function changeTarget(tab: string, asked: Comparison): Promise<void> {
     const { comparison } = compareTabOf(tab);
     if (comparison?.phase !== "compared" || comparison.of !== asked.of) {

@@ -42,7 +42,7 @@ test("two tables can be chosen in the tree, and the ticked rows become equal", a
         .toEqual([expect.any(String), expect.stringContaining("Calendar 2027")]);
     await page.getByRole("radio", { name: "All 4" }).check({ force: true });
     await expect.poll(() => grid.getByRole("row").count()).toBe(5);
-    // What deletes waits for a tick; the keys take one away from the first row.
+    // Deletions must be ticked by the user. The keys untick the first row.
     await page.getByText("3 statements for Shop live").waitFor();
     await grid.press("Space");
     await page.getByText("2 statements for Shop live").waitFor();

@@ -5,21 +5,21 @@ import type { ArrangedRows, GridRows, GridSource } from "../grid/gridSource.ts";
 import { resultSource } from "../grid/resultSource.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
 
-/** What is known of a row that differs, by the numbers of the grid's columns. */
+/** A row that differs. Its values are stored by the column numbers of the grid. */
 interface DifferentRow {
     kind: DifferenceKind;
-    /** Its number in the result, whatever the order. */
+    /** The row's number in the result, whatever the order. */
     number: number;
     change: RowChange & { values: Map<number, Value>; before: Map<number, Value> };
 }
 
-/** More rows than the grid itself keeps. */
+/** More rows than the grid itself caches. */
 const mostKept = 30_000;
-/** In front of the values stands the box that takes a row. */
+/** The column before the values, with the box for ticking a row. */
 export const TICK_COLUMN = 0;
 const firstValue = 1;
 
-/** The rows of a comparison as the grid shows them: one column for each pair of values, and what differs apart. */
+/** The rows of a comparison as the grid shows them, with one column for each pair of values, and the differences separately. */
 export class DifferenceRows implements GridRows {
     private readonly inner: GridRows;
     private readonly columnCount: number;
@@ -78,7 +78,7 @@ export class DifferenceRows implements GridRows {
     }
 }
 
-/** Sorting by the boxes sorts by what the rows are. */
+/** Sorting by the boxes sorts by the kind of difference. */
 const resultColumn = (column: number): number => (column < firstValue ? 0 : column - firstValue + FIRST_VALUE);
 
 export function differenceSource({ result, engine, resultColumns, columns }: ComparedResult): GridSource & { rowsNow: DifferenceRows } {

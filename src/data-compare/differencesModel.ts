@@ -4,7 +4,7 @@ import { GridModel } from "../grid/gridModel.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
 import { DifferenceRows, differenceSource, TICK_COLUMN } from "./differenceRows.ts";
 
-/** Rows that are ticked one by one, at most. */
+/** The most rows that can be ticked one by one. */
 const mostSingly = 10_000;
 
 function isTicked(taken: TakenRows, { kind, number }: { kind: DifferenceKind; number: number }): boolean {
@@ -12,9 +12,9 @@ function isTicked(taken: TakenRows, { kind, number }: { kind: DifferenceKind; nu
     return all !== except.includes(number);
 }
 
-/** The rows that differ, in a grid. Each has a box that says whether the target shall be changed there. */
+/** The rows that differ, in a grid. A box in each row says whether to change it in the target. */
 export class DifferencesModel extends GridModel {
-    /** Which kind is shown; nothing for all. */
+    /** The kind of difference that is shown, or undefined for all. */
     public shownKind: DifferenceKind | undefined;
     private readonly rowsAtFirst: DifferenceRows;
     private readonly takenRows: () => TakenRows;
@@ -25,7 +25,7 @@ export class DifferencesModel extends GridModel {
         this.rowsAtFirst = source.rowsNow;
         this.takenRows = takenRows;
         const keys = compared.columns.flatMap(({ isKey }, at) => (isKey ? at + 1 : []));
-        // Whatever tells the row comes first and stays in sight.
+        // Key columns come first and stay visible.
         if (keys.length < compared.columns.length) {
             keys.forEach((column, place) => this.columns.move(this.columns.order.indexOf(column), place + 1));
             this.columns.frozen = keys.length > 2 ? 1 : keys.length + 1;
@@ -56,8 +56,8 @@ export class DifferencesModel extends GridModel {
     }
 
     /**
-     * Reads the chosen rows, and answers what turns a choice into the one where their boxes are what that of the active row wasn't. The
-     * choice may change while they are read.
+     * Reads the selected rows, and returns a function that ticks or unticks all of them, depending on the active row. The ticks may change
+     * while the rows are being read.
      */
     public async toggling(): Promise<(taken: TakenRows) => TakenRows> {
         const { active, meant } = this.selection;

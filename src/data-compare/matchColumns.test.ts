@@ -27,6 +27,6 @@ test("columns are matched by name, closest match first, and rows by a key of eit
         { target: "name", source: "NAME", isKey: false },
         { target: "Name", source: "Name", isKey: false },
     ]);
-    // Without a key all that can be sorted tells them apart.
+    // Without a key, all columns that can be sorted identify a row.
     expect(matchColumns(rows({ a: "int", b: "json" }), rows({ a: "int", b: "json" })).map(({ isKey }) => isKey)).toEqual([true, false]);
 });

@@ -4,20 +4,20 @@ import { canonicalCompareType } from "./canonicalCompareType.ts";
 
 type Described = DescribedRows["columns"][number];
 
-/** "CustomerId" and "customer_id". */
+/** Treats "CustomerId" and "customer_id" as equal. */
 const plainName = (name: string): string => name.toLowerCase().replaceAll(/[\s_-]/g, "");
 
-/** Values of these don't tell rows apart, or can't be sorted. */
+/** Types whose values don't identify rows, or can't be sorted. */
 const unfitForKey = /json|xml|blob|bytea|binary|image|clob|geo|point|polygon|float|double|real/i;
 
-/** The source's columns by the names of the target's, as far as their names tell. */
+/** Matches the source's columns to the target's by name. */
 function namesakes(target: readonly Described[], source: readonly Described[]): Map<string, string> {
     const found = new Map<string, string>();
     const left = new Set(source);
     const ways: ((one: Described, other: Described) => boolean)[] = [
         (one, other) => one.name === other.name,
         (one, other) => one.name.toLowerCase() === other.name.toLowerCase(),
-        // A looser likeness needs the types to agree.
+        // If the names are only similar, the types must match.
         (one, other) =>
             plainName(one.name) === plainName(other.name) && canonicalCompareType(one.type) === canonicalCompareType(other.type),
     ];
@@ -33,7 +33,7 @@ function namesakes(target: readonly Described[], source: readonly Described[]): 
     return found;
 }
 
-/** Which columns belong together, and by which rows are known: a key of either side, or else all that can be sorted. */
+/** Matches the columns, and chooses the ones that identify a row: a key of either side, or else all columns that can be sorted. */
 export function matchColumns(target: DescribedRows, source: DescribedRows): MatchedColumn[] {
     const found = namesakes(target.columns, source.columns);
     const matched = target.columns.flatMap(({ name, type }) => (found.has(name) ? { target: name, source: found.get(name)!, type } : []));

@@ -16,7 +16,7 @@ const placeOf = ({ connection: { id }, database }: DatabasePlace): ComparePlace 
     ...(database !== undefined && { database }),
 });
 
-/** The table that waits for another to be compared with. */
+/** The table that the user has chosen first, until the second one is chosen. */
 const useMarked = create<{ marked: { place: DatabasePlace; table: Named } | undefined }>(() => ({ marked: undefined }));
 
 function mark(place: DatabasePlace, table: Named): void {
@@ -32,17 +32,17 @@ function open(state: DataCompareState, subject: string): string {
     return tab;
 }
 
-/** Asks what a table shall be compared with. */
+/** Opens a tab that asks what to compare a table with. */
 function compareRowsOf(place: DatabasePlace, { schema, name }: Named): void {
     open({ target: placeOf(place), pairs: [{ target: { schema, name }, source: NO_ROWS }], options: usualOptions }, name);
 }
 
-/** Asks with which database the rows of all tables shall be compared. */
+/** Opens a tab that asks which database to compare all tables with. */
 export function compareAllRows(place: DatabasePlace): void {
     open({ target: placeOf(place), tables: ALL_TABLES, pairs: [], options: usualOptions }, place.database ?? place.connection.name);
 }
 
-/** Compares two tables at once. The first one may be changed then. */
+/** Compares two tables immediately. The first one is the one that can be changed. */
 export function compareTables(target: ComparePlace, table: Named, source: ComparePlace, other: Named): void {
     const rowsOf = ({ schema, name }: Named): RowSet => ({ schema, name });
     const state: DataCompareState = { target, source, pairs: [{ target: rowsOf(table), source: rowsOf(other) }], options: usualOptions };
@@ -55,7 +55,7 @@ function compareWithMarked(place: DatabasePlace, other: Named): void {
     compareTables(placeOf(first), table, placeOf(place), other);
 }
 
-/** What the menu of a table or view offers. */
+/** The commands in the menu of a table or view. */
 export function compareEntries(place: DatabasePlace, table: Named): MenuEntries {
     const { marked } = useMarked.getState();
     return [
@@ -66,7 +66,7 @@ export function compareEntries(place: DatabasePlace, table: Named): MenuEntries 
     ];
 }
 
-/** Begins from the table in front, if there is one. */
+/** Starts with the table in the active tab, if there is one. */
 export function newComparison(inFront: Tab | undefined): void {
     const { connection: id, database, schema, name } = (inFront?.state ?? {}) as Record<string, string | undefined>;
     const connection = connectionOf(id);

@@ -4,7 +4,7 @@ import { rowsName, type ChosenPair, type ChosenTables, type ComparedState } from
 
 const pathOf = ({ schema, name }: Pick<ObjectName, "schema" | "name">): string => JSON.stringify([schema, name]);
 
-/** Tables whose names both sides have. Where each has them in another schema, the name alone decides. */
+/** Pairs tables that both sides have. If they are in different schemas, only the name counts. */
 export function commonTables(target: readonly ObjectName[], source: readonly ObjectName[]): ChosenPair[] {
     const byName = new Map<string, ObjectName[]>();
     for (const table of source) {
@@ -14,7 +14,7 @@ export function commonTables(target: readonly ObjectName[], source: readonly Obj
     const own = new Set(target.map(pathOf));
     return target.flatMap(({ schema, name }) => {
         const namesakes = byName.get(name.toLowerCase()) ?? [];
-        // One that has a partner of exactly its name is nobody else's.
+        // A table whose exact name exists on both sides isn't available for others.
         const free = namesakes.filter((table) => !own.has(pathOf(table)));
         const other =
             namesakes.find((table) => table.schema === schema && table.name === name)
@@ -26,7 +26,7 @@ export function commonTables(target: readonly ObjectName[], source: readonly Obj
 
 export const isTaken = ({ all, except }: ChosenTables, pair: ChosenPair): boolean => all !== except.includes(rowsName(pair.target));
 
-/** The same pairs, with the columns that the user has matched himself. */
+/** The same pairs, with the columns that the user has matched. */
 export const withColumns = (pairs: readonly ChosenPair[], matched: readonly ChosenPair[]): ChosenPair[] =>
     pairs.map((pair) => matched.find((other) => rowsName(other.target) === rowsName(pair.target)) ?? pair);
 
@@ -34,7 +34,7 @@ const onlyTables = (names: readonly ObjectName[]): ObjectName[] => names.filter(
 
 export const tablesIn = ({ names }: KnownDatabase): ObjectName[] => onlyTables(names);
 
-/** What is compared: the user's own pair, or the tables that both databases have by now. */
+/** The pairs to compare: the user's own pair, or the tables that both databases currently have. */
 export async function pairsOf(
     { target, source, tables, pairs }: ComparedState,
     onCancel: (cancel: () => void) => void,
