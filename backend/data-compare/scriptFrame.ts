@@ -1,5 +1,4 @@
 import type { EngineId } from "../../language/engines.ts";
-import { quotedText } from "../../language/sqlTexts.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import type { ChangedTable } from "./scriptGenerator.ts";
 
@@ -23,17 +22,16 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
     sqlite: { before: "PRAGMA foreign_keys = ON", after: "PRAGMA foreign_keys = OFF" },
 };
 
-const quoted = (text: string): string => quotedText("pgsql", text);
-
 /**
  * Moves sequences past the new rows, so that the next generated number is free. Others may add rows at the same time, so the sequence is
  * read last and never moves back.
  */
 const countOn = ({ path, columns }: ChangedTable): string[] =>
-    columns.flatMap(({ numbers, name, target, sequence = `pg_get_serial_sequence(${quoted(path)}, ${quoted(target.name)})` }) => {
-        const [last, beyond] = numbers === "fall" ? ["min", "<"] : ["max", ">"];
-        const rows = `(SELECT ${last}(${name})::bigint AS last FROM ${path}) AS numbers`;
-        return numbers ? `SELECT setval(${sequence}, last) FROM ${rows} WHERE last ${beyond} nextval(${sequence})` : [];
+    columns.flatMap(({ name, sequence }) => {
+        const last = `SELECT CASE WHEN seqincrement > 0 THEN (SELECT max(${name}) FROM ${path}) ELSE (SELECT min(${name}) FROM ${path}) END::bigint AS last`;
+        return sequence === undefined
+            ? []
+            : `SELECT setval(seqrelid, last) FROM pg_sequence, LATERAL (${last}) AS numbers WHERE seqrelid = ${sequence}::regclass AND (last - nextval(seqrelid)) * sign(seqincrement) > 0`;
     });
 
 /** `all` are the tables that change, and `filled` those that get new rows. */

@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
@@ -28,9 +29,7 @@ interface WrittenColumn extends ComparedColumn {
     /** Whether the database generates the numbers and needs an extra clause or setting to accept others. */
     isGiven: boolean;
     isNullable: boolean;
-    /** The direction in which the database numbers new rows, if it does. */
-    numbers?: "rise" | "fall";
-    /** The sequence that the column's default names, as a text in SQL. It doesn't always belong to the column. */
+    /** The SQL expression for the sequence that numbers new rows. A sequence doesn't always belong to its column. */
     sequence?: string;
     /** Whether the database notes there when a row changes, unless it is told what the column shall have. */
     isStamped: boolean;
@@ -77,19 +76,20 @@ export function changedTable(
 ): ChangedTable {
     const key = new Set(columns.flatMap(({ isKey, target }) => (isKey ? target.name : [])));
     const known = keyOf(table).key;
+    const path = pathInSql(engine, schema, name);
     const nameOf = (column: string): string => (engine === "mysql" ? quoteBacktickIdentifier(column) : nameInSql(engine, column));
     return {
         engine,
-        path: pathInSql(engine, schema, name),
-        rowsPath: only + pathInSql(engine, schema, name),
+        path,
+        rowsPath: only + path,
         findsOneOfLikeRows: isRepeating && table !== undefined && key.size === table.columns.length,
         hasKey: known.length > 0,
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
             const { value, nullable = true, options } = table?.columns.find((other) => other.name === column.target.name) ?? {};
-            const [, sequence] = /^nextval\(('(?:[^']|'')+')/.exec(value?.from === "default" ? value.expression : "") ?? [];
-            const isNumbered = value?.from === "identity" || sequence !== undefined;
-            const falls = value?.from === "identity" && value.options["increment by"]?.startsWith("-");
+            const [, named] = /^nextval\(('(?:[^']|'')+')/.exec(value?.from === "default" ? value.expression : "") ?? [];
+            const own = `pg_get_serial_sequence(${quotedText("pgsql", path)}, ${quotedText("pgsql", column.target.name)})`;
+            const sequence = value?.from === "identity" ? own : named;
             return {
                 ...column,
                 name: nameOf(column.target.name),
@@ -99,7 +99,6 @@ export function changedTable(
                 hasForeignShapes: engine !== source && column.source.kind === "spatial",
                 isNullable: nullable,
                 isStamped: options?.["on update"] !== undefined,
-                ...(isNumbered && { numbers: falls ? "fall" : "rise" }),
                 ...(sequence !== undefined && { sequence }),
                 isGiven: value?.from === "identity" && (engine === "mssql" || value.always),
             };
