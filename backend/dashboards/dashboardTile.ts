@@ -1,17 +1,17 @@
 interface TileBase {
     id: string;
     title: string;
-    /** Over two columns. */
+    /** Whether the tile is two columns wide. */
     isWide?: boolean;
 }
 
-/** Shows what a query gives. */
+/** Shows the result of a query. */
 export interface QueryTile extends TileBase {
     tileType: "number" | "chart" | "table";
     connection: string;
     database?: string;
     sql: string;
-    /** Seconds from one reading to the next; 0 for a tile that is read only when the user says so. */
+    /** The refresh interval in seconds, or 0 if the tile is only refreshed by the user. */
     pace: number;
 }
 
@@ -23,7 +23,7 @@ export interface NoteTile extends TileBase {
 export type Tile = QueryTile | NoteTile;
 
 export interface DashboardTile {
-    /** "note" among others. */
+    /** For example "note". */
     tileType?: string;
 }
 
@@ -32,6 +32,6 @@ export const isQueryBackedTile = (tile: DashboardTile): tile is QueryTile => til
 export interface Dashboard {
     id: string;
     name: string;
-    /** In the order in which they stand. */
+    /** In display order. */
     tiles: Tile[];
 }

@@ -1,4 +1,4 @@
-// Reads all views and routines of a database, which takes seconds for a large one.
+// Finds the dependencies in a separate process: reading all views and routines of a large database takes seconds.
 import { readStructure } from "../metaInfo/structureFile.ts";
 import { job } from "../processes/job.ts";
 import type { DependencyGraph } from "./dependencyTypes.ts";

@@ -1,16 +1,16 @@
 import type { ObjectName } from "../metaInfo/schemaModel.ts";
 
-/** One object needs another. Both are told by their places among the objects. */
+/** One object needs another. Both are identified by their positions in the list of objects. */
 export interface Dependency {
     from: number;
     to: number;
-    /** In a few words, behind which the name of the needed one may stand: "Reads", "Key FK_Invoice_Customer". */
+    /** The reason in a few words, such as "Reads" or "Key FK_Invoice_Customer". */
     because: string;
-    /** Whether the needed one's name belongs behind it. */
+    /** Whether the needed object's name should follow the reason. */
     namesIt: boolean;
 }
 
-/** Who needs whom in a whole database. */
+/** All dependencies in a database. */
 export interface DependencyGraph {
     objects: ObjectName[];
     dependencies: Dependency[];

@@ -3,10 +3,10 @@ import { objectKey, type Column, type ObjectName, type SchemaObject, type Table 
 import type { Dependency } from "./dependencyTypes.ts";
 import { usesIn, type UseKind } from "./usesIn.ts";
 
-/** Where names without a schema lead first. */
+/** The schema that is searched first for names without one. */
 const usualSchema: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
 
-/** Finds objects by names as SQL writes them. */
+/** Finds objects by their names in SQL. */
 class Names {
     private readonly byName = new Map<string, number[]>();
     private readonly objects: readonly SchemaObject[];
@@ -21,7 +21,7 @@ class Names {
         }
     }
 
-    /** Overloaded routines share their name: all of them may be meant. */
+    /** Overloaded routines share a name, so all of them are returned. */
     public named(path: readonly string[], by: SchemaObject, fits: (object: SchemaObject) => boolean): number[] {
         const [name = "", schema] = path.toReversed();
         const found = (this.byName.get(name.toUpperCase()) ?? []).filter((at) => fits(this.objects[at]!));
@@ -30,7 +30,7 @@ class Names {
         if (path.length === 2) {
             return within(schema);
         }
-        // A name of another database or server is none of ours.
+        // Names of another database or server aren't searched.
         return path.length > 2
             ? []
             : ([by.schema, this.usual].map(within).find((own) => own.length > 0) ?? (found.length === 1 ? found : []));
@@ -48,17 +48,17 @@ const mayBe: Record<UseKind, (object: SchemaObject) => boolean> = {
     Calls: isRoutine,
     Uses: ({ kind }) => kind === "sequence",
 };
-/** What tells most about a use. */
+/** Later kinds say more about a use, and replace earlier ones. */
 const rank: UseKind[] = ["Uses", "Calls", "Reads", "Changes"];
 
-/** The column that has a type. Types of several schemas may have one name. */
+/** The column that has this type. Types in several schemas may share a name. */
 const columnOfType = ({ columns }: Table, { schema, name }: SchemaObject): Column | undefined =>
     columns.find(({ type }) => type.replaceAll('"', "").replace(/(?:\[\])+$/, "") === `${schema}.${name}`)
     ?? columns.find(({ type }) => type.includes(name));
 
 const textOf = (object: SchemaObject): string => ("definition" in object ? object.definition : "");
 
-/** Who needs whom: by foreign keys, by what the catalog tells, and by the texts of views, routines and triggers. */
+/** Finds all dependencies, from foreign keys, the catalog, and the texts of views, routines and triggers. */
 export function findDependencies(engine: EngineId, objects: readonly SchemaObject[]): Dependency[] {
     const places = new Map(objects.map((object, at) => [objectKey(object), at]));
     const names = new Names(objects, engine);
@@ -66,7 +66,7 @@ export function findDependencies(engine: EngineId, objects: readonly SchemaObjec
     for (const [from, object] of objects.entries()) {
         const own = new Map<number, Dependency>();
         const add = (to: number | undefined, because: string, namesIt = false): void => {
-            // Nobody asks for the schema that everything stands in.
+            // Dependencies on the schema itself aren't interesting.
             if (to !== undefined && objects[to]!.kind !== "schema" && (to !== from || because.startsWith("Key "))) {
                 own.set(to, { from, to, because, namesIt });
             }

@@ -2,7 +2,7 @@ import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { DependencyGraph } from "./dependencyTypes.ts";
 
 export interface DependencyRequests {
-    /** From the structure as it was read last. */
+    /** Uses the latest known structure. */
     read: (connection: string, database: string | undefined) => Lasting<never, DependencyGraph>;
 }
 

@@ -37,6 +37,6 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
 test.each(cases)("%s: what a text reads, changes and calls", (engine, text, uses) => {
     const found = usesIn(text, engine).map(({ does, path }) => `${does} ${path.join(".")}`);
     expect(uses.filter((use) => !found.includes(use))).toEqual([]);
-    // What names no object does no harm: columns and variables are no sources.
+    // Names that match no object, such as columns and variables, aren't reported as sources.
     expect(found.filter((use) => /Later|nowhere|text|Total$|Id$/.test(use))).toEqual([]);
 });

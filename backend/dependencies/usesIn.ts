@@ -5,7 +5,7 @@ import { decodeEscapedText } from "../readOnlySql.ts";
 
 export type UseKind = "Reads" | "Changes" | "Calls" | "Uses";
 
-/** An object that a text names. Its parts are written as they stand there, without quotes. */
+/** An object that is named in a text. The parts of its name are as written there, without quotes. */
 export interface Use {
     path: string[];
     does: UseKind;
@@ -28,22 +28,22 @@ const behind: Record<string, UseKind> = {
     CALL: "Calls",
     PERFORM: "Calls",
 };
-/** They may stand between one of those and the name. */
+/** Keywords that may come between one of those and the name. */
 const passedOver = new Set(["ONLY", "LATERAL", "IGNORE", "LOW_PRIORITY", "IF", "EXISTS"]);
-/** Behind these a comma parts no sources any more. */
+/** After these, a comma no longer separates sources. */
 const endsSources = new Set(["WHERE", "SET", "GROUP", "ORDER", "HAVING", "VALUES", "SELECT", "LIMIT", "ON", "UNION"]);
 
 const isName = ({ kind, key }: Word): boolean => kind === "name" || (kind === "word" && !/^[\d@:]/.test(key));
 
-/** PostgreSQL's names may have escapes: U&"d\0061ta", or with another sign U&"d!0061ta" UESCAPE '!'. */
+/** Names in PostgreSQL may contain escapes: U&"d\0061ta", or with another escape character U&"d!0061ta" UESCAPE '!'. */
 const withoutEscapes = (text: string): string =>
     text.replaceAll(/\bU&"((?:[^"]|"")+)"(?:\s+UESCAPE\s+'(.)')?/gi, (_, name: string, escape = "\\") =>
         quotedName("pgsql", decodeEscapedText(name.replaceAll('""', '"'), String(escape))),
     );
 
 /**
- * What a view's or a routine's text reads, changes and calls, as its words tell it: whoever knows the database's names sees
- * which of them are objects. Text that is put together while it runs can't be seen.
+ * Returns the names that a view or routine reads, changes and calls. The caller must check which of them are objects of the database. SQL
+ * that is built at run time can't be analysed.
  */
 export function usesIn(given: string, engine: EngineId): Use[] {
     const text = engine === "pgsql" ? withoutEscapes(given) : given;
@@ -53,7 +53,7 @@ export function usesIn(given: string, engine: EngineId): Use[] {
         const quote = text.charAt(end - 1);
         return kind === "name" ? text.slice(start + 1, end - 1).replaceAll(quote + quote, quote) : text.slice(start, end);
     };
-    /** For each depth of brackets, whether a comma leads to another source. */
+    /** For each level of nested brackets, whether a comma leads to another source. */
     const inSources: boolean[] = [];
     let before = "";
     for (let at = 0; at < words.length; at++) {
@@ -63,7 +63,7 @@ export function usesIn(given: string, engine: EngineId): Use[] {
             const name = text.slice(word.start, end < 0 ? word.end : words[end]!.start);
             uses.push({ path: name.replaceAll(/['"`\s]/g, "").split("."), does: "Uses" });
         } else if (word.kind === "string" && engine === "pgsql") {
-            // A routine's body stands there as a text.
+            // PostgreSQL stores a routine's body as a string.
             const [, , dollars, quoted] = /^(?:(\$\w*\$)([^]*)\1|'([^]*)')$/.exec(written(word)) ?? [];
             const body = dollars ?? (words[at - 1]?.key === "AS" ? quoted?.replaceAll("''", "'") : undefined);
             uses.push(...usesIn(body ?? "", engine));
@@ -87,7 +87,7 @@ export function usesIn(given: string, engine: EngineId): Use[] {
             const end = words.findIndex(
                 ({ key, kind, depth }, place) => place > at && kind === "sign" && key === ")" && depth === word.depth,
             );
-            // A text that a routine puts together may begin a bracket and leave it open.
+            // A string that a routine builds may open a bracket without closing it.
             at = end < 0 ? words.length : end;
             continue;
         }

@@ -2,15 +2,15 @@ import type { AskRows } from "../catalogQuery.ts";
 import { StatementError } from "../sessions/backendSession.ts";
 import type { Cell, EngineSession, Message } from "../sessions/engineSession.ts";
 
-/** What MySQL and MariaDB say when they have waited too long for a table that somebody keeps locked. */
+/** The error code of MySQL and MariaDB after waiting too long for a locked table. */
 export const lockTimeout = "1205";
 const incomplete =
     "Another session keeps a table locked, so the server can't tell the whole structure. Try again when that session is done.";
 
-/** So many statements go to the server at once. */
+/** The number of statements that are sent to the server at once. */
 const atOnce = 50;
 
-/** For sessions that take several statements in one text, each with one result. */
+/** For sessions that accept several statements in one text. Each statement must return one result. */
 export const askEach =
     (session: EngineSession): NonNullable<AskRows["each"]> =>
     async (texts) => {
@@ -51,7 +51,10 @@ export const askEach =
         return answers;
     };
 
-/** The first result of each statement. An error of the server rejects with a `StatementError`. `changed` hears how many rows each has changed. */
+/**
+ * Returns the first result of each statement. Errors from the server reject with a `StatementError`. `changed` receives the number of rows
+ * that each statement has changed.
+ */
 export const askSession =
     (session: EngineSession, changed: (rows: number) => void = () => {}): AskRows =>
     async (statement) => {
@@ -74,7 +77,7 @@ export const askSession =
                 if (message.severity === "error") {
                     failure ??= new StatementError(message);
                 }
-                // MariaDB leaves such a table out of the catalog's answers, and only warns.
+                // MariaDB omits a locked table from the catalog's results, and only sends a warning.
                 isIncomplete ||= message.severity === "warning" && message.code === lockTimeout;
             },
             changed,

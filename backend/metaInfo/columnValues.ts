@@ -15,13 +15,13 @@ const extractors = {
     sqlite: sqliteEnumExtractor,
 } as const satisfies Record<EngineId, EnumValueExtractor>;
 
-/** The values that a table's column may hold, where its definition lists them. `objects` are those of the whole database. */
+/** The allowed values of a table's column, if its definition lists them. `objects` are all objects of the database. */
 export function columnValues(engine: EngineId, table: Table, name: string, objects: Iterable<SchemaObject>): string[] | undefined {
     const column = table.columns.find((known) => known.name === name);
     if (!column) {
         return undefined;
     }
-    // A type of one's own stands with its schema, whose name may need quotes.
+    // The name of a user-defined type includes its schema, which may be quoted.
     const typeName = column.type.replaceAll('"', "");
     let typeValues: string[] | undefined;
     for (const object of objects) {

@@ -1,6 +1,6 @@
 import { objectKey, type SchemaObject } from "./schemaModel.ts";
 
-/** The objects that a reader has found so far. The catalog tells what they need by ids of its own. */
+/** The objects that a reader has found so far. The catalog refers to them by its own ids. */
 export class FoundObjects {
     private readonly found: SchemaObject[] = [];
     private readonly byId = new Map<string, SchemaObject>();
@@ -11,7 +11,7 @@ export class FoundObjects {
         return object;
     }
 
-    /** The catalog knows some objects by a second id. */
+    /** The catalog has a second id for some objects. */
     alsoAs(id: string, object: SchemaObject): void {
         this.byId.set(id, object);
     }
@@ -20,7 +20,7 @@ export class FoundObjects {
         return this.byId.get(id);
     }
 
-    /** Ids of objects that aren't here, such as the server's own, are passed over. */
+    /** Ids of objects that weren't read, such as the server's own, are ignored. */
     addNeed(id: string, neededId: string): void {
         const [object, needed] = [this.byId.get(id), this.byId.get(neededId)];
         if (object && needed && object !== needed) {
@@ -28,7 +28,7 @@ export class FoundObjects {
         }
     }
 
-    /** All objects, each with its needs in an order that doesn't change from one reading to the next. */
+    /** Returns all objects. The needs of each are sorted, so that their order is the same at each read. */
     all(): SchemaObject[] {
         for (const object of this.found) {
             object.needs = [...new Set(object.needs)].toSorted();
@@ -37,7 +37,7 @@ export class FoundObjects {
     }
 }
 
-/** Rows by what they belong to, in their order. */
+/** Groups rows by their owner, and keeps their order. */
 export function grouped<Row>(rows: readonly Row[], ownerOf: (row: Row) => string): Map<string, Row[]> {
     const groups = new Map<string, Row[]>();
     for (const row of rows) {

@@ -12,7 +12,7 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
     const keepOnlySaved = async (): Promise<void> => store.keepOnly((await connections.state()).connections);
     void keepOnlySaved();
     connections.onChange(keepOnlySaved);
-    /** What one question of our own gives. */
+    /** Runs one query of our own and returns its result. */
     async function ask(connection: string, database: string | undefined, signal: AbortSignal, statement: Statement): Promise<QueryResult> {
         const session = await sessions.open(connection, database, signal);
         try {

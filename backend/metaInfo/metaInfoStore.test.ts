@@ -31,7 +31,7 @@ const targetOf = async (id: string): Promise<Target> => {
 };
 const open = (): MetaInfoStore => createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
 
-/** What a window is told until that is the last for now. */
+/** The states that a window receives until the current read has ended. */
 const follow = (store: MetaInfoStore, connection: string): Promise<MetaInfoState[]> =>
     new Promise((resolve) => {
         const states: MetaInfoState[] = [];
@@ -60,7 +60,7 @@ test("names come first, then everything, and the next start shows at once what t
     expect(renewed.at(-1)!.names!.map(({ name }) => name)).toEqual(["more", "orders"]);
     expect(renewed.at(-1)!.provenance!.stamp).toBeGreaterThan(states.at(-1)!.provenance!.stamp);
 
-    // Nobody has connected yet.
+    // No tab has connected yet.
     writeFileSync(join(folder, "connections.json"), JSON.stringify([connectionOf("shop")]));
     const unconnected = open();
     await new Promise<void>((resolve) => {

@@ -18,19 +18,19 @@ let stamps = 0;
 export const nextProvenance = (source: Provenance["source"], at = Date.now()): Provenance => ({ stamp: ++stamps, source, at });
 
 export interface MetaInfoStore {
-    /** Calls back with what is known, at once and after each change, until the returned function is called. */
+    /** Calls the listener immediately and after each change, until the returned function is called. */
     watch(connection: string, database: string | undefined, mayConnect: boolean, listener: (state: MetaInfoState) => void): () => void;
     renew(connection: string, database: string | undefined): void;
-    /** Reads the database anew and answers the names of all that is in it. Rejects when that fails, whatever was known before. */
+    /** Reads the database again and returns the names of all its objects. Rejects if that fails, even if an older structure is known. */
     readAnew(connection: string, database: string | undefined): Promise<ObjectName[]>;
-    /** Renews what somebody follows, since its structure has changed. */
+    /** To be called after the structure has changed. Reads the database again if a window is watching it. */
     restructured(connection: string, database: string | undefined): void;
     objects(connection: string, database: string | undefined, names: ObjectName[]): SchemaObject[];
-    /** Of all objects that are known. */
+    /** The allowed values of a column, based on all known objects. */
     columnValues(connection: string, database: string | undefined, table: ObjectName, column: string): string[] | undefined;
-    /** Where the whole structure is kept once it has been read. */
+    /** The file in which the complete structure is saved after it has been read. */
     fileOf(connection: string, database: string | undefined): string;
-    /** Forgets what belongs to other connections than these, or was read where one of these has led before. */
+    /** Forgets the databases of deleted connections, and of connections that now lead elsewhere. */
     keepOnly(connections: readonly SavedConnection[]): Promise<void>;
 }
 
@@ -43,9 +43,9 @@ interface Known {
     objects: Map<string, SchemaObject>;
     failure?: Failure;
     reading?: AbortController;
-    /** The last reading that has begun. */
+    /** The latest read that has started. */
     ended?: Promise<void>;
-    /** Whether that reading asks the server. */
+    /** Whether that read queries the server. */
     isAsking?: boolean;
     listeners: Set<(state: MetaInfoState) => void>;
 }
@@ -57,14 +57,14 @@ function savedEngine(connection: string): EngineId | undefined {
     return isEngineId(engine) ? engine : undefined;
 }
 
-/** What the databases' structures are, as far as somebody wanted to know. `folder` keeps them for the next start. */
+/** Keeps the structures of the databases that have been requested so far. `folder` stores them for the next start. */
 export function createMetaInfoStore(
     folder: string,
     processes: Processes,
     targetOf: (connection: string) => Promise<Target>,
 ): MetaInfoStore {
     const databases = new Map<string, Known>();
-    /** Where the connections lead, by their ids. */
+    /** Where each connection leads, by its id. */
     let places = new Map<string, string>();
 
     function entryOf(connection: string, database: string | undefined): Known {
@@ -85,7 +85,7 @@ export function createMetaInfoStore(
         listeners.forEach((listener) => listener(state));
     }
 
-    /** A newer reading takes the place of an older one that is still under way. */
+    /** A new read replaces one that is still running. */
     function read(known: Known, mayConnect = true): Promise<void> {
         known.ended = readOnce(known, mayConnect);
         return known.ended;
@@ -106,7 +106,7 @@ export function createMetaInfoStore(
         };
         try {
             mkdirSync(folder, { recursive: true });
-            // Without a server no password is needed, and nobody is asked for one.
+            // Without a connection no password is needed, so the user isn't asked for one.
             const target = mayConnect ? inDatabase(await targetOf(known.connection), known.database) : undefined;
             known.engine = target?.connection.engine ?? known.engine ?? savedEngine(known.connection);
             const order = { target, file: fileOf(known.connection, known.database), withLast: known.provenance === undefined };
@@ -173,13 +173,13 @@ export function createMetaInfoStore(
         },
         restructured(connection, database) {
             for (const known of databases.values()) {
-                // The one that a connection begins in is known without its name.
+                // A connection's default database is stored without a name.
                 const isMeant = known.database === undefined || database === undefined || known.database === database;
                 if (known.connection === connection && isMeant && known.provenance) {
                     if (known.listeners.size > 0) {
                         void read(known);
                     } else {
-                        // Whoever asks next has it read again.
+                        // The next request reads it again.
                         known.provenance = { ...known.provenance, source: "last start" };
                     }
                 }
@@ -212,7 +212,7 @@ export function createMetaInfoStore(
                 }
             }
             const files = await readdir(folder).catch(() => []);
-            // The others are just being written.
+            // Other files are temporary ones that are still being written.
             const left = files.filter((file) => file.endsWith(".json.gz") && !kept.has(file.replace(/\.\w+\.json\.gz$/, "")));
             await Promise.all(left.map((file) => rm(join(folder, file), { force: true })));
             await Promise.all(moved.map((readAnew) => readAnew()));

@@ -1,4 +1,4 @@
-// Reads the structure of a database, in a process of its own: building the whole of a large one takes a second.
+// Reads the structure of a database in a separate process, since building the model of a large one takes a second.
 import type { Target } from "../connections/savedConnection.ts";
 import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
@@ -9,22 +9,22 @@ import { schemaReaders } from "./schemaReaders.ts";
 import { keepStructure, readStructure } from "./structureFile.ts";
 
 export interface MetaInfoOrder {
-    /** Absent when only what the last start left is wanted. */
+    /** Undefined if only the structure saved at the last start is needed. */
     target?: Target;
-    /** Where the structure is kept for the next start. */
+    /** The file that stores the structure for the next start. */
     file: string;
-    /** Whether nothing is known yet, so that what the last start left is wanted first. */
+    /** Whether nothing is known yet, so that the saved structure should be sent first. */
     withLast: boolean;
 }
 
 export type MetaInfoPart =
-    /** How things were at that time, in milliseconds since 1970. */
+    /** The saved structure has been sent. It was read at this time, in milliseconds since 1970. */
     | { is: "last"; at: number }
     | { is: "names"; names: ObjectName[] }
-    /** Some of the objects of a whole structure: either the last time's or the one that is now read. */
+    /** Some of the objects, either of the saved structure or of the one that is being read. */
     | { is: "objects"; objects: SchemaObject[] };
 
-/** The back end takes them apart again, and must not be busy with that for long. */
+/** The back end must parse each message, which mustn't keep it busy for long. */
 const objectsAtOnce = 250;
 
 export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part: MetaInfoPart) => Promise<void>, signal) => {

@@ -20,7 +20,7 @@ import { mssqlRoutineKinds } from "./schemaNames.ts";
 const isTrue = (text: string): boolean => text === "1";
 const quote = (name: string): string => quotedName("mssql", name);
 
-/** Types whose length is told in bytes, by how many a character has. */
+/** Types whose length the catalog gives in bytes, with the number of bytes in a character. */
 const bytesOfCharacter: Record<string, number> = { nchar: 2, nvarchar: 2, char: 1, varchar: 1, binary: 1, varbinary: 1 };
 
 interface Typed {
@@ -41,7 +41,7 @@ function typeText({ type, length, precision, scale }: Typed): string {
     return ["datetime2", "datetimeoffset", "time"].includes(type) ? `${type}(${scale})` : type;
 }
 
-/** "NO_ACTION" is what happens without being asked for. */
+/** "NO_ACTION" is the default. */
 const actionOf = (rule: string): string => (rule === "NO_ACTION" ? "" : rule.toLowerCase().replace("_", " "));
 
 const routineKinds: Partial<Record<string, "function" | "procedure" | "aggregate">> = mssqlRoutineKinds;
@@ -51,7 +51,7 @@ const byId = <Row extends { id: string }>(rows: readonly Row[]): ReadonlyMap<str
 async function askAll(ask: AskRows) {
     const { databases: _databases, needs, ...queries } = mssqlQueries;
     const rows = await askCatalogAll(ask, { ...queries, ...mssqlBulkTableQueries });
-    // Only the owners of a database may ask who needs whom. A lost connection is no such refusal.
+    // Only the owner of a database may query dependencies. A lost connection isn't such a refusal.
     const found = await askCatalogAll(ask, { needs }).catch((error: unknown) => {
         if (error instanceof StatementError) {
             return { needs: [] };
@@ -82,11 +82,11 @@ function roleOf(row: Rows["indexes"][number]): Index["role"] {
     return isTrue(row.isUniqueKey) ? "unique key" : isTrue(row.isUnique) ? "unique index" : "index";
 }
 
-/** Makes the objects of the catalog's rows, kind by kind: later ones refer to earlier ones. */
+/** Builds the objects from the catalog's rows, one kind after another, since later kinds refer to earlier ones. */
 class MssqlStructure {
     private readonly rows: Rows;
     private readonly objects = new FoundObjects();
-    /** By object and column; an object's own has the column 0. */
+    /** By object and column. The object's own comment has column 0. */
     private readonly comments: ReadonlyMap<string, string>;
     private readonly names: ReadonlyMap<string, NamedObject>;
     /** The texts of views, routines and triggers. */
@@ -156,7 +156,7 @@ class MssqlStructure {
         }
     }
 
-    /** The catalog has one list for these kinds, whose order they keep. */
+    /** The catalog lists these kinds together, and that order is kept. */
     private addNamedObjects(): void {
         const tables = byId(this.rows.tables);
         const triggers = byId(this.rows.triggers);
@@ -195,7 +195,7 @@ class MssqlStructure {
         return this.modules.get(id)?.definition ?? "";
     }
 
-    /** How the server read the text when the object was made. */
+    /** The settings with which the server read the text when the object was created. */
     private settingsOf(id: string): Record<string, string | false> {
         const module = this.modules.get(id);
         return {
@@ -221,7 +221,7 @@ class MssqlStructure {
         comment: string,
         own: Rows["parameters"],
     ): void {
-        // The first one is what a function gives.
+        // The first one is the return value of a function.
         const result = own.find(({ number }) => number === "0");
         const parameters = own
             .filter((parameter) => parameter !== result)
@@ -229,7 +229,7 @@ class MssqlStructure {
                 name: parameter.name,
                 type: typeText(parameter),
                 mode: isTrue(parameter.isOutput) ? "inout" : "in",
-                // Whether there is a default stands in the text only.
+                // Only the text shows whether there is a default.
                 optional: false,
             }));
         this.objects.add(id, {
@@ -287,7 +287,7 @@ class MssqlStructure {
                     options: optionsOf({ include: when(isTrue(part.isIncluded)) }),
                 })),
                 options: optionsOf({
-                    // Unless told otherwise, only a primary key is the table itself.
+                    // By default, only a primary key is clustered.
                     using: when(row.type !== (role === "primary key" ? "CLUSTERED" : "NONCLUSTERED"), row.type.toLowerCase()),
                     where: row.condition || undefined,
                     ignore_dup_key: when(isTrue(row.ignoresDuplicates), "on"),
@@ -300,7 +300,7 @@ class MssqlStructure {
         }
     }
 
-    /** Each row is a column of a key. */
+    /** Each row is one column of a key. */
     private addForeignKeys(): void {
         for (const row of this.rows.foreignKeys) {
             const owner = this.objects.get(row.object);
@@ -339,9 +339,9 @@ class MssqlStructure {
     }
 }
 
-/** All that the server tells of the session's database. */
+/** Reads the complete structure of the session's database. */
 export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
-    // In milliseconds: somebody's open change of a table would keep us waiting as long as it stands.
+    // In milliseconds. Otherwise an open transaction that changes a table would block this until it ends.
     await ask({ text: "SET LOCK_TIMEOUT 5000" });
     const rows = await askAll(ask);
     const [{ version = "", collation = "" } = {}] = rows.database;

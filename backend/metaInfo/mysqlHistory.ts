@@ -2,7 +2,7 @@ import type { Column, Table } from "./schemaModel.ts";
 
 const isEdge = ({ value }: Column, edge: string): boolean => value.from === "expression" && value.expression.toUpperCase() === edge;
 
-/** The columns that tell from when to when a row was so, where MariaDB keeps what a table's rows once were. */
+/** The columns that contain the start and end of each row's validity, if MariaDB keeps the table's history. */
 export function historyColumns({ options, columns }: Table): [start: string, end: string] | undefined {
     if (!/\bwith system versioning\b/i.test(options.definition ?? "")) {
         return undefined;

@@ -161,7 +161,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
     });
 });
 
-// The rows are as MySQL's documentation and its users show them; MariaDB writes the same otherwise.
+// These rows follow MySQL's documentation and reports of its users. MariaDB writes them differently.
 test("MySQL's own way of writing expressions", async () => {
     const ask = answerCatalog(mysqlQueries, {
         database: "shop | 8.0.36 | utf8mb4_0900_ai_ci",

@@ -25,8 +25,8 @@ import {
 const quote = (name: string): string => quotedName("mysql", name);
 
 /**
- * The server writes the database's name before others; a database of the same structure must give the same text. Where a table or
- * an alias has the name, too, only what stands before a function, or before a table and its column, is the database.
+ * Removes the database's name from a text, so that databases with the same structure have the same texts. If a table or an alias has that
+ * name, too, it is only removed before a function, or before a table and its column.
  */
 function withoutDatabase(text: string, database: string): string {
     const tokens = [...text.matchAll(/'(?:[^'\\]|\\.|'')*'|`(?:[^`]|``)*`\.?|[^'`]+|['`]/gs)].map(([token]) => token);
@@ -44,22 +44,22 @@ const escapes: Record<string, string> = { 0: "\0", n: "\n", r: "\r", t: "\t", b:
 const unescaped = (text: string): string =>
     text.replaceAll(/''|\\([^])/g, (_, letter: string | undefined) => (letter === undefined ? "'" : (escapes[letter] ?? letter)));
 
-/** "row_format=COMPRESSED key_block_size=8" */
+/** Parses texts such as "row_format=COMPRESSED key_block_size=8". */
 const settingsOf = (text: string): Record<string, string> =>
     Object.fromEntries([...text.matchAll(/(\S+?)=(\S+)/g)].map(([, name, value]) => [name, value]));
 
-/** What happens without being asked for. */
+/** Both are the default. */
 const actionOf = (rule = ""): string => (rule === "RESTRICT" || rule === "NO ACTION" ? "" : rule.toLowerCase());
 
 const showCreate = (kind: string, name: string): string => `show create ${kind} ${quote(name)}`;
 
 interface Created {
     text: string;
-    /** How the server read the text when it was made. */
+    /** The SQL mode with which the object was created. */
     mode: string;
 }
 
-/** Which column of `SHOW CREATE` has the text. */
+/** The column of the `SHOW CREATE` result that contains the text. */
 const textColumns = { table: 1, view: 1, sequence: 1, function: 2, procedure: 2, trigger: 2, event: 3 };
 
 async function askAll(ask: AskRows, isMariadb: boolean) {
@@ -69,18 +69,18 @@ async function askAll(ask: AskRows, isMariadb: boolean) {
 
 type Rows = Awaited<ReturnType<typeof askAll>>;
 
-/** MariaDB writes defaults as expressions, MySQL as bare values unless they are marked. */
+/** MariaDB writes defaults as expressions. MySQL writes plain values, unless they are marked as expressions. */
 function defaultOf({ default: text, extra, plainType }: Rows["columns"][number], isMariadb: boolean): string {
     const isText = /char|text|enum|set|date|time|json/.test(plainType) && !/^current_timestamp/i.test(text);
     return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") ? text : quotedText("mysql", text);
 }
 
-/** Where a trigger's head names its neighbour. The same words in its body are the user's own. */
+/** The part of a trigger's head that names its neighbour. The same words in the body belong to the user. */
 const triggerOrder = /^((?:(?!\bfor\s+each\s+row\b).)*\bfor\s+each\s+row)\s+(?:precedes|follows)\s+(?:`(?:[^`]|``)+`|[^\s`]+)/is;
 
 const isPeriod = /^`[^`]+` < `[^`]+`$/;
 
-/** Makes the objects of the catalog's rows, kind by kind: later ones refer to earlier ones. */
+/** Builds the objects from the catalog's rows, one kind after another, since later kinds refer to earlier ones. */
 class MysqlStructure {
     private readonly ask: AskRows;
     private readonly rows: Rows;
@@ -88,7 +88,7 @@ class MysqlStructure {
     private readonly withDefinitions: boolean;
     private readonly database: string;
     private readonly objects: SchemaObject[] = [];
-    /** The answers that are known already, by their questions. */
+    /** Results that have already arrived, by their queries. */
     private readonly texts = new Map<string, Cell[][]>();
     /** By name. */
     private readonly relations = new Map<string, Table | View>();
@@ -124,12 +124,12 @@ class MysqlStructure {
         return withoutDatabase(text, this.database);
     }
 
-    /** MySQL puts a backslash before each quote of an expression, and before each backslash. */
+    /** MySQL puts a backslash before each quote and each backslash of an expression. */
     private expressionText(text: string): string {
         return this.inner(this.isMariadb ? text : text.replaceAll(/\\(.)/gs, "$1"));
     }
 
-    /** Asks for the texts of whole kinds at once, where the session can do so. */
+    /** Reads the texts of all objects of a kind at once, if the session supports that. */
     private async readTexts(): Promise<void> {
         const { tables, routines, triggers, events } = this.rows;
         const kinds: Record<string, string> = { SEQUENCE: "sequence", VIEW: "view", FUNCTION: "function", PROCEDURE: "procedure" };
@@ -142,7 +142,7 @@ class MysqlStructure {
         answers?.forEach((rows, at) => this.texts.set(asked[at]!, rows ?? []));
     }
 
-    /** A login that may not see a text gets an error or nothing: the object stays, without it. */
+    /** A login without the right to see a text gets an error or an empty result. The object is then kept without its text. */
     private async created(kind: keyof typeof textColumns, name: string): Promise<Created> {
         if (!this.withDefinitions) {
             return { text: "", mode: "" };
@@ -151,7 +151,8 @@ class MysqlStructure {
         const answer =
             this.texts.get(question)
             ?? (await this.ask({ text: question }).catch((error: unknown) => {
-                // Without a session, or once nobody waits for it, the others would lose their texts, too. A locked table is no refusal.
+                // After a lost session or a cancellation, all other texts would be missing, too, so the read fails. A locked table isn't a
+                // refusal either.
                 if (error instanceof StatementError && error.code !== lockTimeout) {
                     return [];
                 }
@@ -164,9 +165,9 @@ class MysqlStructure {
         return { text: this.inner(text), mode: String(row[1] ?? "") };
     }
 
-    /** Tables, views and sequences, which are one list for the server. */
+    /** Tables, views and sequences, which the server returns in one list. */
     private async addRelations(): Promise<void> {
-        /** Nothing but their text tells periods, versions and partitions. */
+        /** Periods, versioning and partitions only appear in the table's text. */
         const special = new Set(this.rows.checks.filter(({ expression }) => isPeriod.test(expression)).map(({ table }) => table));
         for (const { name, type, engine, collation, options, comment } of this.rows.tables) {
             if (type === "SEQUENCE") {
@@ -184,8 +185,8 @@ class MysqlStructure {
                         engine: when(engine !== "InnoDB", engine),
                         collate: collation || undefined,
                         definition: text.replace(/ AUTO_INCREMENT=\d+/, "") || undefined,
-                        // That is so for all tables of that engine, but for those that are told otherwise. The server says the second one
-                        // only once a table has been changed.
+                        // These are the defaults of the engine, so only other values are kept. The server reports the second option only
+                        // after a table has been changed.
                         ...settingsOf(
                             options.replaceAll(engine === "Aria" ? /\b(?:transactional|page_checksum)=1\b/gi : /\btransactional=1\b/gi, ""),
                         ),
@@ -197,13 +198,13 @@ class MysqlStructure {
         }
     }
 
-    /** The checks that stand with columns, by table and column. */
+    /** The checks that are defined with columns, by table and column. */
     private async columnChecks(): Promise<Map<string, string>> {
         const checks = new Map<string, string>();
         const columns = new Set(this.rows.columns.map(({ table, name }) => `${table} ${name}`));
         const ofColumns = this.rows.checks.filter(({ level }) => level === "Column");
         for (const [table, own] of grouped(ofColumns, (check) => check.table)) {
-            // The catalog still calls them by their columns' first names, but a table's own text has them in the right place.
+            // After a column is renamed, the catalog still lists its checks under the old name. The table's own text is correct.
             const isRenamed = own.some(({ name, expression }) => !columns.has(`${table} ${name}`) || !expression.includes(quote(name)));
             const { text } = isRenamed ? await this.created("table", table) : { text: "" };
             for (const { name, expression } of text === "" ? own : []) {
@@ -265,7 +266,9 @@ class MysqlStructure {
         };
     }
 
-    /** The digits of a default of bytes, which the catalog writes as a text with a question mark for each byte that is no letter. */
+    /**
+     * The hexadecimal digits of a binary default. The catalog writes it as a text, with a question mark for each byte that isn't a letter.
+     */
     private async binaryDefault({ table, name, isNullable, default: written }: Rows["columns"][number]): Promise<string> {
         const fromText = Buffer.from(unescaped(written.replace(/^'|'$/g, "")), "latin1")
             .toString("hex")
@@ -273,13 +276,13 @@ class MysqlStructure {
         if (/^x/i.test(written) || (isNullable !== "YES" && !written.includes("?"))) {
             return /^x'(.*)'$/i.exec(written)?.[1] ?? fromText;
         }
-        // Of an empty table the server tells only those of columns that may be NULL.
+        // For an empty table, the server only returns the defaults of columns that may be NULL.
         const from = isNullable === "YES" ? `(select 1) one left join ${quote(table)} t on false` : `${quote(table)} t limit 1`;
         const [[digits] = []] = await this.ask({ text: `select hex(default(t.${quote(name)})) from ${from}` });
         return typeof digits === "string" ? digits : fromText;
     }
 
-    /** Each row is a part of an index. */
+    /** Each row is one part of an index. */
     private addIndexes(): void {
         for (const row of this.rows.indexes) {
             const owner = this.relations.get(row.table);
@@ -288,7 +291,7 @@ class MysqlStructure {
                 const role: Index["role"] = row.name === "PRIMARY" ? "primary key" : row.isNotUnique === "0" ? "unique key" : "index";
                 index = {
                     name: row.name,
-                    // The server makes names up by fixed rules, so scripts speak of those, too.
+                    // The server generates names by fixed rules, so scripts rely on them, too.
                     named: true,
                     role,
                     parts: [],
@@ -309,13 +312,13 @@ class MysqlStructure {
         }
     }
 
-    /** Each row is a column of a key. */
+    /** Each row is one column of a key. */
     private addForeignKeys(): void {
         const references = new Map(this.rows.references.map((reference) => [`${reference.table} ${reference.name}`, reference]));
         for (const { table, name, column, otherDatabase, target, targetColumn } of this.rows.foreignKeys) {
             const owner = this.relations.get(table);
             if (owner?.kind !== "table") {
-                // It was made while the catalog was asked.
+                // The foreign key was created while the catalog was being read.
                 continue;
             }
             let key = owner.foreignKeys.at(-1);
@@ -339,7 +342,7 @@ class MysqlStructure {
         }
     }
 
-    /** Those of columns are with their columns. */
+    /** Adds the table's checks. Those of columns are stored with their columns. */
     private addChecks(): void {
         for (const { table, name, expression, level } of this.rows.checks) {
             const owner = this.relations.get(table);
@@ -374,7 +377,7 @@ class MysqlStructure {
     private async addTriggers(): Promise<void> {
         for (const { name, table } of this.rows.triggers) {
             const { text, mode } = await this.created("trigger", name);
-            // The order of the list is that of the triggers.
+            // The list has the triggers in the order in which they run.
             const definition = text.replace(triggerOrder, "$1");
             const options = optionsOf({ "sql mode": mode || undefined });
             this.add({ ...describe("trigger", "", name, { options, signature: table }), table, definition });
@@ -388,7 +391,7 @@ class MysqlStructure {
         }
     }
 
-    /** The server quotes every name in a view, so what it needs shows without a parser. An alias may add one too many. */
+    /** The server quotes every name in a view, so its needs can be found without a parser. An alias may add a false one. */
     private addNeeds(): void {
         const functions = new Set(this.rows.routines.filter(({ type }) => type === "FUNCTION").map(({ name }) => name));
         for (const view of this.objects) {
@@ -408,9 +411,9 @@ class MysqlStructure {
     }
 }
 
-/** All that the server tells of the session's database. Without definitions it takes no question for each view and routine. */
+/** Reads the complete structure of the session's database. Without definitions, it doesn't need a query for each view and routine. */
 export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Promise<DatabaseSchema> {
-    // In seconds: somebody's open change of a table would keep us waiting as long as it stands.
+    // In seconds. Otherwise an open transaction that changes a table would block this until it ends.
     await ask({ text: "set session lock_wait_timeout = 5" });
     const [[, version = ""] = []] = (await ask({ text: mysqlQueries.database.text })) as string[][];
     const isMariadb = /mariadb/i.test(version);

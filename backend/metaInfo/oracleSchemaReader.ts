@@ -28,7 +28,7 @@ const askAll = (ask: AskRows) => {
 
 type Rows = Awaited<ReturnType<typeof askAll>>;
 
-/** Types that come with what their length means. */
+/** Types that are written with their length. */
 const sizedTypes = new Set(["VARCHAR2", "CHAR", "NVARCHAR2", "NCHAR", "RAW", "UROWID"]);
 
 function typeText({ type, typeOwner, length, characters, isInCharacters, precision, scale }: Rows["columns"][number]): string {
@@ -48,18 +48,18 @@ function typeText({ type, typeOwner, length, characters, isInCharacters, precisi
     return type === "FLOAT" && precision ? `FLOAT(${precision})` : type;
 }
 
-/** The names of kinds, as dependencies tell them. */
+/** The names of kinds in the catalog's list of dependencies. */
 const kinds: Partial<Record<string, SchemaObject["kind"]>> = { ...oracleKinds, TRIGGER: "trigger" };
 
-/** Makes the objects of the catalog's rows, kind by kind: later ones refer to earlier ones. */
+/** Builds the objects from the catalog's rows, one kind after another, since later kinds refer to earlier ones. */
 class OracleStructure {
     private readonly rows: Rows;
     private readonly schema: string;
     /** By kind and name. */
     private readonly objects = new FoundObjects();
-    /** By the table that has their rows, which for a materialized view is its container. */
+    /** By the table that stores their rows. For a materialized view, that is its container table. */
     private readonly relations = new Map<string, Table | View>();
-    /** By table and column; a table's own has no column. */
+    /** By table and column. The table's own comment has no column. */
     private readonly comments: ReadonlyMap<string, string>;
     /** By type and name. */
     private readonly programs: ReadonlyMap<string, Rows["source"]>;
@@ -135,7 +135,7 @@ class OracleStructure {
         }
         const addView = (kind: View["kind"], name: string, rowsIn: string, text: string): void => {
             const columns = columnsOf(rowsIn);
-            // The catalog keeps the names that a view was made with apart from its query.
+            // The catalog stores a view's column names separately from its query.
             const names = kind === "view" && columns.length > 0 ? ` (${columns.map((column) => quote(column.name)).join(", ")})` : "";
             const definition = `CREATE ${kind.toUpperCase()} ${quote(this.schema)}.${quote(name)}${names} AS\n${text.trim()}`;
             const described = describe(kind, this.schema, name, { comment: this.comments.get(`${name} `) });
@@ -150,7 +150,7 @@ class OracleStructure {
         }
     }
 
-    /** Foreign keys and checks. Primary and unique keys are with the indexes that serve them. */
+    /** Adds foreign keys and checks. Primary and unique keys are added with their indexes. */
     private addConstraints(): void {
         const columns = grouped(this.rows.constraintColumns, ({ constraint }) => constraint);
         const targets = grouped(this.rows.foreignTargets, ({ owner, constraint }) => `${owner} ${constraint}`);
@@ -172,7 +172,7 @@ class OracleStructure {
                     named,
                     columns: (columns.get(constraint.name) ?? []).map(({ column }) => column),
                     targetSchema: constraint.targetOwner,
-                    // Without a right to the other table nothing tells its name.
+                    // Without rights to the other table, its name can't be read.
                     targetTable: target[0]?.table ?? "",
                     targetColumns: target.map(({ column }) => column),
                     onDelete: constraint.onDelete === "NO ACTION" ? "" : constraint.onDelete.toLowerCase(),
@@ -182,7 +182,7 @@ class OracleStructure {
                 continue;
             }
             const expression = checks.get(constraint.name) ?? "";
-            // The column tells these.
+            // These checks only repeat that the column is NOT NULL.
             if (named || !/^"[^"]+" IS NOT NULL$/.test(expression)) {
                 owner.checks.push({ name: constraint.name, named, expression, options });
             }
@@ -194,7 +194,7 @@ class OracleStructure {
         const expressions = new Map(
             this.rows.indexExpressions.map(({ index, position, expression }) => [`${index} ${position}`, expression]),
         );
-        /** By the index that serves them. */
+        /** By the index of each key. */
         const keys = new Map(
             this.rows.constraints.filter(({ type }) => type === "P" || type === "U").map((key) => [key.index || key.name, key]),
         );
@@ -210,7 +210,7 @@ class OracleStructure {
                 role,
                 parts: (columns.get(row.name) ?? []).map(({ position, column, direction }) => {
                     const expression = expressions.get(`${row.name} ${position}`);
-                    // A descending column counts as an expression of its quoted name.
+                    // The catalog stores a descending column as an expression that consists of its quoted name.
                     const [, plain] = /^"([^"]+)"$/.exec(expression ?? "") ?? [];
                     return {
                         column: plain ?? expression ?? column,
@@ -229,7 +229,7 @@ class OracleStructure {
     }
 
     private addSequences(): void {
-        // Those of identity columns belong to them.
+        // Sequences of identity columns belong to their columns.
         const identitySequences = new Set(this.rows.identities.map(({ sequence }) => sequence));
         for (const { name, smallest, largest, increment, isCycling, isOrdered, cache } of this.rows.sequences) {
             if (!identitySequences.has(name)) {
@@ -256,7 +256,7 @@ class OracleStructure {
         return [this.programText(type, name), this.programText(`${type} BODY`, name)].filter(Boolean).join("\n/\n");
     }
 
-    /** What has a text in the catalog, and synonyms. */
+    /** Adds all objects that the catalog stores as text, and synonyms. */
     private addPrograms(): void {
         const parameters = grouped(this.rows.parameters, ({ routine }) => routine);
         const synonyms = new Map(this.rows.synonyms.map((synonym) => [synonym.name, synonym]));
@@ -314,7 +314,7 @@ class OracleStructure {
     }
 }
 
-/** All that the server tells of the session's current schema. */
+/** Reads the complete structure of the session's current schema. */
 export async function readOracleSchema(ask: AskRows): Promise<DatabaseSchema> {
     const rows = await askAll(ask);
     const [{ service = "", version = "" } = {}] = rows.database;

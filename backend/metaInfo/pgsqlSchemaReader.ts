@@ -24,7 +24,7 @@ import {
     type View,
 } from "./schemaModel.ts";
 
-/** The database's own collation. */
+/** The id of the database's default collation. */
 const databaseCollation = "100";
 const actions: Record<string, string> = { a: "", r: "restrict", c: "cascade", n: "set null", d: "set default" };
 const parameterModes: Record<string, Parameter["mode"]> = { i: "in", o: "out", b: "inout", v: "variadic", t: "table" };
@@ -35,19 +35,19 @@ const smallest: Record<string, string> = { smallint: "-32768", integer: "-214748
 const isTrue = (text: string): boolean => text === "true";
 const quote = (name: string): string => quotedName("pgsql", name);
 const fromJson = <Value = string>(text: string): Value[] => (text ? (JSON.parse(text) as Value[]) : []);
-/** "{1,2}" and "1 2". */
+/** Parses "{1,2}" and "1 2". */
 const numbers = (text: string): string[] => text.match(/\d+/g) ?? [];
-/** "fillfactor=70". */
+/** Parses options such as "fillfactor=70". */
 const storageOf = (json: string): Record<string, string> =>
     Object.fromEntries(fromJson(json).map((entry) => [entry.slice(0, entry.indexOf("=")), entry.slice(entry.indexOf("=") + 1)]));
 
-/** Notes of columns that come from another table or a type what this one has otherwise: its value, or that there must be one. */
+/** Marks inherited columns that have their own default, expression or NOT NULL. */
 function markOwn(relations: Rows["relations"], columnsOf: (relation: string) => Column[]): void {
     const ids = new Map(relations.map(({ id, schema, name }) => [JSON.stringify([schema, name]), id]));
     for (const { id, parents, of } of relations.filter((relation) => relation.parents !== "" || relation.of !== "")) {
         const given = fromJson(parents).flatMap((parent) => columnsOf(ids.get(JSON.stringify(parent)) ?? ""));
         for (const column of columnsOf(id).filter(({ options }) => "inherited" in options || of !== "")) {
-            // A type says nothing but the column's own type.
+            // A type only defines the column's own type.
             const plain = { value: { from: "nothing" }, nullable: true } as const;
             const sources = of === "" ? given.filter(({ name }) => name === column.name) : [plain];
             const word = column.value.from === "expression" ? "expression" : "default";
@@ -86,15 +86,15 @@ function checkOf(row: Rows["constraints"][number], options: Record<string, strin
     };
 }
 
-/** Makes the objects of the catalog's rows, kind by kind: later ones refer to earlier ones. */
+/** Builds the objects from the catalog's rows, one kind after another, since later kinds refer to earlier ones. */
 class PgsqlStructure {
     private readonly rows: Rows;
     private readonly objects = new FoundObjects();
     /** By catalog, id and part. */
     private readonly comments: ReadonlyMap<string, string>;
-    /** As the DDL writes them, by id. */
+    /** As written in DDL, by id. */
     private readonly collations: ReadonlyMap<string, string>;
-    /** By relation and number; an index names columns by these. */
+    /** By relation and number. Indexes refer to columns by these numbers. */
     private readonly columns = new Map<string, Map<string, Column>>();
 
     constructor(rows: Rows) {
@@ -135,7 +135,7 @@ class PgsqlStructure {
         return numbers(list).flatMap((number) => this.columns.get(relation)?.get(number)?.name ?? []);
     }
 
-    /** Somebody may have added a column while the catalog was asked. Its keys are left for the next reading. */
+    /** A column may have been added while the catalog was being read. Its keys are left for the next read. */
     private hasColumns(relation: string, list: string): boolean {
         return numbers(list).length === this.columnNames(relation, list).length;
     }
@@ -151,7 +151,7 @@ class PgsqlStructure {
             const type = types.get(`${column.type} ${column.modifier}`)!;
             let value: ColumnValue = column.expression ? { from: "default", expression: column.expression } : { from: "nothing" };
             if (column.identity) {
-                // Its numbers end where the column's type does, whatever the sequence itself could hold.
+                // The column's type limits the identity's values, whatever the sequence itself could contain.
                 const sequence = identities.get(`${column.relation} ${column.number}`);
                 const options = sequence ? sequenceOptions({ ...sequence, type: type.name }) : noOptions;
                 value = { from: "identity", always: column.identity === "a", options };
@@ -172,7 +172,7 @@ class PgsqlStructure {
                     compression: { p: "pglz", l: "lz4" }[column.compression],
                     storage: { p: "plain", e: "external", m: "main", x: "extended" }[column.storage],
                     statistics: column.statistics || undefined,
-                    // The server keeps some of its own there, too.
+                    // The server also stores some settings of its own there.
                     settings:
                         fromJson(column.settings)
                             .filter((setting) => setting.startsWith("n_distinct"))
@@ -263,7 +263,7 @@ class PgsqlStructure {
             const role = key ? roles[key.kind]! : isTrue(row.isUnique) ? "unique index" : "index";
             owner.indexes.push({
                 name: row.name,
-                // The server makes names up by fixed rules, so scripts speak of those, too.
+                // The server generates names by fixed rules, so scripts rely on them, too.
                 named: true,
                 role,
                 parts,
@@ -292,7 +292,7 @@ class PgsqlStructure {
             return numbers(row.columns).map((number, at): IndexPart => {
                 const column = this.columns.get(row.relation)!.get(number);
                 const isKey = at < Number(row.keyColumns);
-                // Two bits: descending, and NULLs first, which is usual for descending ones.
+                // Two bits: descending, and NULLS FIRST, which is the default for descending columns.
                 const flag = Number(flags[at] ?? 0);
                 const usual = columnCollations.get(`${row.relation} ${number}`) ?? databaseCollation;
                 const isCollated = isKey && collated[at] !== "0" && collated[at] !== usual;
@@ -311,7 +311,7 @@ class PgsqlStructure {
         };
     }
 
-    /** What checks and foreign keys have in common. */
+    /** Options that checks and foreign keys have in common. */
     private constraintOptions({ id, isEnforced, isValid }: Rows["constraints"][number]): Record<string, string | false | undefined> {
         return {
             "not valid": when(isEnforced !== "false" && !isTrue(isValid)),
@@ -320,7 +320,7 @@ class PgsqlStructure {
         };
     }
 
-    /** Foreign keys and checks of tables. */
+    /** Adds the foreign keys and checks of tables. */
     private addConstraints(): void {
         for (const row of this.rows.constraints) {
             const owner = this.objects.get(row.relation);
@@ -362,7 +362,7 @@ class PgsqlStructure {
     private addSequences(): void {
         for (const sequence of this.rows.sequences) {
             const { id, schema, name, type, dependency, relation, column } = sequence;
-            // Those of identity columns belong to them.
+            // Sequences of identity columns belong to their columns.
             if (dependency !== "i") {
                 const owner = this.objects.get(relation);
                 const ownedBy = owner && [owner.schema, owner.name, ...this.columnNames(relation, column)].map(quote).join(".");
@@ -461,7 +461,7 @@ class PgsqlStructure {
     }
 }
 
-/** All that the server tells of a database. The session's search path is empty afterwards. */
+/** Reads the complete structure of a database. The session's search path is empty afterwards. */
 export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
     await askCatalog(ask, pgsqlQueries.session);
     const rows = await askAll(ask);

@@ -2,23 +2,23 @@ import type { Channels, Failure, Lasting } from "../../desktop/requests.ts";
 import type { ObjectName, SchemaObject } from "./schemaModel.ts";
 import type { IndexState } from "./tableIndexes.ts";
 
-/** Where knowledge comes from. Of two readings the one with the higher stamp is newer. */
+/** Where the data comes from. Of two reads, the one with the higher stamp is newer. */
 export interface Provenance {
     stamp: number;
-    /** What an earlier start left, the names alone, or everything. */
+    /** The structure saved at an earlier start, only the names, or the complete structure. */
     source: "last start" | "names" | "catalog";
-    /** When the server said so, in milliseconds since 1970. */
+    /** When the server was read, in milliseconds since 1970. */
     at: number;
 }
 
-/** What is known of a database. */
+/** The known structure of a database. */
 export interface MetaInfoState {
-    /** Absent before anything is known. */
+    /** Undefined until something is known. */
     provenance?: Provenance;
     isReading: boolean;
-    /** Why the last reading failed. What was known stays. */
+    /** Why the latest read failed. Older data stays available. */
     failure?: Failure;
-    /** Only sent when they have changed. */
+    /** Only sent when the names have changed. */
     names?: ObjectName[];
 }
 
@@ -26,19 +26,19 @@ export interface MetaInfoRequests {
     /** The databases on the connection's server that its login may open. */
     databases: (connection: string) => Lasting<never, string[]>;
     /**
-     * Tells what is known of a database, first as it is, then as it changes, until the window ends. The first who watches has
-     * the database read, unless nobody has asked for a connection yet: then what the last start left is told, and `renew` reads.
+     * Reports the known structure of a database immediately and after each change, until the window closes. The first request reads the
+     * database. If no tab has connected yet, it only reports the structure saved at an earlier start, and `renew` reads the database.
      */
     watch: (connection: string, database: string | undefined, mayConnect: boolean) => Lasting<MetaInfoState>;
-    /** Has it read anew. */
+    /** Reads the database again. */
     renew: (connection: string, database?: string) => void;
-    /** Reads it anew, and answers the names of all that is there by then. */
+    /** Reads the database again, and returns the names of all its current objects. */
     readAnew: (connection: string, database: string | undefined) => Lasting<never, ObjectName[]>;
-    /** The values that a column may hold, where its definition lists them. */
+    /** The allowed values of a column, if its definition lists them. */
     columnValues: (connection: string, database: string | undefined, table: ObjectName, column: string) => string[] | undefined;
-    /** A table's indexes as they are just now, with what the engine tells of them. */
+    /** A table's current indexes, with the engine's statistics about them. */
     indexes: (connection: string, database: string | undefined, table: ObjectName) => Lasting<never, IndexState[]>;
-    /** Objects whole, as far as they are known, in the order of the names. */
+    /** The complete definitions of the objects that are known, in the order of the names. */
     objects: (connection: string, database: string | undefined, names: ObjectName[]) => SchemaObject[];
 }
 

@@ -1,18 +1,18 @@
 import type { EngineId } from "../../language/engines.ts";
 
 /**
- * What only some engines have, under the words of their own DDL: `{ fillfactor: "70" }`, `{ engine: "Aria" }`, `{ strict: "" }`.
- * Only what differs from the server's default stands here. Who writes an engine's DDL knows its words; tree, comparison and
- * assistant show them without knowing any.
+ * Properties that only some engines have, under the keywords of their DDL: `{ fillfactor: "70" }`, `{ engine: "Aria" }`, `{ strict: "" }`.
+ * Values that equal the server's default are left out. Code that writes an engine's DDL must know its keywords. The tree, the comparison
+ * and the assistant show them without knowing any.
  */
 export type Options = Readonly<Record<string, string>>;
 
-/** Most objects share it. */
+/** Shared by most objects. */
 export const noOptions: Options = Object.freeze({});
 
 export type ObjectKind = SchemaObject["kind"];
 
-/** Overloaded routines differ in their `signature`. That of a trigger, a rule or a policy is its table. */
+/** `signature` distinguishes overloaded routines. For a trigger, a rule or a policy, it is the name of the table. */
 export interface ObjectName {
     kind: ObjectKind;
     schema: string;
@@ -20,11 +20,11 @@ export interface ObjectName {
     signature: string;
 }
 
-/** The structure of a database. All texts are the server's own spelling, so that equal things are written equally. */
+/** The structure of a database. All texts are in the server's own spelling, so that equal definitions have equal texts. */
 export interface DatabaseSchema {
     engine: EngineId;
     version: string;
-    /** The database's own, such as its collation. */
+    /** The options of the database itself, such as its collation. */
     options: Options;
     objects: SchemaObject[];
 }
@@ -34,7 +34,7 @@ export type SchemaObject = Table | View | Routine | Trigger | Sequence | UserTyp
 export interface Described extends ObjectName {
     comment: string;
     options: Options;
-    /** Keys (`objectKey`) of what must be there first. Foreign keys don't count: they come last. */
+    /** The keys (`objectKey`) of objects that must exist first. Foreign keys don't count, because they are created last. */
     needs: string[];
 }
 
@@ -50,13 +50,16 @@ export interface View extends Described {
     kind: "view" | "materialized view";
     columns: Column[];
     indexes: Index[];
-    /** The whole CREATE statement, as everywhere here. Empty where the login may not see it: never compare or script that. */
+    /**
+     * The complete CREATE statement, like all definitions here. Empty if the login may not see it. Such an object must never be compared or
+     * scripted.
+     */
     definition: string;
 }
 
 export interface Column {
     name: string;
-    /** Whole: "character varying(40)", "enum('a','b')". */
+    /** The complete type: "character varying(40)", "enum('a','b')". */
     type: string;
     nullable: boolean;
     value: ColumnValue;
@@ -64,7 +67,7 @@ export interface Column {
     options: Options;
 }
 
-/** Where a value comes from when nobody gives one. */
+/** Where a value comes from if a statement doesn't provide one. */
 export type ColumnValue =
     | { from: "nothing" }
     | { from: "default"; expression: string }
@@ -73,19 +76,19 @@ export type ColumnValue =
 
 interface Constraint {
     name: string;
-    /** False when the server made the name up: then it doesn't count in comparisons. */
+    /** False if the server generated the name. Such names are ignored in comparisons. */
     named: boolean;
     options: Options;
 }
 
 export interface Index extends Constraint {
-    /** Keys are constraints, indexes are not. An exclusion has its text in `options.definition`. */
+    /** Keys are constraints, and indexes are not. The text of an exclusion constraint is in `options.definition`. */
     role: "primary key" | "unique key" | "unique index" | "index" | "exclusion";
     parts: IndexPart[];
 }
 
 export interface IndexPart {
-    /** A column's plain name, or an expression. */
+    /** The plain name of a column, or an expression. */
     column: string;
     isExpression: boolean;
     descending: boolean;
@@ -97,7 +100,7 @@ export interface ForeignKey extends Constraint {
     targetSchema: string;
     targetTable: string;
     targetColumns: string[];
-    /** "cascade", "set null" and so on; empty when nothing happens. */
+    /** "cascade", "set null" and so on. Empty if nothing happens. */
     onDelete: string;
     onUpdate: string;
 }
@@ -141,7 +144,7 @@ export interface UserType extends Described {
         | { form: "other"; definition: string };
 }
 
-/** What is only shown, scripted and compared as text. */
+/** Objects that are only shown, scripted and compared as text. */
 export interface Scripted extends Described {
     kind: "schema" | "extension" | "collation" | "event" | "package" | "synonym" | "policy" | "rule" | "statistics" | "other";
     definition: string;
@@ -149,16 +152,16 @@ export interface Scripted extends Described {
 
 export const objectKey = ({ kind, schema, name, signature }: ObjectName): string => JSON.stringify([kind, schema, name, signature]);
 
-/** Keeps what deviates: an absent value or false says that it doesn't. */
+/** Drops entries that are undefined or false, so that only options that differ from the default are kept. */
 export function optionsOf(entries: Record<string, string | false | undefined>): Options {
     const kept = Object.entries(entries).filter((entry): entry is [string, string] => typeof entry[1] === "string");
     return kept.length > 0 ? Object.fromEntries(kept) : noOptions;
 }
 
-/** An option that is there on a condition: `optionsOf({ strict: when(isStrict) })`. */
+/** An option that is only set on a condition: `optionsOf({ strict: when(isStrict) })`. */
 export const when = (condition: boolean, text = ""): string | false => condition && text;
 
-/** What every object begins with. */
+/** Returns the properties that all objects have. */
 export const describe = <Kind extends ObjectKind>(
     kind: Kind,
     schema: string,

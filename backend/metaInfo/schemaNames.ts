@@ -7,14 +7,14 @@ import { pgsqlQueries } from "../pgsqlQueries.ts";
 import { sqliteQueries } from "../sqliteQueries.ts";
 import type { ObjectKind, ObjectName } from "./schemaModel.ts";
 
-/** For engines whose sessions can begin in any of several databases. */
+/** For engines whose connections can start in any of several databases. */
 export const databaseQueries: Partial<Record<EngineId, CatalogQuery<"name" | "mayOpen">>> = {
     mssql: mssqlQueries.databases,
     mysql: mysqlQueries.databases,
     pgsql: pgsqlQueries.databases,
 };
 
-/** What the catalogs' own words for kinds mean. */
+/** The kinds of routines, by the codes in each catalog. */
 export const mssqlRoutineKinds = {
     P: "procedure",
     PC: "procedure",
@@ -37,7 +37,7 @@ export const oracleKinds = {
     SYNONYM: "synonym",
 } as const;
 
-/** The question for all names, and what the catalog's own words for kinds mean. */
+/** The query for all names, and the kinds by the codes in the catalog. */
 const nameQueries = {
     mssql: {
         query: mssqlQueries.names,
@@ -83,9 +83,7 @@ const nameQueries = {
     sqlite: { query: sqliteQueries.names, kinds: { table: "table", virtual: "table", view: "view" } },
 } as const satisfies Record<EngineId, { query: { text: string }; kinds: Record<string, ObjectKind> }>;
 
-/**
- * What a tree can open with, long before all is read. Signatures are still missing, and so is what belongs to a table.
- */
+/** Reads the names, so that the tree can open long before everything has been read. Signatures and parts of tables are still missing. */
 export async function readSchemaNames(engine: EngineId, ask: AskRows): Promise<ObjectName[]> {
     const { query, kinds } = nameQueries[engine];
     const rows = await askCatalog(ask, query);

@@ -7,7 +7,7 @@ import { readPgsqlSchema } from "./pgsqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
 import { readSqliteSchema } from "./sqliteSchemaReader.ts";
 
-/** What reads the structure of the session's database, for each engine. */
+/** The functions that read the structure of a session's database. */
 export const schemaReaders = {
     mssql: readMssqlSchema,
     mysql: readMysqlSchema,

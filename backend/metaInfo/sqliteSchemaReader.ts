@@ -49,21 +49,21 @@ function usePlainTexts(table: Table | View): void {
     }));
 }
 
-/** Makes the tables and views of the catalog's rows; what no pragma knows is read from the stored texts. */
+/** Builds the tables and views from the catalog's rows. Properties that no pragma returns are read from the stored texts. */
 class SqliteStructure {
     private readonly rows: Rows;
     /** By name. */
     private readonly relations = new Map<string, Table | View>();
-    /** What the text says of a column, by table and column. */
+    /** The clauses of columns in a table's text, by table and column. */
     private readonly columnClauses = new Map<string, TableClauses>();
-    /** What it says of a key, by table and the key's columns. */
+    /** The clauses of keys, by table and the key's columns. */
     private readonly keyClauses = new Map<string, TableClauses>();
 
     constructor(rows: Rows) {
         this.rows = rows;
     }
 
-    /** Views can't be asked for their columns all at once. */
+    /** The columns of all views can't be read in one query. */
     async read(viewColumns: (view: string) => Promise<View["columns"]>): Promise<SchemaObject[]> {
         for (const table of this.rows.tables) {
             const { name, type, definition } = table;
@@ -139,7 +139,7 @@ class SqliteStructure {
         }
     }
 
-    /** What the table's text says of a key without a name. */
+    /** The options of an unnamed key in the table's text. */
     private keyOptions(table: string, columns: readonly string[]): Options {
         return optionsOf({ "on conflict": this.keyClauses.get(`${table}\0${columns.join()}`)?.conflict || undefined });
     }
@@ -180,7 +180,7 @@ class SqliteStructure {
                 columns,
                 targetSchema: "",
                 targetTable: target,
-                // Without names it is the other table's key.
+                // Without column names, it refers to the other table's primary key.
                 targetColumns: parts.map(({ targetColumn }) => targetColumn).filter((column) => column !== ""),
                 onDelete: actionOf(onDelete),
                 onUpdate: actionOf(onUpdate),
@@ -198,7 +198,7 @@ class SqliteStructure {
     }
 }
 
-/** All that the file tells of its structure. */
+/** Reads the complete structure of the file. */
 export async function readSqliteSchema(ask: AskRows): Promise<DatabaseSchema> {
     const rows = await askAll(ask);
     const objects = await new SqliteStructure(rows).read(async (view) => {

@@ -1,4 +1,4 @@
-// Takes SQLite's stored CREATE texts apart, as far as no pragma tells what is in them.
+// Parses SQLite's stored CREATE statements, for properties that no pragma returns.
 
 import { quotedText } from "../../language/sqlTexts.ts";
 
@@ -14,7 +14,7 @@ const token =
 export const allTokens = (text: string): Token[] =>
     [...text.matchAll(token)].map((found) => ({ text: found[0], from: found.index, to: found.index + found[0].length }));
 
-/** Neither a blank nor a comment. */
+/** Neither white space nor a comment. */
 export const isCode = ({ text }: Token): boolean => !/^(?:--|\/\*|\s)/.test(text);
 
 export const tokensOf = (text: string): Token[] => allTokens(text).filter(isCode);
@@ -27,7 +27,10 @@ export function unquote(name: string): string {
     return /["'`]/.test(quote) ? name.slice(1, -1).replaceAll(quote + quote, quote) : name;
 }
 
-/** SQLite still reads a name in double quotes as a text where no column has it, but makes nothing new of such an expression. */
+/**
+ * If no column has that name, SQLite still reads a double-quoted name as a string, but it doesn't accept such an expression in a new
+ * object.
+ */
 export function withPlainTexts(expression: string, columns: ReadonlySet<string>): string {
     const tokens = allTokens(expression);
     const isText = ({ text }: Token, at: number): boolean =>
@@ -35,7 +38,7 @@ export function withPlainTexts(expression: string, columns: ReadonlySet<string>)
     return tokens.map((found, at) => (isText(found, at) ? quotedText("sqlite", unquote(found.text)) : found.text)).join("");
 }
 
-/** The pieces between the commas of the parentheses that open at `from` or later, and where those end. */
+/** The parts between the commas of the first parentheses at or after `from`, and the position where the parentheses end. */
 function inParentheses(tokens: Token[], from: number): { pieces: Token[][]; end: number } {
     const pieces: Token[][] = [[]];
     let depth = 0;
@@ -59,10 +62,10 @@ function inParentheses(tokens: Token[], from: number): { pieces: Token[][]; end:
 const textOf = (text: string, piece: Token[]): string => (piece.length > 0 ? text.slice(piece[0]!.from, piece.at(-1)!.to) : "");
 
 export interface TableText {
-    /** Up to the parenthesis that opens. */
+    /** The text up to the opening parenthesis. */
     head: string;
     definitions: string[];
-    /** From the one that closes. */
+    /** The text from the closing parenthesis. */
     tail: string;
 }
 
@@ -84,18 +87,18 @@ export function tableText(text: string): TableText {
 export const tableDefinitions = (text: string): string[] => tableText(text).definitions;
 
 export interface TableClauses {
-    /** Absent for a constraint of the table. */
+    /** Undefined for a constraint of the table. */
     column?: string;
     checks: { name: string; expression: string }[];
-    /** Of a generated column. */
+    /** The expression of a generated column. */
     expression?: string;
     collation?: string;
     isAutoincrement: boolean;
-    /** Absent where a foreign key is not deferrable. */
+    /** Undefined if a foreign key isn't deferrable. */
     deferrable?: string;
-    /** What `ON CONFLICT` says. */
+    /** The action after `ON CONFLICT`. */
     conflict?: string;
-    /** Of a constraint, parted by commas. */
+    /** The columns of a constraint, separated by commas. */
     keyColumns: string;
 }
 
@@ -147,7 +150,7 @@ export function tableClauses(definition: string): TableClauses {
     return clauses;
 }
 
-/** The expressions that an index orders by, and its condition. */
+/** The columns and expressions of an index, and its condition. */
 export function indexDefinition(text: string): { parts: string[]; condition?: string } {
     const tokens = tokensOf(text);
     const open = tokens.findIndex((found) => found.text === "(");

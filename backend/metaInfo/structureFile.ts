@@ -4,13 +4,13 @@ import { gunzip, gzip } from "node:zlib";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
 
-/** The form of the files. Others are passed over. */
+/** The version of the file format. Files of other versions are ignored. */
 const form = 1;
 
-/** A database's structure as it was kept for the next start. */
+/** A database's structure as saved for the next start. */
 export interface KeptStructure {
     form: number;
-    /** When it was read, in milliseconds since 1970. */
+    /** When the structure was read, in milliseconds since 1970. */
     at: number;
     schema: DatabaseSchema;
 }

@@ -7,19 +7,19 @@ import { pgsqlTableIndexesSql } from "../pgsqlQueries.ts";
 import type { QueryResult, Statement } from "../sessions/engineSession.ts";
 import type { ObjectName } from "./schemaModel.ts";
 
-/** What a server tells of an index beside its definition. */
+/** The server's information about an index, besides its definition. */
 export interface IndexState {
     name: string;
     bytes?: number;
-    /** How many different values it has, as the server estimates. */
+    /** The server's estimate of the number of different values. */
     values?: number;
-    /** Why no query uses it: "disabled", "unusable". */
+    /** Why no query uses the index: "disabled", "unusable". */
     whyUnused?: string;
 }
 
 interface IndexQuestion {
     ask: (table: ObjectName) => Statement;
-    /** Takes a row by the names of its columns, which are in small letters. */
+    /** Converts a row, whose column names are in lower case. */
     read: (row: Record<string, string>) => IndexState;
 }
 
@@ -45,7 +45,7 @@ const questions = {
     },
 } as const satisfies Partial<Record<EngineId, IndexQuestion>>;
 
-/** Reads a table's indexes as they are just now. SQLite knows nothing of them but their definitions. */
+/** Reads a table's current indexes. SQLite only has their definitions. */
 export async function readTableIndexes(
     engine: EngineId,
     ask: (statement: Statement) => Promise<QueryResult>,

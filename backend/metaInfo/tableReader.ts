@@ -13,11 +13,11 @@ type Named = Pick<ObjectName, "schema" | "name">;
 type Queries = Record<string, CatalogQuery>;
 
 interface TableQueries {
-    /** All that the engine's reader asks. */
+    /** All queries of the engine's reader. */
     all: Queries;
-    /** What it needs of them for one table, by the same names. */
+    /** The queries that read a single table, by the same names. */
     own: Queries;
-    /** Those that stay as they are; the others are left out. */
+    /** Queries that are used unchanged. All others are left out. */
     whole: readonly string[];
     parameters: (table: Named) => string[];
 }
@@ -40,7 +40,7 @@ const tableQueries = {
     sqlite: { all: sqliteQueries, own: sqlitePerTableQuery, whole: ["database"], parameters: ({ name }) => [name] },
 } as const satisfies Record<EngineId, TableQueries>;
 
-/** One table as the catalog has it now, without what it needs: a large database is read in seconds, a table in milliseconds. */
+/** Reads the current definition of one table, without its needs. A large database takes seconds, and a table takes milliseconds. */
 export async function readTable(engine: EngineId, ask: AskRows, table: Named): Promise<Table | undefined> {
     const { all, own, whole, parameters }: TableQueries = tableQueries[engine];
     const left = new Map(
@@ -57,7 +57,7 @@ export async function readTable(engine: EngineId, ask: AskRows, table: Named): P
     };
     const { objects } = await schemaReaders[engine](askLess);
     const tables = objects.filter((object): object is Table => object.kind === "table" && object.schema === table.schema);
-    // A server may keep names in small letters only.
+    // A server may store names in lower case only.
     const isSame = ({ name }: Table): boolean => engine === "mysql" && name.toLowerCase() === table.name.toLowerCase();
     return tables.find(({ name }) => name === table.name) ?? tables.find(isSame);
 }

@@ -1,15 +1,15 @@
-/** Rows of one table that name rows of another by the values in some of their columns. */
+/** A relation from rows of one table to rows of another, by the values of some columns. */
 export interface Relation {
     schema: string;
     table: string;
     columns: string[];
     targetSchema: string;
     targetTable: string;
-    /** As many as `columns`, in their order. */
+    /** The same number of columns as in `columns`, in the same order. */
     targetColumns: string[];
 }
 
-/** What the user has added to what a database says of its structure. */
+/** The user's additions to a database's structure. */
 export interface SchemaAnnotations {
     /** Relations that the database doesn't declare. */
     looseRelations: Relation[];

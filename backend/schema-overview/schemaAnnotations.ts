@@ -5,13 +5,13 @@ import type { SchemaAnnotations } from "./schemaAnnotationTypes.ts";
 
 export interface SchemaAnnotationStore {
     read(connection: string, database: string | undefined): Promise<SchemaAnnotations>;
-    /** Changes follow one another, so that none is lost. */
+    /** Changes are made one after another, so that none is lost. */
     change(connection: string, database: string | undefined, change: (before: SchemaAnnotations) => SchemaAnnotations): Promise<void>;
 }
 
 const keyOf = (connection: string, database = ""): string => JSON.stringify([connection, database]);
 
-/** What users have added to their databases' structures, kept in one file of the user data. */
+/** Stores the users' additions to the structures of their databases, in one file of the user data. */
 export function createSchemaAnnotationStore(userData: string): SchemaAnnotationStore {
     const path = join(userData, "schemaAnnotations.json");
     const files = createTextFiles();

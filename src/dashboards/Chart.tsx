@@ -3,7 +3,7 @@ import { colourOf, LineChart, type ChartLine, type ChartPoint } from "../pieces/
 import { roundBound } from "../pieces/roundBound.ts";
 import type { ChartData, Series } from "./chartData.ts";
 
-/** More bars are summed up in a line. */
+/** Further bars are summarised in a line. */
 const mostBars = 12;
 
 const lineOf = ({ name, values }: Series, last: number): ChartLine => {
@@ -38,7 +38,7 @@ function Lines({ title, labels, series }: ChartData & { title: string }): ReactN
     );
 }
 
-/** A table with drawn bars: it reads aloud, copies as a table, and has room for long names. */
+/** A table with bars: it can be read aloud and copied as a table, and has room for long names. */
 function Bars({ title, labels, series }: ChartData & { title: string }): ReactNode {
     const most = Math.max(...series.flatMap(({ values }) => values.map((value) => Math.abs(value ?? 0))), Number.MIN_VALUE);
     return (

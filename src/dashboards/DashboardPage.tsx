@@ -69,7 +69,7 @@ export default function DashboardPage({ id, state, setState }: TabProps<Dashboar
     useEffect(() => void loadDashboards(), []);
     useEffect(() => {
         if (dashboards && state.dashboard === "") {
-            // The latest one, or the first of all.
+            // The newest dashboard, or a first one.
             const shown = dashboards.at(-1) ?? newDashboard("Dashboard");
             if (dashboards.length === 0) {
                 saveDashboard(shown);

@@ -22,7 +22,7 @@ const hints: Record<QueryTile["tileType"], string> = {
     table: "The first 1,000 rows.",
 };
 
-/** Of both kinds, so that nothing typed is lost while somebody tries one after the other. */
+/** Contains the fields of both kinds, so that nothing is lost when the user switches between them. */
 type Draft = Omit<QueryTile, "tileType"> & { tileType: Tile["tileType"]; text: string };
 
 function finished({ id, title, isWide, text, tileType, connection, database, sql, pace }: Draft): Tile {
@@ -42,7 +42,7 @@ function whyUnfinished({ title, tileType, connection, sql, text }: Draft): strin
     return connection === "" ? "It has no connection yet" : sql.trim() === "" ? "It has no query yet" : undefined;
 }
 
-/** Makes a tile, or changes one. What is typed waits with the dashboard. */
+/** Adds or changes a tile. Unsaved text is kept with the dashboard. */
 export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile }): ReactNode {
     const connections = useConnectionStore((state) => state.connections);
     const group = useId();

@@ -8,13 +8,13 @@ export interface Series {
 }
 
 export interface ChartData {
-    /** Lines go over times and numbers, bars stand for names. */
+    /** Lines are drawn over times and numbers, and bars over names. */
     form: "lines" | "bars";
     labels: string[];
     series: Series[];
 }
 
-/** More can't be told apart. */
+/** More series couldn't be told apart. */
 export const mostSeries = 6;
 
 const isNumeric = ({ kind }: ResultColumn): boolean => kind === "integer" || kind === "number";
@@ -23,7 +23,7 @@ const isTime = ({ kind }: ResultColumn): boolean => kind === "date" || kind === 
 /** "2026-04", "2026-W15" and "2026-04-03" are times, whatever their column's type. */
 const looksLikeTime = (label: string): boolean => /^\d{4}-(?:\d\d|W\d\d|Q\d)\b/.test(label);
 
-/** What a chart makes of rows: the first column that is no number names the places, every other number is a series. */
+/** Converts rows to a chart: the first column without numbers contains the labels, and every column with numbers is a series. */
 export function chartData({ columns, rows }: Pick<TileRows, "columns" | "rows">): ChartData | undefined {
     const numbers = columns.flatMap((column, at) => (isNumeric(column) ? [at] : []));
     const named = columns.findIndex((column) => !isNumeric(column));

@@ -7,10 +7,10 @@ import { tell } from "../pieces/toasts.tsx";
 const requests = backend.client<DashboardRequests>(DASHBOARD_CHANNELS);
 
 interface Dashboards {
-    /** Missing until they have arrived. */
+    /** Undefined until they have loaded. */
     dashboards?: readonly Dashboard[];
     failure?: string;
-    /** The tile that is being made or changed, by its dashboard. */
+    /** The tile that is being added or changed, by its dashboard. */
     drafts: ReadonlyMap<string, Tile>;
 }
 
@@ -21,7 +21,7 @@ export async function loadDashboards(): Promise<void> {
     if (!getState().dashboards || getState().failure !== undefined) {
         try {
             const saved = await requests.list();
-            // What was made meanwhile stays.
+            // Keeps dashboards that were added while the list was loading.
             setState(({ dashboards = [] }) => ({
                 dashboards: [...saved.filter(({ id }) => !dashboards.some((made) => made.id === id)), ...dashboards],
                 failure: undefined,
@@ -68,7 +68,7 @@ export const setDraft = (dashboard: string, draft: Tile | undefined): void =>
         return { drafts: next };
     });
 
-/** What a new tile begins with. */
+/** The defaults of a new tile. */
 export const newTile = (connection: string | undefined): Tile => ({
     id: crypto.randomUUID(),
     tileType: "number",

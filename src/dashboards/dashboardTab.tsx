@@ -7,7 +7,7 @@ import { dashboardOf, newTile, setDraft, useDashboards } from "./dashboardStore.
 import { readTiles } from "./tileReadings.ts";
 
 export interface DashboardState {
-    /** Empty until one has been chosen. */
+    /** Empty until the user has chosen one. */
     dashboard: string;
 }
 

@@ -1,4 +1,4 @@
-// What the tiles' queries gave last. Readings go on when their tab is left; new ones begin only while it is seen.
+// The latest results of the tiles' queries. Running queries continue when the user leaves the tab. New ones only start while it is visible.
 import { useEffect } from "react";
 import { create } from "zustand";
 import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dashboards/dashboardTile.ts";
@@ -9,7 +9,7 @@ import { sessionRequests } from "../sessions/sessionStore.ts";
 export interface TileRows {
     columns: readonly ResultColumn[];
     rows: (string | null)[][];
-    /** All that the query gave; only the first are here. */
+    /** The total number of rows. Only the first ones are kept here. */
     total: number;
     /** In milliseconds since 1970. */
     at: number;
@@ -17,15 +17,15 @@ export interface TileRows {
 
 export interface TileReading {
     rows?: TileRows;
-    /** Why the latest reading failed. What was read before stays. */
+    /** Why the latest refresh failed. The previous result stays. */
     failure?: { text: string; at: number };
-    /** Ends the reading that is under way. */
+    /** Cancels the query that is running. */
     stop?: () => void;
 }
 
-/** More is never seen in a tile. */
+/** A tile never shows more rows. */
 const mostRows: Record<QueryTile["tileType"], number> = { number: 1, chart: 5000, table: 1000 };
-/** How often somebody looks whether a tile is due (ms). */
+/** In milliseconds. The tiles that are due are checked this often. */
 const beat = 1000;
 
 const useReadings = create<{ readings: ReadonlyMap<string, TileReading> }>(() => ({ readings: new Map() }));
@@ -39,12 +39,12 @@ export const useReading = (id: string): TileReading | undefined => useReadings((
 export const useFailures = (tiles: readonly Tile[]): number =>
     useReadings(({ readings }) => tiles.filter(({ id }) => readings.get(id)?.failure).length);
 
-/** Each reading has a process and a connection of its own. */
+/** Each query uses a process and a connection of its own. */
 const mostAtOnce = 3;
 let running = 0;
 const waiting = new Set<() => void>();
 
-/** Settles when it is the reading's turn. Answers what ends the turn. */
+/** Waits until another query may start. Returns the function that ends its turn. */
 async function turn(signal: AbortSignal): Promise<() => void> {
     if (running >= mostAtOnce) {
         await new Promise<void>((resolve, reject) => {
@@ -60,7 +60,7 @@ async function turn(signal: AbortSignal): Promise<() => void> {
     return () => {
         const [next] = waiting;
         if (next) {
-            // Its turn begins where this one ends.
+            // The next query takes over this place.
             waiting.delete(next);
             next();
         } else {
@@ -80,7 +80,7 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
     let endTurn: (() => void) | undefined;
     try {
         endTurn = await turn(signal);
-        // It runs again and again, with nobody looking.
+        // Read-only, since the query runs again and again without the user watching.
         const place = { connection, ...(database !== undefined && { database }) };
         const { entries } = await executeQueryV2(sql, { ...place, id: execution, onlyReads: true, signal });
         const result = entries.find((entry) => entry.kind === "result");
@@ -117,7 +117,7 @@ function readWhatIsDue(tiles: readonly Tile[]): void {
     }
 }
 
-/** Reads each tile at its own pace while the component is shown. */
+/** Refreshes each tile at its own interval while the component is shown. */
 export function useTilesRead(tiles: readonly Tile[]): void {
     useEffect(() => {
         readWhatIsDue(tiles);

@@ -10,7 +10,7 @@ interface Props {
     centre: number;
     steps: number;
     nameOf: (object: number) => string;
-    /** The lines count from the first table's first. An object that was chosen in the picture has none yet. */
+    /** Lines are numbered across both tables. An object that was chosen in the picker has no line yet. */
     chosen: { object: number; line?: number };
     choose: (object: number, line: number) => void;
     open: (object: number) => void;

@@ -8,7 +8,7 @@ import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaIn
 const requests = backend.client<DependencyRequests>(DEPENDENCY_CHANNELS);
 
 interface Read {
-    /** The stamp of the structure that it was made from. */
+    /** The stamp of the structure that the graph was built from. */
     stamp: number;
     graph?: DependencyGraph;
     failure?: string;
@@ -23,7 +23,7 @@ async function read(key: string, connection: string, database: string | undefine
     if (before?.stamp === stamp) {
         return;
     }
-    // What was known stays in sight until the new one is there.
+    // The old graph stays visible until the new one has loaded.
     put(key, { stamp, graph: before?.graph });
     const isNewest = (): boolean => useGraphs.getState().graphs.get(key)?.stamp === stamp;
     try {
@@ -38,7 +38,7 @@ async function read(key: string, connection: string, database: string | undefine
     }
 }
 
-/** Who needs whom in a database, as its structure was read last. Both are missing while it is being read for the first time. */
+/** The dependencies in a database, based on its latest known structure. Both values are undefined during the first read. */
 export function useDependencies(connection: string, database: string | undefined): Pick<Read, "graph" | "failure"> {
     const key = JSON.stringify([connection, database]);
     const { provenance, failure } = useMetaInfoStore(() => databaseOf(connection, database));

@@ -9,12 +9,12 @@ import type { TabKind } from "../tabs/tabKind.ts";
 export interface DependencyState {
     connection: string;
     database?: string;
-    /** The one in the middle. */
+    /** The object in the middle. */
     object: ObjectName;
-    /** Those that stood there before, the latest last. */
+    /** Objects that were in the middle before, the latest last. */
     before: ObjectName[];
     view: "picture" | "list";
-    /** How far the view reaches. */
+    /** The number of steps that are shown. */
     steps: number;
 }
 
@@ -65,7 +65,7 @@ const DependencyViewerTab = lazy(() => import("./DependencyViewerTab.tsx"));
 export const dependencyTab: TabKind<DependencyState> = {
     name: "Dependencies",
     icon: "dependencies",
-    // It begins from an object of the tree.
+    // The tab is opened from an object in the tree.
     beginnings: [],
     restore,
     useSigns(_, { connection }) {

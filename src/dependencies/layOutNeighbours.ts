@@ -11,14 +11,14 @@ export interface ObjectNode extends GraphNode, Neighbour {
 const [width, height] = [178, 44];
 const [between, below] = [40, 16];
 const edge = 12;
-/** Above the boxes stands what the two sides are. */
+/** The space for the headings of the two sides. */
 const headHeight = 28;
 
 export interface PlacedNeighbours extends PlacedGraph<ObjectNode> {
     heads: { x: number; text: string }[];
 }
 
-/** The object stands in the middle, what it needs in columns to its left, what needs it to its right. */
+/** Puts the object in the middle, the objects that it needs in columns to its left, and the objects that need it to its right. */
 export function layOutNeighbours(
     { neighbours, dependencies }: Neighbourhood,
     objects: readonly ObjectName[],
@@ -32,7 +32,7 @@ export function layOutNeighbours(
     const linked = (one: number, other: number): boolean =>
         dependencies.some(({ from, to }) => (from === one && to === other) || (from === other && to === one));
 
-    // From the middle outwards, each as near as can be to those that led to it.
+    // Columns are filled from the middle outwards, and each object is placed as near as possible to the ones that lead to it.
     for (const step of [...columns.keys()].toSorted((one, other) => Math.abs(one) - Math.abs(other))) {
         const column = columns.get(step)!;
         const before = columns.get(step - Math.sign(step)) ?? [];
@@ -53,7 +53,7 @@ export function layOutNeighbours(
     const lines = dependencies.flatMap(({ from, to }): GraphLine[] => {
         const [start, end] = [stepOf.get(from)!, stepOf.get(to)!];
         if (Math.abs(start - end) !== 1) {
-            // It would run across other boxes; the list tells it.
+            // The line would cross other boxes. The list shows this dependency.
             return [];
         }
         const isBack = start < end;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
 import { around, listed, mostShown } from "./neighbourhood.ts";
 
-/** "a b" says that a needs b. */
+/** "a b" means that a needs b. */
 const graphOf = (...pairs: string[]): DependencyGraph & { at: number } => {
     const names = [...new Set(pairs.flatMap((pair) => pair.split(" ")))];
     return {
@@ -34,7 +34,7 @@ test("what needs an object stands at its right, what it needs at its left, and c
             `${level} ${shown.objects[object]!.name} ${told}`.trim(),
         );
     expect(linesOf(graph, 1, 3)).toEqual(["0 line", "1 view", "2 far", "0 customer", "1 invoice above", "0 invoice above"]);
-    // What is met at the last step may be nearer by another way.
+    // An object that is reached in the last step may be closer by another path.
     expect(linesOf(graphOf("a t", "b a", "b t", "d b"), 1, 2)).toEqual(["0 a", "1 b below", "0 b", "1 d"]);
 });
 

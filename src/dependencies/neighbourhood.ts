@@ -1,29 +1,29 @@
 import type { Dependency, DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
 import { groupBy } from "../utils/groupBy.ts";
 
-/** More can't be read in one picture. */
+/** A picture with more objects can't be read. */
 export const mostShown = 60;
 
 export interface Neighbour {
-    /** Its place among the graph's objects. */
+    /** The object's position in the graph's list of objects. */
     object: number;
-    /** Steps from the object in the middle: below zero for what that needs, above for what needs it. */
+    /** Steps from the object in the middle. Negative for objects that it needs, and positive for objects that need it. */
     step: number;
-    /** Whether both need each other, over whatever steps. */
+    /** Whether both need each other, directly or indirectly. */
     isCircle: boolean;
 }
 
-/** What lies around one object, the nearest first. */
+/** The objects around one object, the nearest first. */
 export interface Neighbourhood {
-    /** The one in the middle first. */
+    /** The object in the middle comes first. */
     neighbours: Neighbour[];
-    /** All that lie within the steps, those that aren't shown among them. */
+    /** The number of objects within the given steps, including those that aren't shown. */
     total: number;
-    /** What leads from one shown object to another. */
+    /** The dependencies between the objects that are shown. */
     dependencies: Dependency[];
 }
 
-/** Who leads on from each object, in one direction. */
+/** The next objects from each object, in one direction. */
 function nextOf(dependencies: readonly Dependency[], from: "from" | "to", to: "from" | "to"): Map<number, number[]> {
     const next = new Map<number, number[]>();
     for (const dependency of dependencies) {
@@ -37,10 +37,10 @@ function nextOf(dependencies: readonly Dependency[], from: "from" | "to", to: "f
     return next;
 }
 
-/** The steps to all that can be reached. */
+/** The number of steps to each object that can be reached. */
 function reached(centre: number, next: ReadonlyMap<number, number[]>, most: number): Map<number, number> {
     const steps = new Map([[centre, 0]]);
-    // A map goes on to what is added while it is walked.
+    // Iterating a map includes entries that are added on the way.
     for (const [object, step] of steps) {
         for (const other of step < most ? (next.get(object) ?? []) : []) {
             if (!steps.has(other)) {
@@ -68,16 +68,16 @@ export function around({ dependencies }: DependencyGraph, centre: number, steps:
     };
 }
 
-/** One line of the list: an object below the one that led to it. */
+/** One line of the list. Each object is listed below the one that leads to it. */
 export interface ListedDependency {
     object: number;
     level: number;
     dependency: Dependency;
-    /** Where the line is that tells what follows from the object, if that isn't this one. */
+    /** Where the line with the object's own dependencies is, if that isn't this line. */
     told?: "above" | "below";
 }
 
-/** What needs an object, or what it needs, each followed by what needs that in turn. */
+/** Lists the objects that need an object, or that it needs, each followed by the next ones in the same direction. */
 export function listed(
     { dependencies }: DependencyGraph,
     centre: number,
@@ -86,7 +86,7 @@ export function listed(
 ): ListedDependency[] {
     const [at, to] = direction === "needs it" ? (["to", "from"] as const) : (["from", "to"] as const);
     const byObject = groupBy(dependencies, (dependency) => dependency[at]);
-    // What follows from an object is told where it is nearest, so that the steps suffice for all.
+    // An object's own dependencies are listed where it is nearest, so that the given steps are enough for all of them.
     const nearest = reached(centre, nextOf(dependencies, at, to), steps);
     const lines: ListedDependency[] = [];
     const known = new Set([centre]);

@@ -9,18 +9,17 @@ import { sessionOf } from "../sessions/sessionStore.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { databaseOf, followDatabase, loadObjects, metaInfoRequests } from "./metaInfoStore.ts";
 
-/** How long an offer may wait (ms) for what the back end knows. The editor asks again with the next letter. */
+/** In milliseconds. How long completion waits for the back end. The editor asks again with the next letter. */
 const patience = 50;
-/** More can't be looked through; a letter more brings others. */
+/** Longer lists aren't useful. Typing another letter narrows them down. */
 const mostNames = 200;
 
-/** The database that a script works on. */
 type WithColumns = Table | View;
 
-/** Engines whose sessions can begin in any of several databases name theirs; the others have one. */
+/** Engines whose connections can start in any of several databases. The others have only one. */
 export const namesDatabase = ({ engine }: SavedConnection): boolean => engine === "mssql" || engine === "mysql" || engine === "pgsql";
 
-/** Nothing for a script without a connection. What is known of the database is followed from then on; only a connected tab has it read. */
+/** Returns undefined for a script without a connection. Starts to watch the database, which is only read if the tab is connected. */
 function placeOf(tabId: string): DatabasePlace | undefined {
     const state = useWorkspaceStore.getState().getTab(tabId)?.state as { connection?: string; database?: string } | undefined;
     const connection = connectionOf(state?.connection);
@@ -28,7 +27,7 @@ function placeOf(tabId: string): DatabasePlace | undefined {
         return undefined;
     }
     const session = sessionOf(tabId).state;
-    // The last session may have been on another connection or database than the one that was chosen since.
+    // The latest session may belong to a connection or database that is no longer the chosen one.
     const isOwn = session.connection === connection.id;
     const isConnected = isOwn && (session.phase === "idle" || session.phase === "running");
     const last = isOwn ? session.database : undefined;
@@ -38,14 +37,14 @@ function placeOf(tabId: string): DatabasePlace | undefined {
     return { connection, database };
 }
 
-/** Has the names at hand before they are typed. */
+/** Loads the names before the user types them. */
 export function learnDatabase(tabId: string): void {
     placeOf(tabId);
 }
 
 const isSame = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
 
-/** Better ones have smaller numbers; Infinity doesn't fit. */
+/** Better matches have lower numbers. Infinity means no match. */
 function distance(name: string, typed: string): number {
     const at = name.toUpperCase().indexOf(typed.toUpperCase());
     return at < 0 ? Infinity : (at === 0 ? 0 : /[_\s]/.test(name.charAt(at - 1)) ? 1 : 2) + name.length / 1000;
@@ -61,7 +60,7 @@ const soon = <Value>(promise: Promise<Value>): Promise<Value | undefined> =>
 
 const hasColumns = (object: SchemaObject): object is WithColumns => "columns" in object;
 
-/** Tables and views as a statement names them: a bare name, or one behind its schema. */
+/** Finds tables and views by their names in a statement, with or without a schema. */
 async function tablesNamed({ connection, database }: DatabasePlace, paths: readonly (readonly string[])[]): Promise<WithColumns[]> {
     const { names } = databaseOf(connection.id, database);
     const named = names.filter(
@@ -112,7 +111,7 @@ function objectOffers(
 
 const behindComparison = /([\w$#\u0080-\uFFFF]+)["`\]]?\s*(?:=|<>|!=|\bin\s*\()\s*(?:'[^']*'\s*,\s*)*$/i;
 
-/** The values that a column may hold, behind a comparison with it. */
+/** The allowed values of a column, for completion after a comparison. */
 async function valueOffers({ connection, database }: DatabasePlace, before: string, tables: readonly WithColumns[]): Promise<Offer[]> {
     const [, column] = behindComparison.exec(before) ?? [];
     const table = column === undefined ? undefined : tables.find(({ columns }) => columns.some(({ name }) => isSame(name, column)));
@@ -131,7 +130,7 @@ async function valueOffers({ connection, database }: DatabasePlace, before: stri
 
 const owner = /([\w$#\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
 
-/** Adds to what a script itself tells what its database knows. `before` is the text in front of the word that is typed. */
+/** Adds names from the database to the completions of a script. `before` is the text before the word that is being typed. */
 export async function withDatabaseNames(tabId: string, completion: Completion, before: string, typed: string): Promise<Completion> {
     const place = placeOf(tabId);
     if (!place) {
@@ -164,7 +163,7 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
         const wanted = new Set(names.kinds);
         const own = (score: number, kinds: readonly string[]): Offer[] =>
             objectOffers(place, typed, score, ({ kind }) => kinds.includes(kindOffered[kind]!) && wanted.has(kindOffered[kind]!), true);
-        // Where a column may stand, people mostly mean one.
+        // Where a column is possible, functions come after it, since users mostly want a column.
         offers.push(...own(names.score + 1, ["table"]), ...own(names.score + (wanted.has("column") ? -1 : 1), ["function", "procedure"]));
     }
     return { ...completion, offers: offers.toSorted((one, other) => other.score - one.score) };
@@ -173,7 +172,7 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
 const columnText = ({ name, type, nullable, comment }: Column): string =>
     `${name} ${type}${nullable ? "" : " NOT NULL"}${comment ? ` -- ${comment}` : ""}`;
 
-/** What a name of a script stands for in its database: a table with its columns, or a column of the statement's tables. */
+/** Describes a name in a script: a table with its columns, or a column of the statement's tables. */
 export async function databaseMeaning(
     tabId: string,
     path: readonly string[],

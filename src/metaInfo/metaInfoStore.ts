@@ -8,13 +8,13 @@ import { tell } from "../pieces/toasts.tsx";
 
 export const metaInfoRequests = backend.client<MetaInfoRequests>(META_INFO_CHANNELS);
 
-/** What is known of a database's structure. */
+/** The known structure of a database. */
 export interface KnownDatabase {
     provenance?: Provenance;
     isReading: boolean;
     failure?: Failure;
     names: readonly ObjectName[];
-    /** Objects whole, as far as somebody has asked for them, by `objectKey`. */
+    /** The complete objects that have been requested so far, by `objectKey`. */
     objects: ReadonlyMap<string, SchemaObject>;
 }
 
@@ -31,7 +31,7 @@ const nothing: KnownDatabase = { isReading: false, names: [], objects: new Map()
 export const useMetaInfoStore = create<MetaInfo>(() => ({ databases: new Map(), lists: new Map() }));
 const { getState, setState } = useMetaInfoStore;
 
-/** Nothing for the database that the connection begins in. */
+/** `database` is undefined for the connection's default database. */
 const keyOf = (connection: string, database: string | undefined): string => JSON.stringify([connection, database ?? null]);
 
 export const databaseOf = (connection: string, database: string | undefined): KnownDatabase =>
@@ -40,10 +40,10 @@ export const databaseOf = (connection: string, database: string | undefined): Kn
 const change = (key: string, changes: Partial<KnownDatabase>): void =>
     setState(({ databases }) => ({ databases: new Map(databases).set(key, { ...(databases.get(key) ?? nothing), ...changes }) }));
 
-/** Whether the server may be asked, by the databases that are followed. */
+/** The databases that are being watched, and whether their servers may be queried. */
 const followed = new Map<string, boolean>();
 
-/** Learns a database's structure and how it changes, until the window ends. Without `mayConnect` only what an earlier start knew. */
+/** Watches a database's structure until the window closes. Without `mayConnect`, only the structure saved at an earlier start is loaded. */
 export function followDatabase(connection: string, database: string | undefined, mayConnect: boolean): void {
     const key = keyOf(connection, database);
     const before = followed.get(key);
@@ -58,7 +58,7 @@ export function followDatabase(connection: string, database: string | undefined,
     metaInfoRequests
         .watch(connection, database, mayConnect)
         .onPart(({ names: told, ...state }) => {
-            // A connection that leads elsewhere now begins again with nothing.
+            // If the connection now leads elsewhere, the old names are removed.
             const names = state.provenance ? told : [];
             const { provenance } = databaseOf(connection, database);
             const isOther = provenance?.stamp !== state.provenance?.stamp;
@@ -73,7 +73,7 @@ export function followDatabase(connection: string, database: string | undefined,
         .catch(() => followed.delete(key));
 }
 
-/** What was known stays when the server doesn't answer. */
+/** If the server doesn't answer, the known databases stay in the list. */
 export async function listDatabases(connection: string): Promise<void> {
     const put = (list: DatabaseList): void => setState(({ lists }) => ({ lists: new Map(lists).set(connection, list) }));
     const isKnown = Array.isArray(getState().lists.get(connection));
@@ -110,7 +110,7 @@ onRedirected((connection) => {
     }
 });
 
-/** Fetches objects whole; those that are known already aren't asked for again. */
+/** Loads complete objects, except for those that are already known. */
 export async function loadObjects(
     connection: string,
     database: string | undefined,
@@ -124,7 +124,8 @@ export async function loadObjects(
             database,
             missing.map(({ kind, schema, name, signature }) => ({ kind, schema, name, signature })),
         );
-        // Of a database that is being read the names may be all that is known. Who asks again with each change would never stop.
+        // While a database is being read, only its names may be known. Without this check, code that loads again after each change would
+        // never stop.
         if (loaded.length > 0) {
             const known = new Map(databaseOf(connection, database).objects);
             loaded.forEach((object) => known.set(objectKey(object), object));

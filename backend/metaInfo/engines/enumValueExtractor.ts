@@ -2,16 +2,16 @@ import type { EngineId } from "../../../language/engines.ts";
 
 export interface EnumColumn {
     name: string;
-    /** As the catalog writes it, with the values of a type that lists them itself: "enum('a','b')". */
+    /** The type as the catalog writes it. It may list the values itself: "enum('a','b')". */
     type?: string;
-    /** The values of the column's own type, where that is an enumeration with a name. */
+    /** The values of the column's type, if that is a named enumeration. */
     typeValues?: readonly string[];
-    /** The conditions of the CHECK constraints on the column, as the catalog gives them. */
+    /** The conditions of the column's CHECK constraints, as the catalog writes them. */
     checks: readonly string[];
 }
 
 export interface EnumValueExtractor {
     engine: EngineId;
-    /** The values that the column may hold; nothing when its definition doesn't list them. */
+    /** The allowed values of the column, or undefined if its definition doesn't list them. */
     enumValues: (column: EnumColumn) => string[] | undefined;
 }

@@ -1,7 +1,7 @@
 import type { EngineId } from "../../../language/engines.ts";
 import type { EnumValueExtractor } from "./enumValueExtractor.ts";
 
-/** One comparison of `([Status]=N'open' OR [Status]=(2))`, the form in which the catalog keeps IN lists as well. */
+/** One comparison of `([Status]=N'open' OR [Status]=(2))`. The catalog also stores IN lists in this form. */
 const comparison = /\s*\(*\[((?:[^\]]|\]\])*)\]\s*=\s*\(*(?:N?'((?:[^']|'')*)'|(-?\d+(?:\.\d+)?))\)*\s*(?:OR\b|$)/iy;
 
 function listedValues(condition: string, columnName: string): string[] | undefined {
@@ -17,7 +17,7 @@ function listedValues(condition: string, columnName: string): string[] | undefin
     return values.length > 0 ? values : undefined;
 }
 
-/** SQL Server has no enumerated type: a CHECK constraint that compares the column with each value stands for one. */
+/** SQL Server has no enumerated types, so this reads CHECK constraints that compare the column with each value. */
 export const createMssqlEnumExtractor = (engine: EngineId): EnumValueExtractor => ({
     engine,
     enumValues: ({ name, checks }) => checks.map((condition) => listedValues(condition, name)).find((values) => values !== undefined),

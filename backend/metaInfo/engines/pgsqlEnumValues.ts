@@ -1,9 +1,9 @@
 import type { EnumValueExtractor } from "./enumValueExtractor.ts";
 import { listedValues } from "./listedValues.ts";
 
-/** The server's own form of `state in ('a', 'b')`: `((state)::text = ANY ((ARRAY['a'::character varying, ...])::text[]))`. */
+/** PostgreSQL's form of `state in ('a', 'b')`: `((state)::text = ANY ((ARRAY['a'::character varying, ...])::text[]))`. */
 const condition = /^\(*(?:"((?:[^"]|"")+)"|([\p{L}\p{N}_$]+))\)*(?:::[\w ]+)?\s*=\s*ANY\s*\(+ARRAY\[([^]*?)\]\)*(?:::[\w ]+\[\])?\)*$/iu;
-/** Behind a text or a number in parentheses. */
+/** Matches the cast after a string or a number in parentheses. */
 const cast = /('(?:[^']|'')*'|\(?-?\d[\d.]*\)?)::[a-z ]+(?:\(\d+\))?/gi;
 
 function valuesOfArray(check: string, name: string): string[] | undefined {
