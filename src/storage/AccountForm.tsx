@@ -43,7 +43,7 @@ const serviceNames: Record<StorageService, string> = {
     table: "Tables at",
 };
 
-/** A field that takes a whole text apart: pasted at once, typed when the field is left. */
+/** A field that splits the text given to it into several values: immediately after pasting, or when it loses the focus. */
 function TextToRead({ onText, value, onValue, ...row }: Parameters<typeof TextRow>[0] & { onText: (text: string) => boolean }): ReactNode {
     return (
         <TextRow
@@ -72,7 +72,7 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
     const [typed, setTyped] = useState<string>();
     const title = saved?.name ?? "New storage account";
     const way = wayOf(draft);
-    // Signing in takes minutes, in which the form may be changed.
+    // Signing in takes minutes, and the user may change the form in the meantime.
     const latest = useRef(draft);
     useEffect(() => {
         latest.current = draft;
@@ -81,7 +81,7 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
 
     function put(next: AccountDraft): void {
         setState({ draft: next, base: saved });
-        // A closed tab can only be reopened when it has a text.
+        // A closed tab can only be reopened if it has a text.
         writeTabText(id, () => title);
         if (trial) {
             stopTrial(id);
@@ -92,7 +92,7 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
     function takeText(text: string): boolean {
         setTyped(undefined);
         const given = readAccountText(text);
-        // An address that was only looked at is as it was.
+        // If the address hasn't changed, the draft stays as it is.
         if (!given || text === addressText(draft)) {
             return false;
         }
@@ -162,7 +162,7 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
                                 label="Account"
                                 value={draft.account}
                                 hint="Its name, or a connection string to paste"
-                                // The addresses are those of the account that was chosen.
+                                // The endpoints belong to the previously chosen account.
                                 onValue={(account) => change({ account, ...(way === "signIn" && { endpoints: undefined }) })}
                                 onText={takeText}
                             />

@@ -3,7 +3,7 @@ import { EngineSign } from "../pieces/Signs.tsx";
 import { useAzureSettings } from "./azureSettings.ts";
 import { useStorageAccount } from "./storageAccounts.ts";
 
-/** Which storage account a tab works on, at the front of its bar. */
+/** The storage account that a tab works with, at the start of its toolbar. */
 export function AccountLabel({ account }: { account: string }): ReactNode {
     const known = useStorageAccount(account);
     return (
@@ -14,7 +14,7 @@ export function AccountLabel({ account }: { account: string }): ReactNode {
     );
 }
 
-/** Whose rights hold for the account, at the end of a tab's status. */
+/** The user whose permissions apply to the account, at the end of a tab's status bar. */
 export function SignedInAs({ account }: { account: string }): ReactNode {
     const { access, signIn } = useStorageAccount(account) ?? {};
     const { signIns } = useAzureSettings();

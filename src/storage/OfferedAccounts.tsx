@@ -5,13 +5,13 @@ import { storageContentRequests } from "./accountContents.ts";
 
 interface Props {
     signIn: string;
-    /** What stands in the account's field. */
+    /** The text in the account field. */
     typed: string;
     choose: (account: OfferedAccount) => void;
     addAll: (accounts: OfferedAccount[]) => void;
 }
 
-/** The accounts that the signed-in person sees, as they are found. */
+/** Lists the accounts that the signed-in user can see, as they are found. */
 export function OfferedAccounts({ signIn, typed, choose, addAll }: Props): ReactNode {
     const [{ accounts, state }, setOffered] = useState<{ accounts: OfferedAccount[]; state: "coming" | "whole" | { failure: string } }>({
         accounts: [],
@@ -55,9 +55,9 @@ export function OfferedAccounts({ signIn, typed, choose, addAll }: Props): React
                         <Ring /> Looking for accounts in your subscriptions
                     </>
                 ) : typeof state === "object" ? (
-                    `Your subscriptions can't be seen: ${state.failure} Type the account's name.`
+                    `Your subscriptions can't be read: ${state.failure} Type the account's name.`
                 ) : accounts.length === 0 ? (
-                    "Your subscriptions have no storage account that you can see. Type the name of one you may read."
+                    "Your subscriptions have no storage account that you can see. Type the name of one that you have access to."
                 ) : (
                     fitting.length > 1 && (
                         <button type="button" className="link" onClick={() => addAll(fitting)}>

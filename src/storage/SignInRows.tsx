@@ -7,9 +7,9 @@ import { tellFailure } from "./folder/folderChanges.ts";
 import { signIn, useSigningIn } from "./signingIn.ts";
 
 const whatAnAppIs =
-    "The browser and the code sign in to an app of your company's. Whoever looks after Microsoft Entra registers one for desktop"
-    + " programs, with http://localhost as its way back and the rights to reach Azure Storage and Azure's management. Here"
-    + " stands its id. The command-line tool needs none.";
+    "Signing in with the browser or a code needs an app of your company. An administrator of Microsoft Entra registers it for desktop"
+    + " programs, with http://localhost as its redirect address and permissions for Azure Storage and Azure's management."
+    + " Enter its id here. The command-line tool doesn't need one.";
 
 const ways: Record<SignInWay, string> = {
     browser: "With the browser",
@@ -20,12 +20,12 @@ const ways: Record<SignInWay, string> = {
 interface Props {
     tabId: string;
     environment: AzureEnvironmentId;
-    /** The id of the one that is chosen. */
+    /** The id of the chosen sign-in. */
     chosen: string | undefined;
     choose: (signIn: string | undefined) => void;
 }
 
-/** How somebody signs in who hasn't yet. */
+/** The ways to sign in for the first time. */
 function NewSignIn({
     tabId,
     environment,
@@ -80,7 +80,7 @@ function NewSignIn({
     );
 }
 
-/** Who reaches the account: somebody who has signed in already, or does it now. */
+/** Lets the user choose an existing sign-in for the account, or sign in now. */
 export function SignInRows({ tabId, environment, chosen, choose }: Props): ReactNode {
     const signIns = useAzureSettings((settings) => settings.signIns).filter((one) => one.environment === environment);
     const current = signIns.find(({ id }) => id === chosen);

@@ -13,7 +13,7 @@ const waitingFor = {
     commandLine: "Asking Azure's command-line tool…",
 } as const;
 
-/** What has to be done elsewhere before somebody is signed in. */
+/** Shows what the user has to do elsewhere to complete the sign-in. */
 export const SigningInView = ({ tabId, state: { order, code, failure } }: { tabId: string; state: SigningIn }): ReactNode => (
     <section className="diagnosis selectable" aria-label="Sign-in" aria-live="polite">
         {failure ? (

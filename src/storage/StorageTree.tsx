@@ -24,7 +24,7 @@ function press({ account, content, open }: StorageNode, { key }: KeyboardEvent):
     return act !== undefined;
 }
 
-/** The storage accounts with what they hold. None is asked before the user opens it. */
+/** The storage accounts and their contents. No account is queried until the user opens it. */
 export function StorageTree(): ReactNode {
     const { accounts } = useStorageAccounts();
     const { known } = useAccountContents();
@@ -65,7 +65,7 @@ export function StorageTree(): ReactNode {
                         } else if (node.content) {
                             contentKinds[node.content.kind].open?.(node.account.id, node.content.name);
                         } else {
-                            // One that was left open stands closed until it is asked what it holds.
+                            // An account that was left open appears closed until its contents are requested.
                             setOpen(node, !isOpen(node.id) || node.children?.() === undefined);
                         }
                     }}

@@ -6,11 +6,11 @@ import { isAbsent } from "./storageNodes.tsx";
 
 function Found({ found }: { found: AccountTrial }): ReactNode {
     const works = found.some(({ failure }) => !failure);
-    // Where nothing works, all mostly fail for the same reason.
+    // If nothing works, the reason is usually the same for everything.
     const problem = works ? undefined : found[0]?.failure?.message;
     return (
         <>
-            <h2 className={problem && "failed"}>{problem ?? "The account answers."}</h2>
+            <h2 className={problem && "failed"}>{problem ?? "The account can be reached."}</h2>
             {works && (
                 <ul className="steps">
                     {found.map(({ content, failure }) => (
@@ -26,7 +26,7 @@ function Found({ found }: { found: AccountTrial }): ReactNode {
     );
 }
 
-/** What a test of the account has found. */
+/** Shows the results of testing the account. */
 export const TrialView = ({ trial: { found, failure } }: { trial: { found?: AccountTrial; failure?: string } }): ReactNode => (
     <section className="diagnosis selectable" aria-label="Test" aria-live="polite">
         {found ? <Found found={found} /> : <h2 className={failure && "failed"}>{failure ?? "Trying…"}</h2>}

@@ -10,7 +10,7 @@ import { backend } from "../backend/index.ts";
 
 export const storageContentRequests = backend.client<StorageContentRequests>(STORAGE_CONTENT_CHANNELS);
 
-/** Names of one kind, as far as they have come. */
+/** The names of one kind that have arrived so far. */
 export interface ContentList {
     pages: readonly (readonly string[])[];
     isWhole: boolean;
@@ -19,10 +19,10 @@ export interface ContentList {
 
 export type AccountContents = Partial<Record<StorageContent, ContentList>>;
 
-/** What the accounts hold, by their ids, as far as somebody has asked. */
+/** The contents of the accounts, by account id, if they have been requested. */
 export const useAccountContents = create<{ known: ReadonlyMap<string, AccountContents> }>(() => ({ known: new Map() }));
 
-/** What has a list. An address of a single thing gives none. */
+/** The kinds of content that can be listed. The address of a single item can't list any. */
 export const listsOf = (account: StorageAccount): StorageContent[] => (account.only ? [] : contentsOf(account));
 
 const readings = new Map<string, { cancel(): void }>();
@@ -32,7 +32,7 @@ function setList(account: string, content: StorageContent, list: ContentList | u
     useAccountContents.setState(({ known }) => ({ known: new Map(known).set(account, { ...known.get(account), [content]: list }) }));
 }
 
-/** Reads the names of one kind; those that are known stay in sight until the new list is whole. */
+/** Reads the names of one kind. The previous ones stay visible until the new list is complete. */
 async function readList(account: string, content: StorageContent): Promise<void> {
     const key = keyOf(account, content);
     readings.get(key)?.cancel();
@@ -42,7 +42,7 @@ async function readList(account: string, content: StorageContent): Promise<void>
     const reading = storageContentRequests.list(account, content).onPart((names) => {
         if (readings.get(key) === reading) {
             pages.push(names);
-            // The tree takes its time to draw a long list anew.
+            // Redrawing a long list in the tree takes time, so it isn't done for every page.
             if (pages.length < 10 || pages.length % 10 === 0) {
                 tellPages();
             }
@@ -60,14 +60,14 @@ async function readList(account: string, content: StorageContent): Promise<void>
     }
 }
 
-/** Asks the account what it holds, or for one kind of it only, such as after a container was made. */
+/** Reads the contents of an account, or only one kind of them, for example after creating a container. */
 export function readContents(account: StorageAccount, only?: StorageContent): void {
     for (const content of only ? [only] : listsOf(account)) {
         void readList(account.id, content);
     }
 }
 
-/** Asks for what isn't known yet. */
+/** Reads the contents that aren't known yet. */
 export function openContents(account: StorageAccount): void {
     const known = useAccountContents.getState().known.get(account.id) ?? {};
     for (const content of listsOf(account).filter((one) => !known[one] || known[one].failure)) {
@@ -75,7 +75,7 @@ export function openContents(account: StorageAccount): void {
     }
 }
 
-/** Ends what is still being read, and forgets such lists. */
+/** Cancels reading, and forgets the incomplete lists. */
 export function stopReading(account: string): void {
     for (const content of Object.keys(useAccountContents.getState().known.get(account) ?? {}) as StorageContent[]) {
         const key = keyOf(account, content);

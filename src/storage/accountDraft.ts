@@ -3,7 +3,7 @@ import { endpointOf, type StorageAccount } from "../../backend/azure-storage/acc
 import { changedElsewhere } from "../pieces/changedElsewhere.ts";
 import { useAzureSettings } from "./azureSettings.ts";
 
-/** An account as its form has it. */
+/** A storage account as edited in its form. */
 export type AccountDraft = Omit<StorageAccount, "name"> & { name?: string };
 
 export function newAccountDraft(): AccountDraft {
@@ -17,7 +17,7 @@ export function newAccountDraft(): AccountDraft {
     };
 }
 
-/** What the user chooses among. The emulator is an account with a key, at addresses of this computer. */
+/** The ways to connect that the user can choose from. The emulator is an account with a key, at addresses on this computer. */
 export const ways = {
     signIn: "Sign-in",
     key: "Account key",
@@ -30,7 +30,7 @@ export type Way = keyof typeof ways;
 export const wayOf = ({ access, endpoints }: AccountDraft): Way =>
     access === "key" && /^http:\/\/(127\.|localhost)/.test(endpoints?.blob ?? "") ? "emulator" : access;
 
-/** What another way in begins with. */
+/** Returns the initial draft after switching to another way to connect. */
 export function changedWay(
     { id, name, environment, account, signIn, assistant }: AccountDraft,
     way: Way,
@@ -51,20 +51,20 @@ export const isComplete = ({ account, access, signIn }: AccountDraft): boolean =
 
 export const completed = (draft: AccountDraft): StorageAccount => ({ ...draft, account: draft.account.trim(), name: nameOf(draft) });
 
-/** What a form's tab keeps. */
+/** The state that a form's tab stores. */
 export interface AccountFormState {
     draft: AccountDraft;
-    /** The saved account as it was when the draft was last changed. */
+    /** The saved account at the time when the draft was last changed. */
     base?: StorageAccount;
 }
 
-/** The draft with what has been changed elsewhere since, such as the way in by the account's menu. */
+/** Merges the draft with changes made elsewhere since, such as a different way to connect chosen in the account's menu. */
 export function currentDraft({ draft, base }: AccountFormState, saved: StorageAccount | undefined): AccountDraft {
     const changed = base && saved ? changedElsewhere(completed(draft), base, saved) : {};
     return Object.keys(changed).length === 0 ? draft : { ...draft, ...changed };
 }
 
-/** The address without its signature. */
+/** Returns the address without its signature. */
 export function addressText(draft: AccountDraft): string {
     if (draft.account === "") {
         return "";

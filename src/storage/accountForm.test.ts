@@ -11,7 +11,7 @@ const emulator = (await databaseServer("storage"))!;
 const window = windowForEachTest();
 const row = (label: string): Locator => window.page.getByRole("treeitem").filter({ has: window.page.getByText(label, { exact: true }) });
 
-test("an account that was pasted as a connection string stands in the tree with what it holds, and keeps its key", async () => {
+test("an account pasted as a connection string appears in the tree with its contents, and keeps its key", async () => {
     const blob = await emulatorClients(emulator).blob("shopfiles");
     const container = blob.getContainerClient("account-form");
     await container.createIfNotExists();
@@ -23,12 +23,12 @@ test("an account that was pasted as a connection string stands in the tree with 
     await row("shopfiles").click();
     await page.keyboard.press("F2");
     await page.getByRole("button", { name: "Test", exact: true }).click();
-    await page.getByRole("heading", { name: "The account answers." }).waitFor();
+    await page.getByRole("heading", { name: "The account can be reached." }).waitFor();
     await page.getByRole("textbox", { name: "Key", exact: true }).fill("d3Jvbmc=");
     await page.getByRole("button", { name: "Test", exact: true }).click();
     await page.getByRole("heading", { name: /^The service doesn't accept this key/ }).waitFor();
 
-    // What is taken from the assistant while the form is open stays taken.
+    // Permissions that are removed from the assistant while the form is open stay removed.
     const kept = (): { assistant?: string }[] => JSON.parse(readFileSync(join(userData, "storageAccounts.json"), "utf8")) as [];
     const letAssistant = async (access: string): Promise<void> => {
         await page.keyboard.press("F1");
@@ -52,7 +52,7 @@ test("an account that was pasted as a connection string stands in the tree with 
     await expect.poll(kept).toMatchObject([{ name: "Shop files" }]);
     expect(kept()[0]!.assistant).toBeUndefined();
 
-    // A signed address of a container reaches nothing else.
+    // The signed address of a container gives access to nothing else.
     await page.getByRole("button", { name: "New storage account" }).click();
     await page.getByRole("radio", { name: "Signed address" }).click();
     const address = await container.generateSasUrl({

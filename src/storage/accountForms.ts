@@ -10,16 +10,16 @@ import { storageAccountRequests, useStorageAccounts } from "./storageAccounts.ts
 import { accountNodeId } from "./storageNodes.tsx";
 
 interface FormWork {
-    /** Typed here. They are in no tab's saved state, and never come back from where they are kept. */
+    /** Secrets typed in the form. They aren't part of any tab's saved state, and saved secrets are never sent back to the form. */
     secrets: StorageSecrets;
-    /** A test: what it found, or why it could not be made. */
+    /** A test's results, or the reason why it couldn't be run. */
     trial?: { found?: AccountTrial; failure?: string };
 }
 
 const nothing: FormWork = { secrets: {} };
 const useForms = create<{ forms: ReadonlyMap<string, FormWork> }>(() => ({ forms: new Map() }));
 
-/** What a form's tab knows beside its draft. */
+/** The state of a form's tab besides its draft. */
 export const useFormWork = (tabId: string): FormWork => useForms(({ forms }) => forms.get(tabId) ?? nothing);
 
 const workOf = (tabId: string): FormWork => useForms.getState().forms.get(tabId) ?? nothing;
@@ -37,7 +37,7 @@ export function stopTrial(tabId: string): void {
     change(tabId, { trial: undefined });
 }
 
-/** Tests the draft as it stands, in place of a test under way. */
+/** Tests the current draft, and cancels a test in progress. */
 export async function tryDraft(tabId: string, draft: AccountDraft): Promise<void> {
     stopTrial(tabId);
     const test = storageContentRequests.test(completed(draft), workOf(tabId).secrets);
@@ -53,16 +53,16 @@ export async function tryDraft(tabId: string, draft: AccountDraft): Promise<void
     }
 }
 
-/** Keeps the account as it stands, whether it works or not, and shows what it holds. */
+/** Saves the account, whether it works or not, and shows its contents. */
 export async function saveDraft(tabId: string, draft: AccountDraft): Promise<void> {
-    // What the assistant may do is changed elsewhere, perhaps since the form was opened.
+    // The assistant's permissions are changed elsewhere, possibly after the form was opened.
     const saved = useStorageAccounts.getState().accounts.find(({ id }) => id === draft.id);
     const account = { ...completed(draft), assistant: saved?.assistant };
     const { secrets } = workOf(tabId);
     const state = useWorkspaceStore.getState().getTab(tabId)?.state;
     try {
         await storageAccountRequests.save(account, secrets);
-        // The saved secrets aren't needed here any more. Those typed meanwhile are.
+        // The saved secrets are no longer needed here, but those typed in the meantime are.
         if (workOf(tabId).secrets === secrets) {
             setSecrets(tabId, {});
         }
@@ -77,10 +77,10 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
     }
 }
 
-/** The forms whose offered accounts are being saved. */
+/** The forms whose suggested accounts are being saved. */
 const adding = new Set<string>();
 
-/** Keeps several accounts that one sign-in reaches, without those that are there already. */
+/** Saves several accounts that one sign-in can access, except those that already exist. */
 export async function saveOffered(tabId: string, { environment, signIn }: AccountDraft, offered: OfferedAccount[]): Promise<void> {
     if (adding.has(tabId)) {
         return;

@@ -15,7 +15,7 @@ import { storageAccountRequests } from "./storageAccounts.ts";
 
 const keyAccessRequests = backend.client<KeyAccessRequests>(KEY_ACCESS_CHANNELS);
 
-/** For accounts with so many that nobody wants to wait for their list. */
+/** For accounts with so many items that listing them takes too long. */
 async function openByName(account: StorageAccount): Promise<void> {
     const given = await askValues({
         title: `Which container of ${account.name}?`,
@@ -29,7 +29,7 @@ async function openByName(account: StorageAccount): Promise<void> {
     }
 }
 
-/** Opens the account's form, or goes to the one that is open. */
+/** Opens the account's form, in an existing tab if there is one. */
 export function openAccountForm(base?: StorageAccount): void {
     const draft = base ?? newAccountDraft();
     const isOpen = ({ kind, state }: Tab): boolean => kind === "storageAccount" && (state as AccountFormState).draft.id === draft.id;
@@ -44,7 +44,7 @@ export function openAccountForm(base?: StorageAccount): void {
 export async function removeAccount({ id, name, hasSecret, access }: StorageAccount): Promise<void> {
     const choice = await ask({
         title: `Remove ${name} from the list?`,
-        text: `Nothing changes in Azure.${hasSecret ? ` Its ${access === "key" ? "key" : "signature"} is forgotten.` : ""}`,
+        text: `Nothing changes in Azure.${hasSecret ? ` Its ${access === "key" ? "key" : "signature"} will be removed from this computer.` : ""}`,
         stay: "Keep it",
         choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
     });
@@ -59,9 +59,12 @@ export async function removeAccount({ id, name, hasSecret, access }: StorageAcco
     }
 }
 
-/** From the sign-in to the key: the user's own act, for a key opens more than a person's rights do. */
+/**
+ * Switches from the sign-in to the account key. This always needs the user's decision, since a key grants more than a user's own
+ * permissions.
+ */
 async function switchToKey({ id, name }: StorageAccount): Promise<void> {
-    const checked = tellWork(`Checking whether ${name} can be reached by its key`, () => looking.cancel());
+    const checked = tellWork(`Checking whether ${name} can be accessed with its key`, () => looking.cancel());
     const looking = keyAccessRequests.problem(id);
     try {
         const problem = await looking.finally(checked.end);
@@ -70,23 +73,23 @@ async function switchToKey({ id, name }: StorageAccount): Promise<void> {
             return;
         }
         const choice = await ask({
-            title: `Reach ${name} by its key?`,
-            text: "A key opens everything in the account, whatever your own rights are. Pelquin reads it with your sign-in and keeps it where passwords are kept.",
+            title: `Access ${name} with its key?`,
+            text: "A key gives access to everything in the account, regardless of your own permissions. Pelquin gets it with your sign-in and stores it with your passwords.",
             stay: "Keep using the sign-in",
             choices: [{ id: "use", label: "Use the key", kind: "next" }],
         });
         if (choice) {
             await keyAccessRequests.use(id);
-            tell(`${name} is reached by its key.`);
+            tell(`${name} now uses its key.`);
         }
     } catch (error) {
         if (!wasCancelled(error)) {
-            tell(`${name} stays with the sign-in: ${(error as Error).message}`, { failed: true });
+            tell(`${name} still uses the sign-in: ${(error as Error).message}`, { failed: true });
         }
     }
 }
 
-/** What can be done with a saved account. */
+/** The menu of a saved account. */
 export const accountMenu = (account: StorageAccount): MenuEntries => {
     const contents = listsOf(account);
     return [
@@ -110,7 +113,7 @@ export const accountMenu = (account: StorageAccount): MenuEntries => {
     ];
 };
 
-/** What can be done with one thing in an account. */
+/** The menu of an item in an account. */
 export function contentMenu(account: StorageAccount, kind: StorageContent, name: string): MenuEntries {
     const { open, menu } = contentKinds[kind];
     return [

@@ -23,7 +23,7 @@ const AccountForm = lazy(() => import("./AccountForm.tsx"));
 export const accountTab: TabKind<AccountFormState> = {
     name: "Storage account",
     icon: "connection",
-    // Made when the menu is shown: each new account has an id of its own.
+    // Created when the menu is shown, since each new account needs its own id.
     get beginnings() {
         return [{ label: "Storage account…", state: { draft: newAccountDraft() } }];
     },

@@ -8,13 +8,13 @@ import { backend } from "../backend/index.ts";
 
 export const azureRequests = backend.client<AzureEnvironmentRequests>(AZURE_ENVIRONMENT_CHANNELS);
 
-/** The environment in use, the registered apps and who has signed in, as the back end tells of them. */
+/** The current environment, the registered apps and the sign-ins, as reported by the back end. */
 export const useAzureSettings = create<AzureSettings>(() => ({ environment: "public", apps: {}, signIns: [] }));
 
 export function followAzureSettings(): void {
     azureRequests
         .watch()
         .onPart((settings) => useAzureSettings.setState(settings))
-        // It ends with the back end, which the window tells in its own way.
+        // This only fails when the back end ends, which the window reports itself.
         .catch(() => {});
 }

@@ -18,20 +18,20 @@ const copyMenu = (holder: StorageHolder): MenuEntries => [
 ];
 
 interface ContentKind {
-    /** All of them in an account. */
+    /** The heading for all items of this kind. */
     name: string;
     icon: IconName;
-    /** Behind its name in the tree; nothing for the usual one. */
+    /** Shown after the item's name in the tree. Empty for the usual kind. */
     note?: string;
-    /** Shows it in a tab of its own, or goes to the tab that does so already. */
+    /** Opens the item in its own tab, or activates the existing one. */
     open?: (account: string, name: string) => void;
-    /** What else can be done with one of them. `readContents` shows the tree what has changed. */
+    /** Additional menu entries for an item. After a change, `readContents` updates the tree. */
     menu?: (account: StorageAccount, name: string) => MenuEntries;
-    /** What the account's own menu has of them, such as making a new one. */
+    /** Additional entries for the account's menu, such as creating an item. */
     accountMenu?: (account: StorageAccount) => MenuEntries;
 }
 
-/** What an account holds, in the order of the tree. */
+/** The kinds of content in an account, in the order of the tree. */
 export const contentKinds: Record<StorageContent, ContentKind> = {
     containers: {
         name: "Containers",

@@ -1,6 +1,6 @@
 /**
- * Answers may come in another order than the questions. What this makes is called with the key of each question, and answers a function
- * that tells whether that question is still the latest of its key.
+ * Responses may arrive in a different order than their requests. The returned function is called with each request's key, and returns a
+ * function that reports whether the request is still the latest for this key.
  */
 export function createLatest(): (key: string) => () => boolean {
     const latest = new Map<string, object>();

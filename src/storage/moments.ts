@@ -1,6 +1,6 @@
 const two = (part: number): string => String(part).padStart(2, "0");
 
-/** A moment (in milliseconds since 1970) as lists show it, in the user's own zone: "2026-12-22 08:02", or to the second. */
+/** A time (in milliseconds since 1970) as lists show it, in the user's time zone: "2026-12-22 08:02", optionally with seconds. */
 export function shownMoment(at: number, hasSeconds = false): string {
     const moment = new Date(at);
     const day = [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join("-");
@@ -8,7 +8,7 @@ export function shownMoment(at: number, hasSeconds = false): string {
     return `${day} ${parts.map(two).join(":")}`;
 }
 
-/** The same within a sentence: "22 December", with its year where that isn't this one. */
+/** A date within a sentence: "22 December", with the year unless it is the current one. */
 export function dayInWords(at: number, now = new Date()): string {
     const moment = new Date(at);
     const isThisYear = moment.getFullYear() === now.getFullYear();

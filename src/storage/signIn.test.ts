@@ -21,7 +21,7 @@ afterAll(async () => {
 });
 const row = (label: string): Locator => window.page.getByRole("treeitem").filter({ has: window.page.getByText(label, { exact: true }) });
 
-test("who has signed in is offered the accounts of all subscriptions, and goes on by their key only on demand", async () => {
+test("a signed-in user can choose from the accounts of all subscriptions, and account keys are only used on request", async () => {
     const { page, userData } = window;
     await page.getByRole("button", { name: "New storage account" }).click();
     await page.getByRole("radio", { name: "Sign-in" }).click();
@@ -34,13 +34,13 @@ test("who has signed in is offered the accounts of all subscriptions, and goes o
     await page.getByRole("button", { name: /^shoparchive/ }).waitFor();
     await page.getByRole("button", { name: /^shopfiles/ }).click();
     await page.getByRole("button", { name: "Test", exact: true }).click();
-    await page.getByRole("heading", { name: "The account answers." }).waitFor();
+    await page.getByRole("heading", { name: "The account can be reached." }).waitFor();
     await page.getByRole("button", { name: "Save", exact: true }).click();
     await row("shopfiles").waitFor();
     const saved = () => JSON.parse(readFileSync(join(userData, "storageAccounts.json"), "utf8"));
     expect(saved()).toMatchObject([{ access: "signIn" }]);
 
-    // Nobody has to wait for the list.
+    // The user doesn't have to wait for the list.
     await row("shopfiles").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Open a container by name…" }).click();
     await page.getByRole("textbox", { name: "Name", exact: true }).fill("invoices");
@@ -50,10 +50,10 @@ test("who has signed in is offered the accounts of all subscriptions, and goes o
     await row("shopfiles").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Use its key…" }).click();
     await page.getByRole("button", { name: "Use the key" }).click();
-    await page.getByText("shopfiles is reached by its key.").waitFor();
+    await page.getByText("shopfiles now uses its key.").waitFor();
     expect(saved()).toMatchObject([{ access: "key", hasSecret: true }]);
 
-    // Without a keyring the key has to be given once a start, to whatever needs it first: here the open container.
+    // Without a keyring, the user enters the key once per start, when it is first needed: here for the open container.
     await page.close();
     await window.app.end();
     await window.start();

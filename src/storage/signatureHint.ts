@@ -1,13 +1,13 @@
-/** What a signature says of itself, or what to paste. */
+/** Describes what a signature allows, or asks the user to paste one. */
 export function signatureHint(signature: string | undefined, isKept: boolean | undefined): string {
     if (signature === undefined) {
         return isKept
-            ? "Its signature is kept. Paste a new address once it has expired"
+            ? "Its signature is saved. Paste a new address once it has expired"
             : "Of an account, or of one container, share, queue or table";
     }
     const values = new URLSearchParams(signature);
     if (!values.has("sig")) {
-        return "It isn't signed: only what is open to everybody can be read";
+        return "It isn't signed, so only public content can be read";
     }
     const end = values.get("se");
     const time = end === null ? NaN : Date.parse(end);

@@ -3,7 +3,7 @@ import { SIGN_IN_CHANNELS, type SignInRequests } from "../../backend/azure-envir
 import type { DeviceCode, SignIn, SignInOrder } from "../../backend/azure-environments/signIn.ts";
 import { backend } from "../backend/index.ts";
 
-/** Somebody is signing in, or could not. */
+/** A sign-in in progress, or one that failed. */
 export interface SigningIn {
     order: SignInOrder;
     code?: DeviceCode;
@@ -14,7 +14,7 @@ const requests = backend.client<SignInRequests>(SIGN_IN_CHANNELS);
 const useSigningIns = create<{ tabs: ReadonlyMap<string, SigningIn> }>(() => ({ tabs: new Map() }));
 const running = new Map<string, { cancel(): void }>();
 
-/** What the form in this tab waits for. */
+/** The sign-in that the form in this tab is waiting for. */
 export const useSigningIn = (tabId: string): SigningIn | undefined => useSigningIns(({ tabs }) => tabs.get(tabId));
 
 function show(tabId: string, state: SigningIn | undefined): void {
@@ -31,7 +31,7 @@ export function stopSigningIn(tabId: string): void {
     show(tabId, undefined);
 }
 
-/** Answers nothing when it was cancelled, or failed, which the form tells. */
+/** Returns undefined if the sign-in was cancelled or failed. In that case the form shows the error. */
 export async function signIn(tabId: string, order: SignInOrder): Promise<SignIn | undefined> {
     stopSigningIn(tabId);
     const signing = requests.begin(order).onPart((code) => running.get(tabId) === signing && show(tabId, { order, code }));

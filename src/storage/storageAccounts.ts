@@ -12,7 +12,7 @@ import { tell } from "../pieces/toasts.tsx";
 
 export const storageAccountRequests = backend.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS);
 
-/** The saved storage accounts as the back end tells of them. */
+/** The saved storage accounts, as reported by the back end. */
 export const useStorageAccounts = create<{ accounts: StorageAccount[] }>(() => ({ accounts: [] }));
 
 const asked = new Map<string, AbortController>();
@@ -34,7 +34,7 @@ async function ask({ account: id, why }: AccountQuestion, account: StorageAccoun
     await storageAccountRequests.answer(id, secret ? (isKey ? { key: secret } : { signature: secret.replace(/^[^?]*\?/, "") }) : null);
 }
 
-/** Puts the questions that the back end waits for, and takes back those that it doesn't any longer. */
+/** Asks the questions that the back end is waiting for, and removes those that it no longer needs. */
 function askForSecrets({ accounts, questions }: StorageAccountsState): void {
     for (const [id, question] of asked) {
         if (!questions.some(({ account }) => account === id)) {
@@ -55,7 +55,7 @@ function askForSecrets({ accounts, questions }: StorageAccountsState): void {
 
 const movedListeners = new Set<(account: string) => void>();
 
-/** Calls back with the id of an account that was edited and leads elsewhere now. */
+/** Calls back with the id of an account that has been edited and now leads elsewhere. */
 export const onAccountMoved = (listener: (account: string) => void): unknown => movedListeners.add(listener);
 
 export function followStorageAccounts(): void {
@@ -71,10 +71,10 @@ export function followStorageAccounts(): void {
             }
             askForSecrets(state);
         })
-        // It ends with the back end, which the window tells in its own way.
+        // This only fails when the back end ends, which the window reports itself.
         .catch(() => {});
 }
 
-/** Nothing when it has been removed. */
+/** Undefined if the account has been removed. */
 export const useStorageAccount = (id: string): StorageAccount | undefined =>
     useStorageAccounts(({ accounts }) => accounts.find((account) => account.id === id));

@@ -11,13 +11,13 @@ import { contentKinds } from "./contentKinds.ts";
 
 export interface StorageNode extends TreeNode {
     account: StorageAccount;
-    /** What of the account it is; missing for the account itself, and for a list that can't be read. */
+    /** The content that the node stands for. Undefined for the account itself, and for a list that can't be read. */
     content?: { kind: StorageContent; name: string };
-    /** Shows what stands beside the account's own contents. */
+    /** Opens an item that isn't part of the account's own contents. */
     open?: () => void;
 }
 
-/** Lists are long, and come page by page. */
+/** Cached, because lists are long and arrive page by page. */
 const pageNodes = new WeakMap<readonly string[], StorageNode[]>();
 
 function nodesOf(account: StorageAccount, kind: StorageContent, page: readonly string[]): StorageNode[] {
@@ -38,7 +38,7 @@ function nodesOf(account: StorageAccount, kind: StorageContent, page: readonly s
     return nodes;
 }
 
-/** Accounts of some sorts lack a service, and a signed address may be for others: there is nothing to tell then. */
+/** Some types of accounts don't have all services, and a signed address may be for a different one. That isn't an error worth reporting. */
 export const isAbsent = ({ code }: Failure): boolean => code === "ENOTFOUND" || code === "AuthorizationServiceMismatch";
 
 function failedNode(account: StorageAccount, kind: StorageContent, { message }: Failure): StorageNode {
@@ -55,7 +55,7 @@ function failedNode(account: StorageAccount, kind: StorageContent, { message }: 
     };
 }
 
-/** Who has signed in sees the disks of their subscriptions, too. */
+/** Signed-in users can also see the disks of their subscriptions. */
 const disksNode = (account: StorageAccount): StorageNode => ({
     id: nodeIdOf("storage", account.id, "disks"),
     label: "Managed disks",

@@ -26,7 +26,7 @@ const belowWords: Record<Below, string> = {
     whole: "Replace their lists with this one",
 };
 
-/** So that nobody changes thousands of lists unknowingly. */
+/** Shows how many items are affected, so that nobody changes thousands of access lists by accident. */
 function CountBelow({ holder, path }: Place): ReactNode {
     const [counted, setCounted] = useState<{ files: number; isWhole: boolean }>({ files: 0, isWhole: false });
     useEffect(() => {
@@ -45,7 +45,7 @@ function CountBelow({ holder, path }: Place): ReactNode {
 
 function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNode {
     const group = useId();
-    /** As the service has it. */
+    /** The access list in the service. */
     const [read, setRead] = useState(found);
     const [access, setAccess] = useState(found);
     const [isDefault, setDefault] = useState(false);
@@ -78,7 +78,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
             saved={saved}
             takePresent={takePresent}
             maySave={problem === undefined && (isChanged || below === "whole")}
-            button={below === "stay" ? "Save" : "Save, and change all in it"}
+            button={below === "stay" ? "Save" : "Save and change everything in it"}
         >
             <div className="form">
                 <TextRow label="Owner" value={access.owner} onValue={(owner) => setAccess({ ...access, owner })} />
@@ -96,14 +96,14 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
                     </div>
                     {isDefault && entriesOf(access, true).length > 0 && (
                         <button type="button" className="quiet-button" onClick={() => setAccess(withDefaults(access, false))}>
-                            Go back to the usual rights
+                            Go back to the default rights
                         </button>
                     )}
                 </div>
             )}
             {isDefault && entriesOf(access, true).length === 0 ? (
                 <p className="acl-usual">
-                    New folders and files get the service's usual rights.
+                    New folders and files get the service's default rights.
                     <button type="button" className="plain-button" onClick={() => setAccess(withDefaults(access, true))}>
                         Start with this folder's rights
                     </button>
@@ -127,7 +127,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
     );
 }
 
-/** Who may use a folder or file of a Data Lake. */
+/** Shows and changes who can access a folder or file in a Data Lake. */
 export default function AclDialog({ holder, path }: Place): ReactNode {
     return (
         <DialogFrame title={`Who may use ${nameOf(path) || holder.name}?`} className="acl-dialog">

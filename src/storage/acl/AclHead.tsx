@@ -4,7 +4,7 @@ import type { PanelPartProps } from "../folder/panelParts.tsx";
 import { followAclRuns } from "./changeBelow.tsx";
 import { useIsInLake } from "./dataLakes.ts";
 
-/** Leads to the access list of what is chosen, or of the folder itself. */
+/** Opens the access list of the selected item, or of the folder itself. */
 export function AclHead({ holder }: PanelPartProps): ReactNode {
     const isInLake = useIsInLake(holder);
     useEffect(() => {

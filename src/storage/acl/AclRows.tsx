@@ -6,7 +6,7 @@ import { entriesOf, leftByMask, letters, withNamed, withoutEntry, withRight, typ
 
 interface RowsProps {
     access: ItemAccess;
-    /** Shows what new items begin with. */
+    /** Whether these are the default entries for new items. */
     isDefault: boolean;
     isFolder: boolean;
     change: (access: ItemAccess) => void;
@@ -15,12 +15,12 @@ interface RowsProps {
 const unnamed: Record<AclEntry["subject"], string> = { user: "Owner", group: "Owning group", mask: "Mask", other: "All others" };
 const named: Partial<Record<AclEntry["subject"], string>> = { user: "User", group: "Group" };
 
-/** What the last of the three rights means for folders and for files. */
+/** The third permission has a different meaning for folders and files. */
 const wordsOf = (isFolder: boolean): Record<Right, string> => ({ r: "Read", w: "Write", x: isFolder ? "Enter" : "Run" });
 
 function whoOf({ subject, id }: AclEntry): { word: string; detail: string } {
     return id === ""
-        ? { word: unnamed[subject], detail: subject === "mask" ? "the most that groups and named users get" : "" }
+        ? { word: unnamed[subject], detail: subject === "mask" ? "the maximum for groups and named users" : "" }
         : { word: named[subject]!, detail: id };
 }
 
@@ -59,7 +59,7 @@ function NewEntry({ access, isDefault, change }: RowsProps): ReactNode {
                 className="field"
                 autoFocus
                 aria-label="Object id"
-                placeholder="Object id at Microsoft Entra"
+                placeholder="Object id in Microsoft Entra"
                 value={id}
                 autoComplete="off"
                 spellCheck={false}
@@ -79,7 +79,7 @@ function NewEntry({ access, isDefault, change }: RowsProps): ReactNode {
     );
 }
 
-/** One list with its rights to tick. */
+/** An access list with a checkbox for each permission. */
 export function AclRows(props: RowsProps): ReactNode {
     const { access, isDefault, isFolder, change } = props;
     const entries = entriesOf(access, isDefault);

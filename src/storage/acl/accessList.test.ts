@@ -10,7 +10,7 @@ const name = "access-list-window";
 const ada = "6f2a1f0c-0000-4000-8000-000000000001";
 const window = windowForEachTest();
 
-test("who may use a folder is changed with all that is in it, and what fails is tried again", async () => {
+test("access to a folder and everything in it is changed, and failures can be retried", async () => {
     const lake = await startStorageLake(emulator);
     try {
         const clients = emulatorClients(lake);
@@ -33,7 +33,7 @@ test("who may use a folder is changed with all that is in it, and what fails is 
         await dialog.getByText("New items in it").click();
         await dialog.getByRole("button", { name: "Start with this folder's rights" }).click();
         expect(await save.isEnabled()).toBe(true);
-        await dialog.getByRole("button", { name: "Go back to the usual rights" }).click();
+        await dialog.getByRole("button", { name: "Go back to the default rights" }).click();
         expect(await save.isDisabled()).toBe(true);
         await dialog.getByText("This folder", { exact: true }).click();
         await dialog.getByLabel("Object id").fill(ada);
@@ -46,7 +46,7 @@ test("who may use a folder is changed with all that is in it, and what fails is 
         lake.locked.add(`${name}/2026/december/b.csv`);
         await save.click();
         await page.getByText("4 access lists changed, 1 failed.").waitFor();
-        // Another window, or the same one after a crash, is told, too.
+        // Another window also shows the result, and so does this one after a crash.
         await page.reload();
         await page.getByText("4 access lists changed, 1 failed.").waitFor();
         await page.getByRole("button", { name: "Show them" }).click();
@@ -62,7 +62,7 @@ test("who may use a folder is changed with all that is in it, and what fails is 
             .getAccessControl();
         expect(acl.find(({ entityId }) => entityId === ada)?.permissions).toEqual({ read: true, write: true, execute: true });
 
-        // Whoever leaves before the answer has come changes nothing else.
+        // Closing the dialog before the response has arrived changes nothing else.
         await page.locator(".item-list").getByRole("row").filter({ hasText: "2026" }).click();
         await page.getByRole("button", { name: "Access list…" }).click();
         await dialog.getByLabel(`Write: User ${ada}`).uncheck();

@@ -10,7 +10,7 @@ const read: ItemAccess = {
     entries: [entry("other", "---"), entry("user", "rwx"), entry("group", "r-x"), entry("user", "r--", "bob")],
 };
 
-test("only what was changed is done to the lists below, and nobody else gets more by it", () => {
+test("only the changes are applied to the lists below, and nobody else gains access", () => {
     const named = withNamed(read, { isDefault: false, subject: "user", id: "eve" });
     const wanted = withoutEntry(withRight(named, entry("other", "---"), "r", true), entry("user", "r--", "bob"));
     expect(stepsBelow(read, wanted, "stay")).toEqual([]);
@@ -21,7 +21,7 @@ test("only what was changed is done to the lists below, and nobody else gets mor
     expect(stepsBelow(read, read, "same")).toEqual([]);
     expect(stepsBelow(read, read, "whole")).toEqual([{ mode: "set", entries: read.entries }]);
 
-    // A mask that the user has narrowed goes along.
+    // A mask that the user has restricted is applied as well.
     const masked = withRight(named, entry("mask", "rwx"), "x", false);
     expect(stepsBelow(named, masked, "same")).toEqual([{ mode: "update", entries: [entry("mask", "rw-")] }]);
     expect(entriesOf(masked, false).map((one) => leftByMask(one, masked))).toEqual([
@@ -34,7 +34,7 @@ test("only what was changed is done to the lists below, and nobody else gets mor
     ]);
 });
 
-test("own changes are put upon a list that others have changed meanwhile", () => {
+test("the user's changes are applied to a list that others have changed in the meantime", () => {
     const own = withNamed(withoutEntry(read, entry("user", "r--", "bob")), { isDefault: false, subject: "group", id: "eve" });
     const present = withRight({ ...read, owner: "zoe" }, entry("group", "r-x"), "w", true);
     const both = rebase(own, read, present);

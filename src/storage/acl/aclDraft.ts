@@ -1,10 +1,10 @@
 import { entryKey, type AclEntry, type AclSubject, type ItemAccess } from "../../../backend/azure-storage/hns/accessList.ts";
 import type { AclStep } from "../../../backend/azure-storage/hns/dataLakePort.ts";
 
-/** What happens to the lists of all that is in a folder: nothing, the same changes, or they become like the folder's. */
+/** What happens to the access lists below a folder: nothing, the same changes, or replacement with the folder's list. */
 export type Below = "stay" | "same" | "whole";
 
-/** Named entries stand behind the one without a name. */
+/** Named entries come after the unnamed entry of the same kind. */
 const ranks: Record<AclSubject, number> = { user: 0, group: 1, mask: 2, other: 3 };
 
 export const entriesOf = ({ entries }: ItemAccess, isDefault: boolean): AclEntry[] =>
@@ -33,20 +33,20 @@ export const withRight = (access: ItemAccess, entry: AclEntry, right: Right, isG
         rights: letters.map((letter, at) => (letter === right ? (isGiven ? letter : "-") : entry.rights[at])).join(""),
     });
 
-/** Adds somebody who may read. A list that names anybody needs a mask; a new one takes nothing away. */
+/** Adds an entry with read permission. A list with named entries needs a mask, and a new mask doesn't restrict anything. */
 export function withNamed(access: ItemAccess, who: Pick<AclEntry, "isDefault" | "subject" | "id">): ItemAccess {
     const mask: AclEntry = { isDefault: who.isDefault, subject: "mask", id: "", rights: "rwx" };
     const masked = access.entries.some((entry) => isSame(entry, mask)) ? access : withEntry(access, mask);
     return withEntry(masked, { ...who, rights: "r-x" });
 }
 
-/** What is new in a folder begins with the folder's own rights, or with the service's usual ones. */
+/** Sets the permissions for new items to those of the folder itself, or removes them so that the service's defaults apply. */
 export const withDefaults = (access: ItemAccess, areGiven: boolean): ItemAccess => {
     const own = entriesOf(access, false);
     return { ...access, entries: areGiven ? [...own, ...own.map((entry) => ({ ...entry, isDefault: true }))] : own };
 };
 
-/** What is left of an entry's rights by the mask, where that is less. */
+/** The entry's remaining permissions after applying the mask. Undefined if the mask doesn't restrict them. */
 export function leftByMask(entry: AclEntry, { entries }: ItemAccess): string | undefined {
     const mask = entries.find(({ isDefault, subject }) => isDefault === entry.isDefault && subject === "mask");
     const isMasked = entry.subject === "group" || (entry.subject === "user" && entry.id !== "");
@@ -55,7 +55,7 @@ export function leftByMask(entry: AclEntry, { entries }: ItemAccess): string | u
     return left === entry.rights ? undefined : left;
 }
 
-/** What has to be done to all below a folder whose list was changed from `read` to `wanted`. */
+/** The changes for everything below a folder whose list was changed from `read` to `wanted`. */
 export function stepsBelow(read: ItemAccess, wanted: ItemAccess, below: Below): AclStep[] {
     if (below === "whole") {
         return [{ mode: "set", entries: wanted.entries }];
@@ -63,7 +63,7 @@ export function stepsBelow(read: ItemAccess, wanted: ItemAccess, below: Below): 
     const gone = read.entries.filter((entry) => !wanted.entries.some((other) => isSame(other, entry)));
     const others = wanted.entries.filter((entry) => {
         const before = read.entries.find((other) => isSame(other, entry));
-        // A new mask that takes nothing away here could give back what others take away.
+        // A new mask that restricts nothing here could grant permissions that masks below the folder restrict.
         return before ? before.rights !== entry.rights : entry.subject !== "mask" || entry.rights !== "rwx";
     });
     const steps: AclStep[] = [
@@ -73,7 +73,7 @@ export function stepsBelow(read: ItemAccess, wanted: ItemAccess, below: Below): 
     return below === "stay" ? [] : steps.filter(({ entries }) => entries.length > 0);
 }
 
-/** Puts what the user has changed upon a list that has changed meanwhile. */
+/** Applies the user's changes to a list that others have changed in the meantime. */
 export function rebase(access: ItemAccess, old: ItemAccess, present: ItemAccess): ItemAccess {
     const isTouched = (entry: AclEntry): boolean => !old.entries.some((before) => isSame(before, entry) && before.rights === entry.rights);
     const gone = old.entries.filter((entry) => !access.entries.some((other) => isSame(other, entry)));

@@ -1,4 +1,4 @@
-// Changes of all access lists below a folder go on in the back end whatever becomes of the window. Here they are told.
+// Reports changes to all access lists below a folder. They run in the back end, independently of the window.
 import type { AclChange, AclRun } from "../../../backend/azure-storage/hns/requests.ts";
 import { nameOf } from "../../../backend/azure-storage/storageItems.ts";
 import { ask } from "../../pieces/questions.tsx";
@@ -10,7 +10,7 @@ import { lakeRequests } from "./lakeRequests.ts";
 
 const listsOf = (count: number): string => counted(count, "access list");
 
-/** Changes the lists of all below a folder, or of what has failed before, and tells the user how it goes and ends. */
+/** Changes the access lists below a folder, or those that failed before. Reports the progress and the result. */
 export async function changeBelow(change: AclChange, failedBefore?: string[]): Promise<void> {
     followAclRuns();
     try {
@@ -29,7 +29,7 @@ async function showFailures({ id, change, failures, failed }: AclRun): Promise<v
     });
     await lakeRequests.forgetBelow(id);
     if (choice) {
-        // Where not all are known, the whole folder is done anew: what is so already stays so.
+        // If some failures aren't known by name, the entire folder is processed again. Lists that are already correct don't change.
         await changeBelow(change, failures.length < failed ? [change.folder] : failures.map(({ path }) => path));
     }
 }
@@ -49,13 +49,13 @@ function tellEnd(run: AclRun): void {
         return;
     }
     const action = { label: "Start again", run: () => void changeBelow(change, failedBefore) };
-    tell(`${why ?? "Stopped."} ${listsOf(changed)} had been changed until then.`, { failed: state === "failed", action });
+    tell(`${why ?? "Stopped."} ${listsOf(changed)} had already been changed.`, { failed: state === "failed", action });
 }
 
 const runs = createToldRuns<AclRun>({
     watch: lakeRequests.watchBelow,
     work: ({ change, changed }) => ({
-        name: `Changing who may use what is in ${nameOf(change.folder) || change.holder.name}`,
+        name: `Changing access to everything in ${nameOf(change.folder) || change.holder.name}`,
         progress: `${listsOf(changed)} so far`,
         share: 0,
     }),
@@ -63,5 +63,5 @@ const runs = createToldRuns<AclRun>({
     end: tellEnd,
 });
 
-/** Begins with the first tab that shows a Data Lake. */
+/** Starts when the first tab shows a Data Lake. */
 export const followAclRuns = (): void => runs.follow();

@@ -3,7 +3,7 @@ import type { StorageHolder } from "../../../backend/azure-storage/storageItems.
 import { onAccountMoved } from "../storageAccounts.ts";
 import { lakeRequests } from "./lakeRequests.ts";
 
-/** Whether accounts are Data Lakes, by their ids, as far as somebody has asked. */
+/** Whether accounts are Data Lakes, by account id, if it has been requested. */
 const useLakes = create<{ known: ReadonlyMap<string, boolean> }>(() => ({ known: new Map() }));
 
 const put = (account: string, isLake: boolean | undefined): void =>
@@ -19,11 +19,11 @@ const put = (account: string, isLake: boolean | undefined): void =>
 
 onAccountMoved((account) => put(account, undefined));
 
-/** Finds out whether the account is one. */
+/** Finds out whether the account is a Data Lake. */
 export function learnLake(holder: StorageHolder): void {
     if (holder.kind === "container" && !useLakes.getState().known.has(holder.account)) {
         put(holder.account, false);
-        // Whoever can't be asked now is asked again by the next tab.
+        // If the request fails, the next tab tries again.
         lakeRequests.isDataLake(holder).then(
             (isLake) => put(holder.account, isLake),
             () => put(holder.account, undefined),
@@ -34,6 +34,6 @@ export function learnLake(holder: StorageHolder): void {
 const isLake = ({ kind, account }: StorageHolder, known: ReadonlyMap<string, boolean>): boolean =>
     kind === "container" && known.get(account) === true;
 
-/** Whether folders and files have access lists there, as far as that is known. */
+/** Whether folders and files there have access lists, as far as known. */
 export const isInLake = (holder: StorageHolder): boolean => isLake(holder, useLakes.getState().known);
 export const useIsInLake = (holder: StorageHolder): boolean => useLakes(({ known }) => isLake(holder, known));

@@ -38,7 +38,7 @@ function columnEntries(model: EntityModel): MenuEntries {
     ];
 }
 
-/** Applies as soon as the first entities have come. */
+/** Available once the first entities have arrived. */
 function AddButton({ model }: { model: EntityModel }): ReactNode {
     useGrid(model);
     return <CommandButton command="addEntity" icon="add" />;
@@ -105,7 +105,7 @@ function Entities({ model }: { model: EntityModel }): ReactNode {
                 <OwnCondition
                     word="$filter"
                     label="Filter in the service's own syntax"
-                    placeholder="in the service's own words, such as weight gt 2.5 or not (track eq 5L)"
+                    placeholder="in the service's syntax, such as weight gt 2.5 or not (track eq 5L)"
                     value={model.where}
                     set={(where) => model.setWhere(where)}
                 />

@@ -8,7 +8,7 @@ import { entitiesCounted } from "./entityRequests.ts";
 import { keysOf, planWrite, type PlannedWrite } from "./entityWrites.ts";
 import { conflictsIn, keepMine, keepTheirs, refusalOf } from "./pendingEntities.ts";
 
-/** Nobody reads more; the others are counted. */
+/** At most this many changes are shown. The rest are only counted. */
 const mostShown = 300;
 const longest = 80;
 
@@ -27,7 +27,7 @@ function writeText(plan: PlannedWrite): string {
     return keysOf(write) + (parts.length > 0 ? `: ${parts.join(", ")}` : "");
 }
 
-/** What others have written, as far as it differs from what was read here. */
+/** Describes how the values written by others differ from those read here. */
 function theirChange(model: EntityModel, name: string, now: Entity | null): string {
     if (!now) {
         return "Somebody else has deleted this entity.";
@@ -42,18 +42,18 @@ function theirChange(model: EntityModel, name: string, now: Entity | null): stri
     return `Somebody else has changed this entity${values.length > 0 ? `: ${values.join(", ")}` : ""}.`;
 }
 
-/** What will be written, entity by entity, and the button that does it. */
+/** Shows the changes to be saved for each entity, with buttons to save or undo them. */
 export function EntityChanges({ model }: { model: EntityModel }): ReactNode {
     useGrid(model);
     const { rows } = model.changes;
     const conflicts = conflictsIn(model);
     const hasProblem = (name: string): boolean => conflicts.has(name) || refusalOf(model, name) !== undefined;
-    // What failed comes first.
+    // Entities with errors come first.
     const inSight = [...rows].toSorted(([one], [other]) => Number(hasProblem(other)) - Number(hasProblem(one))).slice(0, mostShown);
     return (
         <WaitingChanges
             title={`${entitiesCounted(rows.size)} to change`}
-            note="Each only if nobody has changed it since it was read"
+            note="Each is only saved if nobody has changed it in the meantime"
             more={rows.size > mostShown && <small className="more-statements">and {entitiesCounted(rows.size - mostShown)} more</small>}
         >
             {inSight.map(([name, change]) => {

@@ -5,7 +5,7 @@ import { Ring, Track } from "../../pieces/Signs.tsx";
 import { followEntityImports, useEntityImports } from "./importEntities.tsx";
 import { entityRequests } from "./entityRequests.ts";
 
-/** Imports into this table that run, or that could go on. */
+/** Imports into this table that are running or can be resumed. */
 export function EntityImports({ account, table }: { account: string; table: string }): ReactNode {
     const { imports } = useEntityImports();
     useEffect(followEntityImports, []);

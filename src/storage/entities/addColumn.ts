@@ -3,11 +3,11 @@ import { askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import type { EntityModel } from "./entityModel.ts";
 
-/** A column that no entity has yet. It stays as long as something waits in it, or an entity has it. */
+/** Adds a column that no entity has yet. It stays as long as it has unsaved values or an entity uses it. */
 export async function addColumn(model: EntityModel): Promise<void> {
     const given = await askValues({
         title: `A new column for ${model.table}`,
-        text: "An entity has it once you give it a value there.",
+        text: "It is added to an entity once you enter a value there.",
         fields: [
             { name: "name", label: "Name" },
             { name: "type", label: "Type", value: "String", placeholder: entityTypes.join(", ") },

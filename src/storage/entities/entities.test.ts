@@ -43,7 +43,7 @@ async function openTable(name: string): Promise<void> {
     await cell(0, 0).waitFor();
 }
 
-test("entities keep their types when they are changed, and others' changes are never overwritten", async () => {
+test("entities keep their types when they are changed, and changes by others are never overwritten", async () => {
     const track = { type: "Int64", text: "9007199254740993" } as const;
     const sentAt = { type: "DateTime", text: "2026-12-30T08:14:02.1234567Z" } as const;
     await fill("parcels", {
@@ -69,7 +69,7 @@ test("entities keep their types when they are changed, and others' changes are n
     await cell(5, 0).click();
     await press("Control+Delete");
     await page.locator(".statements").getByText("DE-24103 / 000383: weight 7 (Int32)").waitFor();
-    // The last change is among those that are kept.
+    // The stored changes include the latest one.
     const texts = join(window.userData, "workspace/texts");
     const kept = (): boolean => readdirSync(texts).some((name) => readFileSync(join(texts, name), "utf8").includes('"isDeleted":true'));
     await expect.poll(kept).toBe(true);
@@ -79,7 +79,7 @@ test("entities keep their types when they are changed, and others' changes are n
 
     const before = (await tables.look("parcels", { partition: "DE-24103", row: "000382" }, signal))!;
     await tables.write("parcels", [{ ...before, does: "change", values: { note: text("theirs") } }], signal);
-    // Reading it anew doesn't make the change one of what was read.
+    // Refreshing doesn't apply the change to the newer version of the entity.
     await press("F5");
     await cell(1, 5).getByText("theirs").waitFor();
     await press("Control+S");
@@ -98,7 +98,7 @@ test("entities keep their types when they are changed, and others' changes are n
     expect(entities[1]!.values).toEqual({ weight: double("5.0"), track, sentAt, note: text("theirs") });
 }, 60_000);
 
-test("changes stay with the account in which they were made when the saved one leads to another", async () => {
+test("changes stay with their account when the saved one leads to another", async () => {
     const backup = createSdkTablePort(emulatorClients(emulator), "shopbackup");
     const noted = { type: "String", text: "before" } as const;
     await fill("moving", { "1": { note: noted } });
@@ -125,7 +125,7 @@ test("changes stay with the account in which they were made when the saved one l
     await change("here");
 
     await leadTo("shopbackup");
-    await page.getByText("1 change to moving was made in another account").waitFor();
+    await page.getByText("1 change to moving was made in the previous account").waitFor();
     await cell(0, 0).getByText("other").waitFor();
     await expect.poll(() => page.locator(".statements li").count()).toBe(0);
     await change("there");
@@ -141,7 +141,7 @@ test("changes stay with the account in which they were made when the saved one l
     expect(await noteIn(backup)).toBe("there");
 }, 60_000);
 
-test("entities go into a file and come from one, and those that are there can stay", async () => {
+test("entities can be exported to a file and imported from one, and existing ones can be kept", async () => {
     await fill("letters", {
         "1": { weight: double("2.0"), note: text("") },
         "2": { weight: text("heavy") },
@@ -174,12 +174,12 @@ test("entities go into a file and come from one, and those that are there can st
     await page.getByLabel("Find in this folder, or type a path").fill(file);
     await press("Enter");
     await page.getByText("Import 2 entities into letters?").waitFor();
-    await page.getByRole("button", { name: "Import, keep existing ones" }).click();
+    await page.getByRole("button", { name: "Import and keep existing ones" }).click();
     await page.getByText("1 entity imported into letters. 1 entity was already there and stays.").waitFor();
     await page.getByText("4 entities").waitFor();
 }, 60_000);
 
-test("a table is made, gets its first entity and column, and is deleted", async () => {
+test("a table is created, gets its first entity and column, and is deleted", async () => {
     await openWithAccount(window, emulatorAccess(emulator));
     const { page } = window;
     const menuOf = (name: string): Promise<void> => page.getByRole("treeitem", { name }).click({ button: "right" });
@@ -216,7 +216,7 @@ test("a table is made, gets its first entity and column, and is deleted", async 
     await expect.poll(() => page.getByRole("treeitem", { name: "stamps" }).count()).toBe(0);
 }, 60_000);
 
-test("an import that was stopped goes on after a restart", async () => {
+test("a stopped import can be resumed after a restart", async () => {
     await tables.create("stopped");
     await openWithAccount(window, emulatorAccess(emulator));
     const file = join(window.userData, "many.csv");
@@ -228,12 +228,12 @@ test("an import that was stopped goes on after a restart", async () => {
     await window.page.getByRole("button", { name: "Import…" }).click();
     await window.page.getByLabel("Find in this folder, or type a path").fill(file);
     await press("Enter");
-    await window.page.getByRole("button", { name: "Import, replace existing ones" }).click();
+    await window.page.getByRole("button", { name: "Import and replace existing ones" }).click();
     await window.page.getByText("Importing many.csv: 2,000").waitFor();
     await window.page.close();
     await window.app.end();
     await window.start();
-    // Without a keyring the account's key ends with the program.
+    // Without a keyring, the account key is lost when the program ends.
     await openWithAccount(window, emulatorAccess(emulator));
     await window.page.getByText("The import of many.csv has stopped at").waitFor();
     await window.page.getByRole("button", { name: "Continue" }).click();

@@ -14,7 +14,7 @@ async function mayCloseEntities(id: string, { table }: EntityState): Promise<boo
     const model = entitiesOf(id);
     model?.finishEditing();
     if (model && isSaving(model)) {
-        // Until that has ended nobody knows what isn't saved.
+        // It isn't clear what is unsaved until the save has finished.
         await saveEntities(model);
     }
     const count = model?.changes.rows.size ?? 0;
@@ -38,7 +38,7 @@ const EntitiesPage = lazy(() => import("./EntitiesPage.tsx"));
 export const entitiesTab: TabKind<EntityState> = {
     name: "Entities",
     icon: "table",
-    // It begins from a table of a storage account.
+    // Opened from a table in a storage account.
     beginnings: [],
     restore: restoreEntityState,
     useSigns(id, { account }) {
@@ -52,7 +52,7 @@ export const entitiesTab: TabKind<EntityState> = {
             keys: ["Ctrl+S"],
             applies(id) {
                 const model = entitiesOf(id);
-                // What stands in an open cell isn't among the changes yet.
+                // Text in an open cell isn't part of the changes yet, so they can always be saved.
                 return model !== undefined && !isSaving(model);
             },
             run: (id) => void saveEntities(entitiesOf(id)!),

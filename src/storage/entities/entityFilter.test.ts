@@ -25,7 +25,7 @@ const rows = [
     ["b", "", "1e+300", "7", "-5", "2026-12-31T08:14:02.1234567Z", "2f8fad5b-d9cb-469f-a165-70867728950e", "", "true"],
 ];
 
-test("what is typed above a column finds what it means", async () => {
+test("text typed above a column becomes the right filter", async () => {
     await tables.create("filtered");
     const names = Object.keys(columns);
     const writes = rows.map(([row, ...cells]) => ({
@@ -61,7 +61,7 @@ test("what is typed above a column finds what it means", async () => {
         const { entities } = await tables.page("filtered", filter, undefined, 10, signal);
         expect([name, typed, entities.map(({ row }) => row)]).toEqual([name, typed, found]);
     }
-    expect(() => entityFilter({ name: "weight", type: "Double" }, "heavy")).toThrow('"heavy" is none');
+    expect(() => entityFilter({ name: "weight", type: "Double" }, "heavy")).toThrow(`"heavy" isn't one`);
     expect(() => entityFilter({ name: "weight", type: "Double" }, "missing")).toThrow("The service can't look for missing values.");
     expect(entityFilter({ name: "weight", type: "Double" }, "3 Int32")).toBe("weight eq 3");
 });

@@ -22,21 +22,21 @@ const literals: Record<EntityType, (text: string) => string> = {
 
 const literal = ({ type, text }: EntityValue): string => literals[type](text);
 
-/** The first text behind all that begin with this one. */
+/** Returns the first text that sorts after all texts with this prefix. */
 function behindAll(text: string): string {
     const letters = [...text];
     const last = letters.pop()!.codePointAt(0)!;
-    // Halves of letters are no texts.
+    // Surrogates aren't valid characters by themselves, so they are skipped.
     return letters.join("") + String.fromCodePoint(last === 0xd7ff ? 0xe000 : Math.min(last + 1, 0x10ffff));
 }
 
-/** How long a time is that was typed without its smaller parts (ms). */
+/** The length of the period that a typed time stands for, depending on its precision (ms). */
 function lengthOfTime(typed: string): number {
     const [, clock = "", fraction] = /^\S{10}(?:[T ]([\d:]+)(\.\d+)?)?/i.exec(typed.trim()) ?? [];
     return fraction ? 0 : ({ 0: 86_400_000, 5: 60_000, 8: 1000 }[clock.length] ?? 0);
 }
 
-/** "2026-12-30" is the whole day: what is after it begins with the next one. */
+/** "2026-12-30" means the entire day, so later times start with the next one. */
 function timeCondition(name: string, comparison: Comparison, from: string, to: string): string {
     const [start, end] = [`datetime'${from}'`, `datetime'${to}'`];
     const conditions: Record<Comparison, string> = {
@@ -50,7 +50,7 @@ function timeCondition(name: string, comparison: Comparison, from: string, to: s
     return conditions[comparison];
 }
 
-/** What is typed above a column, in the service's own words. Throws what is wrong with it. */
+/** Converts the text typed above a column to a filter in the service's syntax. Throws an error if the text is invalid. */
 export function entityFilter({ name, type }: { name: string; type: EntityType }, typed: string): string {
     const pattern = parsePattern(typed);
     if (!pattern) {
@@ -62,7 +62,7 @@ export function entityFilter({ name, type }: { name: string; type: EntityType },
     }
     const value = valueIn(text, type);
     if (!value) {
-        throw new Error(`${name} has values of the type ${type}, and "${text}" is none. For another type, add its name: ${text} String`);
+        throw new Error(`${name} has values of the type ${type}, and "${text}" isn't one. For another type, add its name: ${text} String`);
     }
     if (value.type === "String" && comparison === undefined && value.text !== "") {
         return `${name} ge ${quoted(value.text)} and ${name} lt ${quoted(behindAll(value.text))}`;

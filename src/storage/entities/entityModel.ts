@@ -7,19 +7,19 @@ import { entityFilter } from "./entityFilter.ts";
 import type { EntityState } from "./entityState.ts";
 import { EntityRows, TIMESTAMP } from "./entityRows.ts";
 
-/** The entities of a table in a grid. The service filters them, and gives them page by page while the user goes on. */
+/** The entities of a table in a grid. The service filters them, and returns them page by page as the user scrolls. */
 export class EntityModel extends PagedModel {
     public readonly entities: EntityRows;
     public readonly account: string;
     public readonly table: string;
-    /** A condition in the service's own words. */
+    /** A condition in the service's syntax. */
     public where: string;
     public showsWhere: boolean;
-    /** Of the entities that are to be changed, as they were when the change began; by the rows' names. */
+    /** The etags of changed entities from when the change began, by row name. */
     public etags: ReadonlyMap<string, string> = new Map();
-    /** Told when the user wants other entities, so that they can be wanted again after a restart. */
+    /** Called when the filters change, so that they can be restored after a restart. */
     public onWanted: (wanted: Pick<EntityState, "filters" | "where">) => void = () => {};
-    /** Told when the account leads to other tables than those at this address, from which the entities were until now. */
+    /** Called when the account leads to different tables. `before` is the address of the previous ones. */
     public onOtherTables: (before: string) => void = () => {};
 
     public constructor({ account, table, filters, where }: EntityState) {
@@ -36,19 +36,19 @@ export class EntityModel extends PagedModel {
         this.showsFilters = true;
     }
 
-    /** The table itself, wherever the account leads by now. */
+    /** Identifies the table itself, even if the account now leads elsewhere. */
     public get address(): TableAddress {
         return { account: this.account, table: this.table, address: this.entities.address };
     }
 
-    /** What the service is asked for. Throws what is wrong with a filter. */
+    /** Returns the filter for the service. Throws an error if a filter is invalid. */
     public filterText(filters: GridModel["filters"] = this.filters, where = this.where): string {
         const conditions = [...filters].map(([column, typed]) => entityFilter(this.entities.columns[column]!, typed));
         const own = where.trim();
         return [...conditions, own && conditions.length > 0 ? `(${own})` : own].filter((text) => text !== "").join(" and ");
     }
 
-    /** Reads the entities anew. The place, what is chosen and what waits to be saved stay. */
+    /** Reads the entities again. Scroll position, selection and unsaved changes stay. */
     public async refresh(): Promise<void> {
         await this.read(this.filters, this.where, this.entities.count);
     }
@@ -59,7 +59,7 @@ export class EntityModel extends PagedModel {
         }
     }
 
-    /** A condition that is hidden holds no more. */
+    /** Hiding the condition also disables it. */
     public toggleWhere(): void {
         this.showsWhere = !this.showsWhere;
         this.changed();
@@ -68,7 +68,7 @@ export class EntityModel extends PagedModel {
         }
     }
 
-    /** Answers its number. */
+    /** Returns the column's number. */
     public addColumn(name: string, type: EntityType): number {
         const column = this.entities.columnNamed(name, type);
         this.takeColumns();
@@ -89,14 +89,14 @@ export class EntityModel extends PagedModel {
 
     protected override async arrange(order: Order[], filters: GridModel["filters"]): Promise<void> {
         if (order.length > 0) {
-            this.problem = "The service gives entities in the order of their keys, and has no other order.";
+            this.problem = "The service only returns entities in the order of their keys.";
             this.changed(0, 0);
         } else if (await this.read(filters, this.where)) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
     }
 
-    /** Answers whether they came. */
+    /** Returns whether the entities have arrived. */
     private async read(filters: GridModel["filters"], where: string, atLeast?: number): Promise<boolean> {
         const hasCome = await this.work(
             "Reading entities",

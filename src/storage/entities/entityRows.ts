@@ -10,9 +10,9 @@ import { ENTITY_FILTER_HINT } from "./entityFilter.ts";
 import { entityRequests } from "./entityRequests.ts";
 
 const pageEntities = 200;
-/** The service gives no more at once. */
+/** The service returns at most this many entities at once. */
 const mostAtOnce = 1000;
-/** Whoever reads anew what is here waits for no more than these. */
+/** The most entities that a refresh reads before it shows them. */
 const mostAgain = 5000;
 
 const kinds: Record<EntityType, ValueKind> = {
@@ -33,7 +33,7 @@ export interface EntityColumn extends ResultColumn {
 export const columnOf = (name: string, type: EntityType): EntityColumn => ({ name, type, kind: kinds[type] });
 
 export const TIMESTAMP = 2;
-/** Those that every entity has. */
+/** The columns that every entity has. */
 const ownColumns = [columnOf("PartitionKey", "String"), columnOf("RowKey", "String"), columnOf("Timestamp", "DateTime")];
 
 interface EntityPages extends Pick<EntityPage, "entities"> {
@@ -41,7 +41,7 @@ interface EntityPages extends Pick<EntityPage, "entities"> {
     address: string | undefined;
 }
 
-/** The entities of a table that have been read so far. Their columns are those of the entities that have come. */
+/** The entities of a table that have been read so far. The columns are those of the entities that have arrived. */
 export class EntityRows implements PagedSource {
     public readonly columns: EntityColumn[] = [...ownColumns];
     public readonly key = [0, 1];
@@ -54,9 +54,9 @@ export class EntityRows implements PagedSource {
         cell: (row: number, column: number): string | null => (this.loaded[row] ? this.cell(this.loaded[row], column) : null),
     };
     public isComplete = false;
-    /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
+    /** Blocks editing during a save. Otherwise changes could be lost or saved twice. */
     public isSaving = false;
-    /** The address of the tables that these are from, once they have come. */
+    /** The address of the tables that these entities come from, once they have arrived. */
     public address: string | undefined;
     private readonly place: Pick<TableAddress, "account" | "table">;
     private filter = "";
@@ -72,7 +72,7 @@ export class EntityRows implements PagedSource {
         return this.loaded.length;
     }
 
-    /** The grid offers to filter where there is this; the model sees to it. */
+    /** The grid only offers filtering if this exists. The model does it itself. */
     public readonly arrange = (): never => {
         throw new Error("The service arranges the entities of a table.");
     };
@@ -83,19 +83,19 @@ export class EntityRows implements PagedSource {
 
     public whyFixed(column: number, isNewRow: boolean): string | undefined {
         if (column === TIMESTAMP) {
-            return "the service writes it";
+            return "the service sets it";
         }
-        return column < TIMESTAMP && !isNewRow ? "an entity keeps its keys. Add another one, and delete this" : undefined;
+        return column < TIMESTAMP && !isNewRow ? "an entity's keys can't be changed. Add a new entity, and delete this one" : undefined;
     }
 
-    /** What can't be read stays as it was typed: the list of changes says what is wrong with it. */
+    /** Invalid values stay as typed, and the list of changes shows what is wrong with them. */
     public kept(column: number, typed: string): string {
         const { type } = this.columns[column]!;
         const value = valueIn(typed, type);
         return value ? cellOf(value, type) : typed;
     }
 
-    /** The number of a column, which is added if no entity had it so far. */
+    /** Returns the number of a column, and adds it if no entity has it yet. */
     public columnNamed(name: string, type: EntityType): number {
         const known = this.columns.findIndex((column) => column.name === name);
         return known >= 0 ? known : this.columns.push(columnOf(name, type)) - 1;
@@ -117,7 +117,7 @@ export class EntityRows implements PagedSource {
         return value?.type === "Binary" ? Uint8Array.from(value.text.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16)) : cell;
     }
 
-    /** Asks for the first entities; the old ones stay until these have arrived. */
+    /** Reads the first entities. The old ones stay until the new ones have arrived. */
     public async begin(filter: string, signal: AbortSignal, atLeast = 0): Promise<void> {
         const read = await this.read(filter, undefined, Math.min(atLeast, mostAgain), signal);
         Object.assign(this, { filter, loaded: [], byName: new Map(), address: read.address });
@@ -127,20 +127,20 @@ export class EntityRows implements PagedSource {
     public async more(signal: AbortSignal, count = 1): Promise<void> {
         const { filter, next, loaded } = this;
         const read = await this.read(filter, next, count, signal);
-        // Others may have been asked for meanwhile.
+        // The entities may have been refreshed in the meantime.
         if (loaded === this.loaded && next === this.next) {
             this.take(read);
         }
     }
 
-    /** By the name under which its changes are kept. */
+    /** Finds an entity by its row name. */
     public entityNamed(name: string): Entity | undefined {
         return this.byName.get(name);
     }
 
     public readonly nameOf = (entity: Entity): string => rowName([this.cell(entity, 0), this.cell(entity, 1)]);
 
-    /** Puts what entities are now in the place of what was read; nothing for those that are gone. New ones stand at the end. */
+    /** Replaces entities with their current state, and removes those that are null. New ones are added at the end. */
     public put(entities: ReadonlyMap<string, Entity | null>): void {
         const known = new Set<string>();
         const kept = this.loaded.flatMap((entity) => {
@@ -163,7 +163,7 @@ export class EntityRows implements PagedSource {
         return value ? cellOf(value, type) : null;
     }
 
-    /** A page may be empty although others follow: the service looks through so many entities at once. */
+    /** A page may be empty although others follow, since the service only searches a limited number of entities at once. */
     private async read(filter: string, from: string | undefined, atLeast: number, signal: AbortSignal): Promise<EntityPages> {
         const entities: Entity[] = [];
         let next = from;
@@ -180,7 +180,7 @@ export class EntityRows implements PagedSource {
 
     private take({ entities, next }: EntityPages): void {
         this.learnColumns(entities);
-        // Those that were added here may come again.
+        // Entities that were added here may be returned again.
         for (const entity of entities) {
             const name = this.nameOf(entity);
             if (!this.byName.has(name)) {
@@ -192,7 +192,7 @@ export class EntityRows implements PagedSource {
         this.isComplete = next === undefined;
     }
 
-    /** A new column has the type of most of its values. */
+    /** A new column gets the type of most of its values. */
     private learnColumns(entities: readonly Entity[]): void {
         const known = new Set(this.columns.map(({ name }) => name));
         const fresh = new Map<string, Map<EntityType, number>>();

@@ -4,9 +4,9 @@ export interface EntityState {
     /** The id of the saved account. */
     account: string;
     table: string;
-    /** What stands above the columns, which are known only while entities have them. */
+    /** The text typed above the columns. The types are stored as well, since columns only exist while entities have them. */
     filters: { name: string; type: EntityType; typed: string }[];
-    /** A condition in the service's own words. */
+    /** A condition in the service's syntax. */
     where: string;
 }
 

@@ -4,7 +4,7 @@ import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts"
 import type { RowChange } from "../../grid/rowChanges.ts";
 import type { EntityModel } from "./entityModel.ts";
 
-/** An entity that is to be written, or why it can't be. */
+/** An entity to be written, or the reason why it can't be. */
 export type PlannedWrite = { write: NamedWrite } | { problem: string };
 
 const textIn = (cell: string | null | undefined): string | undefined =>
@@ -43,12 +43,12 @@ export function planWrite(model: EntityModel, name: string, { key, isNew, isDele
     return { write: isNew ? { ...place, does: "add", values } : { ...place, does: "change", etag, values, without } };
 }
 
-/** What an entity is once a write has succeeded. Nothing where its other values aren't known here. */
+/** Returns the entity after a successful write. Undefined if its other values aren't known here. */
 export function writtenEntity(write: NamedWrite, etag: string, before: Entity | undefined): Entity | null | undefined {
     if (write.does === "delete") {
         return null;
     }
-    // The service makes the etag of the very time that it notes with the entity.
+    // The etag contains the same time as the entity's timestamp.
     const changed = decodeURIComponent(/datetime'([^']+)'/.exec(etag)?.[1] ?? "");
     const { partition, row, values } = write;
     if (write.does === "add") {

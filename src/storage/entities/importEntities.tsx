@@ -22,7 +22,7 @@ function tellDone({ id, account, table, of, kept = 0 }: TableImport): void {
 
 const told = new Set<string>();
 
-/** Learns of all imports, those of earlier starts included, from the first time on that somebody looks at entities. */
+/** Starts watching all imports, including those from earlier starts, when the first table of entities is opened. */
 export const followEntityImports = createFollower(entityRequests.watchImports, (imports: TableImport[]) => {
     useEntityImports.setState({ imports: imports.filter(({ state }) => state !== "done") });
     for (const one of imports.filter(({ id, state }) => state === "done" && !told.has(id))) {
@@ -31,13 +31,13 @@ export const followEntityImports = createFollower(entityRequests.watchImports, (
     }
 });
 
-/** What people must know before they agree. */
+/** What the user needs to know before confirming the import. */
 function fileNotes({ untyped, broken, brokenCount }: CheckedFile): string[] {
     return [
         ...(untyped.length > 0
             ? [`Without a type in the first line, these become texts: ${untyped.join(", ")}. Write a type after the name: weight (Double).`]
             : []),
-        ...(brokenCount > 0 ? [`${counted(brokenCount, "line")} can't be read and will be left out:`] : []),
+        ...(brokenCount > 0 ? [`${counted(brokenCount, "line")} can't be read and will be skipped:`] : []),
         ...broken.slice(0, 5).map(({ line, why }) => `Line ${line}: ${why}`),
     ];
 }
@@ -53,7 +53,7 @@ async function checked(file: string): Promise<CheckedFile> {
     }
 }
 
-/** Nothing is written before the whole file has been looked at and the user has agreed. */
+/** Nothing is written until the complete file has been checked and the user has confirmed. */
 export async function importEntities({ address }: EntityModel): Promise<void> {
     const { table } = address;
     const chosen = await chooseFile({ title: `Import a CSV file into ${table}`, verb: "Import" });
@@ -68,11 +68,11 @@ export async function importEntities({ address }: EntityModel): Promise<void> {
         }
         const existing = await ask({
             title: `Import ${entitiesCounted(file.of)} into ${table}?`,
-            text: [...notes, "Entities with the same keys may be there already."].map((note) => <p key={note}>{note}</p>),
+            text: [...notes, "Entities with the same keys may already exist."].map((note) => <p key={note}>{note}</p>),
             stay: "Don't import",
             choices: [
-                { id: "replace", label: "Import, replace existing ones", kind: "danger" },
-                { id: "keep", label: "Import, keep existing ones", kind: "next" },
+                { id: "replace", label: "Import and replace existing ones", kind: "danger" },
+                { id: "keep", label: "Import and keep existing ones", kind: "next" },
             ],
         });
         if (existing) {
@@ -93,7 +93,7 @@ export async function importEntities({ address }: EntityModel): Promise<void> {
     }
 }
 
-/** Writes all entities that fit the filters, also those that aren't here. */
+/** Exports all entities that match the filters, including those that aren't loaded. */
 export async function exportEntities(model: EntityModel): Promise<void> {
     const { table } = model;
     const chosen = await chooseFile({ title: `Export ${table} as CSV`, verb: "Export", newName: `${table}.csv` });

@@ -1,4 +1,4 @@
-// Changes that wait to be saved lie in the tab's text, so that neither a restart nor a crash of the window loses them.
+// Stores unsaved changes in the tab's text, so that they survive a restart or a crash of the window.
 import type { EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
 import type { RowChange } from "../../grid/rowChanges.ts";
 import { counted } from "../../pieces/shownTimes.ts";
@@ -17,14 +17,14 @@ interface KeptEntity extends Pick<RowChange, "isNew" | "isDeleted"> {
 }
 
 interface Kept {
-    /** The address of the tables in which they were changed. */
+    /** The address of the tables to which the changes belong. */
     address?: string;
-    /** The types that the values are written for. */
+    /** The types for the changed values. */
     columns: [name: string, type: EntityType][];
     rows: KeptEntity[];
 }
 
-/** An entity's change holds for what it was when the change began, also when it has been read anew since. */
+/** A change applies to the entity's version when the change began, even if the entity has been read again since. */
 function renewEtags(model: EntityModel): void {
     model.etags = new Map(
         [...model.changes.rows].flatMap(([name, { isNew }]): [string, string][] => {
@@ -34,7 +34,7 @@ function renewEtags(model: EntityModel): void {
     );
 }
 
-/** Changes to the table of this name in other accounts, to which the saved one led before. They wait until it leads there again. */
+/** Changes to tables with this name in other accounts that the saved account led to earlier. They are kept until it leads there again. */
 const madeElsewhere = new WeakMap<EntityModel, readonly Kept[]>();
 
 function keptOf(model: EntityModel, address: string | undefined): Kept {
@@ -72,20 +72,20 @@ function takeUp(model: EntityModel, { columns, rows }: Pick<Kept, "columns" | "r
     );
 }
 
-/** Gives a newly opened table the changes that were left in it, before any entity makes the columns. */
+/** Restores the stored changes of a newly opened table, before the columns of the first entities are added. */
 export async function takeKeptChanges(tab: string, model: EntityModel): Promise<void> {
     const text = await readTabText(tab);
     if (text === "") {
         return;
     }
-    // Earlier versions kept those of one account only.
+    // Earlier versions only stored the changes for one account.
     const [last, ...others] = [JSON.parse(text) as Kept | Kept[]].flat();
     model.entities.address = last!.address;
     madeElsewhere.set(model, others);
     takeUp(model, last!);
 }
 
-/** Each change stays with the table in which it was made. `before` is the address of those that are waiting now. */
+/** Keeps each change with the table to which it belongs. `before` is the address of the tables to which the current changes belong. */
 export function partChanges(model: EntityModel, before: string): void {
     const { address } = model.entities;
     const mine = keptOf(model, before);
@@ -99,7 +99,7 @@ export function partChanges(model: EntityModel, before: string): void {
     if (count > 0) {
         const [were, them] = count === 1 ? ["was", "it"] : ["were", "them"];
         tell(
-            `The account leads elsewhere now. ${counted(count, "change")} to ${model.table} ${were} made in another account and won't be saved here. To get ${them} back, let the account lead there again.`,
+            `The account now leads elsewhere. ${counted(count, "change")} to ${model.table} ${were} made in the previous account and won't be saved here. To get ${them} back, connect to that account again.`,
             { failed: true },
         );
     }

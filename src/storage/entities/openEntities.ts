@@ -23,11 +23,11 @@ const subscribe = (listener: () => void): (() => void) => {
 
 export const entitiesOf = (tab: string): EntityModel | undefined => models.get(tab);
 
-/** Those of a table, in whatever tabs. */
+/** All open models of a table, in any tab. */
 export const shownEntities = (account: string, table: string): EntityModel[] =>
     [...models.values()].filter((model) => model.account === account && model.table === table);
 
-/** Undefined until somebody opens them. */
+/** Undefined until the table is opened. */
 export const useEntities = (tab: string): EntityModel | undefined => useSyncExternalStore(subscribe, () => models.get(tab));
 
 export const useEntityMark = (tab: string): "running" | "changed" | undefined =>
@@ -36,7 +36,7 @@ export const useEntityMark = (tab: string): "running" | "changed" | undefined =>
         return model?.busy ? "running" : model && model.changes.rows.size > 0 ? "changed" : undefined;
     });
 
-/** Reads the first entities, with the changes that were left. */
+/** Reads the first entities and restores the unsaved changes. */
 export async function openEntities(tab: string, state: EntityState): Promise<void> {
     if (opening.has(tab)) {
         return;
@@ -46,7 +46,7 @@ export async function openEntities(tab: string, state: EntityState): Promise<voi
         const model = new EntityModel(state);
         await takeKeptChanges(tab, model);
         if (!useWorkspaceStore.getState().getTab(tab)) {
-            // The tab was closed meanwhile.
+            // The tab was closed in the meantime.
             return;
         }
         model.onWanted = (wanted) => setTabState(tab, { ...state, ...wanted });
@@ -71,7 +71,7 @@ export async function openEntities(tab: string, state: EntityState): Promise<voi
     }
 }
 
-/** Shows a table's entities, in the tab that has them already if there is one. */
+/** Shows a table's entities, in an existing tab if there is one. */
 export function openEntitiesTab(account: string, table: string): void {
     const open = useWorkspaceStore.getState().tabs.find(({ kind, state }) => {
         const other = (state ?? {}) as Partial<EntityState>;

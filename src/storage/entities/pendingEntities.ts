@@ -9,9 +9,9 @@ import { entitiesCounted, entityRequests } from "./entityRequests.ts";
 import { planWrite, writtenEntity } from "./entityWrites.ts";
 
 interface Outcome {
-    /** What others have made of entities that are to be changed here, by the rows' names; null where they have deleted them. */
+    /** The current versions of entities that others have changed, by row name. Null if they were deleted. */
     conflicts: ReadonlyMap<string, Entity | null>;
-    /** Why the service refuses an entity, with the change that it refused. */
+    /** Why the service rejected an entity, and the change that it rejected. */
     refusals: ReadonlyMap<string, { why: string; change: RowChange | undefined }>;
 }
 
@@ -21,7 +21,7 @@ const saving = new WeakMap<EntityModel, Promise<boolean>>();
 
 export const conflictsIn = (model: EntityModel): Outcome["conflicts"] => (outcomes.get(model) ?? nothing).conflicts;
 
-/** Until the user has changed the entity again. */
+/** Undefined once the user has changed the entity again. */
 export function refusalOf(model: EntityModel, name: string): string | undefined {
     const refusal = outcomes.get(model)?.refusals.get(name);
     return refusal?.change === model.changes.rows.get(name) ? refusal?.why : undefined;
@@ -51,7 +51,7 @@ function takeWritten(
         }
     }
     model.entities.put(done);
-    // What was changed while it was being saved still waits.
+    // Changes made during the save are still unsaved.
     model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !etags.has(name) || rows.get(name) !== change)));
     model.takeRows();
     if (saved.length > 0) {
@@ -72,7 +72,7 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
             const planned = [...rows].map(([name, change]) => planWrite(model, name, change));
             const writes = planned
                 .flatMap((plan) => ("write" in plan ? plan.write : []))
-                // One that is deleted may make room for another one with its keys.
+                // Deletions come first, since a new entity may reuse their keys.
                 .toSorted((one, other) => Number(other.does === "delete") - Number(one.does === "delete"));
             if (writes.length < planned.length) {
                 throw new Error(
@@ -86,7 +86,7 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
             const request = entityRequests
                 .write(model.address, writes)
                 .onPart((tried) => say(`Saving ${tried.toLocaleString("en")} of ${entitiesCounted(writes.length)}`));
-            // Stopped too late it is saved all the same, and is taken for that.
+            // If the cancellation came too late, the changes have been saved and are treated as such.
             return takeWritten(model, writes, rows, await until(signal, request));
         },
         "changes",
@@ -95,7 +95,7 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
     return isSaved === true;
 }
 
-/** Saves what waits, an open cell included. Asked again meanwhile it saves nothing twice. */
+/** Saves all changes, including the cell being edited. Calling it again during a save doesn't save anything twice. */
 export function saveEntities(model: EntityModel): Promise<boolean> {
     model.finishEditing();
     const running = saving.get(model);
@@ -117,21 +117,21 @@ function settle(model: EntityModel, name: string, now: Entity | null): void {
     model.takeRows();
 }
 
-/** Gives up the own change, and shows what the entity is now. */
+/** Discards the user's change and shows the current entity. */
 export function keepTheirs(model: EntityModel, name: string, now: Entity | null): void {
     model.changes.forget(name);
     settle(model, name, now);
 }
 
-/** The own change stays, and may now go over what somebody else has written. */
+/** Keeps the user's change. The next save may overwrite what others have written. */
 export function keepMine(model: EntityModel, name: string, now: Entity): void {
     model.etags = new Map(model.etags).set(name, now.etag);
-    // Says that the changes are others, so that the etag is kept with them.
+    // A new object marks the changes as modified, so that they are stored with the new etag.
     model.changes.rows = new Map(model.changes.rows);
     settle(model, name, now);
 }
 
-/** Takes all changes back, and offers the way back from that. */
+/** Undoes all changes, with an option to restore them. */
 export function undoAll(model: EntityModel): void {
     const { etags } = model;
     const { rows } = model.changes;
@@ -139,12 +139,12 @@ export function undoAll(model: EntityModel): void {
     model.changes.clear();
     forgetOutcome(model);
     model.changed();
-    tell(`The changes of ${entitiesCounted(rows.size)} are taken back.`, {
+    tell(`The changes to ${entitiesCounted(rows.size)} have been undone.`, {
         action: {
             label: "Bring them back",
             run() {
                 if (model.entities.address !== address) {
-                    tell("These changes were made in another account. Let this one lead there again, then make them again.", {
+                    tell("These changes were made in another account. Connect to that account again to make them there.", {
                         failed: true,
                     });
                     return;

@@ -35,7 +35,7 @@ async function newTable(account: StorageAccount, typed = ""): Promise<void> {
 async function deleteTable(account: StorageAccount, name: string): Promise<void> {
     const choice = await ask({
         title: `Delete ${name}?`,
-        text: `All entities of ${name} in ${account.name} are lost. Nothing can bring them back.`,
+        text: `All entities of ${name} in ${account.name} will be lost. They can't be restored.`,
         stay: "Keep it",
         choices: [{ id: "delete", label: `Delete ${name}`, kind: "danger" }],
     });

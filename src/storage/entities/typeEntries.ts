@@ -4,7 +4,7 @@ import type { MenuEntries } from "../../pieces/menus.tsx";
 import type { EntityModel } from "./entityModel.ts";
 import { TIMESTAMP } from "./entityRows.ts";
 
-/** Each value has a type of its own, whatever its column's is. */
+/** Each value has its own type, regardless of the column's. */
 export function typeEntries(model: EntityModel): MenuEntries {
     const { row, column: place } = model.selection.active;
     const column = model.columns.order[place]!;

@@ -5,7 +5,7 @@ import { ContentReader } from "./ContentReader.tsx";
 import { stepOf, toolsOf, type ContentGiven, type Step } from "./contentSteps.ts";
 import { contentName } from "./contentWords.ts";
 
-/** It rests while its work lasts, so that nothing is done twice. */
+/** Disabled while its action is running, so that nothing is done twice. */
 function StepButton({ step, isNext }: { step: Step; isNext: boolean }): ReactNode {
     const [isBusy, setBusy] = useState(false);
     const run = async (): Promise<void> => {
@@ -26,7 +26,7 @@ function StepButton({ step, isNext }: { step: Step; isNext: boolean }): ReactNod
     );
 }
 
-/** What the chosen content is, and what will happen to it. */
+/** Describes the selected content and what will happen to it. */
 export function ContentPanel(given: ContentGiven): ReactNode {
     const { place, contents, content, isRead } = given;
     const { deleted, isCurrent, tier } = content;
@@ -40,7 +40,7 @@ export function ContentPanel(given: ContentGiven): ReactNode {
                 </h2>
                 <span className="push" />
                 {toolsOf(given).map(({ icon, label, why, run }) => (
-                    // Where there is little room, only its picture is left.
+                    // If there isn't enough room, only the icon is shown.
                     <button
                         key={icon}
                         type="button"

@@ -8,13 +8,13 @@ import { formsOf, pictureType, textIn, type ValueForm } from "../../grid/viewer/
 import type { FilePlace } from "./contentActions.ts";
 import { contentKey, historyRequests } from "./fileContents.ts";
 
-/** More of a file isn't read to be looked at (bytes). */
+/** The most that is read of a file to show its content (bytes). */
 const most = 4 << 20;
-/** A shorter wait is not worth a sign (ms). */
+/** Shorter waits aren't shown (ms). */
 const patience = 200;
 const lineEnd = 10;
 
-/** A text that is cut somewhere ends with its last whole line. */
+/** Removes an incomplete last line from truncated text. */
 function wholeLines(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
     return pictureType(bytes) === undefined ? bytes.subarray(0, bytes.lastIndexOf(lineEnd) + 1 || bytes.length) : bytes;
 }
@@ -25,7 +25,7 @@ interface Read {
     problem?: string;
 }
 
-/** Reads the beginning of a content, of none if there is none. */
+/** Reads the beginning of the content, if there is any. */
 function useBeginning({ holder, path }: FilePlace, content: FileContent | undefined): Read | undefined {
     const key = content && `${contentKey(content)} ${content.etag}`;
     const [read, setRead] = useState<Read>();
@@ -34,7 +34,7 @@ function useBeginning({ holder, path }: FilePlace, content: FileContent | undefi
             return undefined;
         }
         const { version, snapshot, isCurrent, size } = content;
-        // The one before stays for a moment, so that nothing flickers while the keys go from row to row.
+        // The previous content stays for a moment, to avoid flicker while the user moves from row to row.
         const timer = setTimeout(setRead, patience, undefined);
         const reading = historyRequests.read(holder, path, isCurrent ? {} : { version, snapshot }, most);
         let isOver = false;
@@ -62,11 +62,11 @@ function useBeginning({ holder, path }: FilePlace, content: FileContent | undefi
 interface Props {
     place: FilePlace;
     content: FileContent;
-    /** What the file holds now, to compare with. */
+    /** The file's current content, for comparison. */
     present: FileContent | undefined;
 }
 
-/** What the chosen content holds, in the form that suits it, or how the file differs from it. */
+/** Shows the selected content in a suitable form, or how the current file differs from it. */
 export function ContentReader({ place, content, present }: Props): ReactNode {
     const { size } = content;
     const [wanted, setWanted] = useState<ValueForm>();

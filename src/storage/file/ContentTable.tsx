@@ -31,7 +31,7 @@ const columns: ListColumn<FileContent>[] = [
 
 interface Props {
     contents: readonly FileContent[];
-    /** -1 for none. */
+    /** The index of the selected content, or -1. */
     chosen: number;
     choose: (content: FileContent) => void;
     open: (content: FileContent) => void;
@@ -41,7 +41,7 @@ interface Props {
 
 const minute = 60_000;
 
-/** The file, its versions and snapshots, deleted ones too, in one list. */
+/** Lists the file with its versions and snapshots, including deleted ones. */
 export function ContentTable({ contents, ...given }: Props): ReactNode {
     const hasSeconds = new Set(contents.map(({ written }) => Math.floor(written / minute))).size < contents.length;
     const written: ListColumn<FileContent> = { title: "Written", show: (content) => shownMoment(content.written, hasSeconds) };

@@ -23,7 +23,7 @@ import { useHeldLease } from "./heldLeases.ts";
 import { LeaseSentence } from "./LeaseSentence.tsx";
 import "./file.css";
 
-/** From the container down to the file. */
+/** The path from the container to the file. */
 function Way({ holder, path }: FilePlace): ReactNode {
     return (
         <nav className="crumbs" aria-label="Place">
@@ -58,7 +58,7 @@ function Policy({ account, known }: { account: string; known: ReturnType<typeof 
     );
 }
 
-/** Of a file that isn't there there is no lease, but maybe a way back. */
+/** A deleted file has no lease, but it may be possible to restore it. */
 function Sentence({ place, contents }: { place: FilePlace; contents: readonly FileContent[] }): ReactNode {
     const present = contents.find(({ isCurrent }) => isCurrent);
     return (
@@ -73,7 +73,7 @@ function Sentence({ place, contents }: { place: FilePlace; contents: readonly Fi
                     </button>
                     <small className="muted">
                         It comes back with its last content
-                        {contents.some(({ deleted }) => deleted) && ", and so do all of its versions and snapshots that are deleted"}.
+                        {contents.some(({ deleted }) => deleted) && ", and so do all of its deleted versions and snapshots"}.
                     </small>
                 </>
             )}
@@ -104,7 +104,7 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
     if (!first) {
         return (
             <p className="notice" data-region="content">
-                There is no file {name} in {holder.name}, and nothing is kept of it.
+                There is no file {name} in {holder.name}, and no earlier versions are kept.
             </p>
         );
     }

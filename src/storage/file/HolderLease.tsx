@@ -5,7 +5,7 @@ import { leaseRequests } from "./heldLeases.ts";
 import { LeaseSentence } from "./LeaseSentence.tsx";
 import "./file.css";
 
-/** The lease of a container or a share: with it nobody else can delete it. */
+/** The lease of a container or share, which prevents others from deleting it. */
 export function HolderLease({ holder: { account, kind, name } }: PanelPartProps): ReactNode {
     const [read, setRead] = useState<{ state?: LeaseState; failure?: string }>();
     const item = { holder: { account, kind, name }, path: "" };
@@ -16,7 +16,7 @@ export function HolderLease({ holder: { account, kind, name } }: PanelPartProps)
         );
     }, [account, kind, name]);
     useEffect(look, [look]);
-    // Why the container can't be read is told beside it.
+    // If the container can't be read, the reason is shown next to it.
     return read && read.failure === undefined ? (
         <p className="holder-lease asks">
             <LeaseSentence item={item} state={read.state} read={look} />

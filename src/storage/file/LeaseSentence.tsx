@@ -10,9 +10,9 @@ import { breakLease, releaseLease, renewLease, takeLease } from "./leaseActions.
 
 interface Props {
     item: LeasableItem;
-    /** What the service says; nothing where there is no lease. */
+    /** The lease's state in the service. Undefined if there is no lease. */
     state: LeaseState | undefined;
-    /** Reads that again. */
+    /** Reads the state again. */
     read: () => void;
 }
 
@@ -20,7 +20,7 @@ function sinceText({ since = 0, isEndless, problem }: ShownLease): string {
     const isToday = new Date(since).toDateString() === new Date().toDateString();
     const from = isToday ? shownClock(since) : `${dayInWords(since)}, ${shownClock(since)}`;
     if (problem !== undefined) {
-        return `Since ${from}. It couldn't be renewed just now, and Pelquin goes on trying: ${problem}`;
+        return `Since ${from}. It couldn't be renewed just now, but Pelquin keeps trying: ${problem}`;
     }
     return isEndless
         ? `Since ${from}. It lasts until you release it, even while Pelquin isn't running.`
@@ -28,7 +28,7 @@ function sinceText({ since = 0, isEndless, problem }: ShownLease): string {
 }
 
 function TakeButton({ item, read, children }: Omit<Props, "state"> & { children: string }): ReactNode {
-    // Files in shares have no other leases.
+    // Files in shares only have leases without an end.
     const endsByItself = item.holder.kind === "container" || item.path === "";
     return (
         <MenuButton
@@ -48,7 +48,7 @@ function TakeButton({ item, read, children }: Omit<Props, "state"> & { children:
     );
 }
 
-/** Whose the lease is, what it stops, and the button that ends it. */
+/** Shows who holds the lease and what it prevents, with a button that ends it. */
 export function LeaseSentence({ item, state, read }: Props): ReactNode {
     const { isKnown, lease } = useHeldLease(item);
     const name = leasedName(item);
@@ -96,7 +96,7 @@ export function LeaseSentence({ item, state, read }: Props): ReactNode {
                 <small className="muted">
                     {isBreaking
                         ? "Somebody is breaking it, and its holder can finish until then."
-                        : `The service doesn't tell who. ${state.isEndless ? "It stands until it is released or broken." : "It ends within a minute unless they renew it."}`}
+                        : `The service doesn't say who. ${state.isEndless ? "It lasts until it is released or broken." : "It ends within a minute unless they renew it."}`}
                 </small>
             </>
         );
@@ -107,7 +107,7 @@ export function LeaseSentence({ item, state, read }: Props): ReactNode {
             <TakeButton item={item} read={read}>
                 Take it
             </TakeButton>
-            <small className="muted">Whoever has access can {stops} it. With the lease only you can.</small>
+            <small className="muted">Anyone with access can {stops} it. If you take the lease, only you can.</small>
         </>
     );
 }

@@ -15,7 +15,7 @@ export interface FilePlace {
     path: string;
 }
 
-/** Does something to a file and reads it again, which shows what has come of it. Answers whether it was done. */
+/** Changes a file, then reads it again to show the result. Returns whether the change succeeded. */
 async function change({ holder, path }: FilePlace, work: Promise<void>): Promise<boolean> {
     const isDone = await work.then(
         () => true,
@@ -39,7 +39,10 @@ export const bringBackFile = (place: FilePlace): Promise<boolean> => change(plac
 
 export const makeSnapshot = (place: FilePlace): Promise<boolean> => change(place, historyRequests.makeSnapshot(place.holder, place.path));
 
-/** Asks only where nothing brings it back; else the way back is offered. `others` are deleted already and would come along. */
+/**
+ * Only asks for confirmation if the deletion can't be undone. Otherwise offers to undo it. `others` have already been deleted and would be
+ * restored as well.
+ */
 export async function removeContent(
     place: FilePlace,
     content: FileContent,
@@ -52,7 +55,7 @@ export async function removeContent(
     if (policy?.days === undefined) {
         const choice = await ask({
             title: `Delete the ${name.replace(/^./, (letter) => letter.toLowerCase())}?`,
-            text: `${policy ? "The account doesn't keep deleted items" : "It can't be told whether the account keeps deleted items"}, so this one of ${nameOf(path)} may be gone for good. The file itself and its other contents stay.`,
+            text: `${policy ? "The account doesn't keep deleted items" : "It isn't known whether the account keeps deleted items"}, so this part of the history of ${nameOf(path)} may be permanently lost. The file itself and its other contents stay.`,
             stay: "Keep it",
             choices: [{ id: "delete", label: `Delete ${sizeText(content.size)}`, kind: "danger" }],
         });
@@ -66,7 +69,7 @@ export async function removeContent(
     }
 }
 
-/** Into the user's downloads. */
+/** Saves the content to the user's downloads folder. */
 export async function saveContent({ holder, path }: FilePlace, content: FileContent): Promise<void> {
     const { version, snapshot, isCurrent, written, size } = content;
     const name = nameOf(path);

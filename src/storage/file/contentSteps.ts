@@ -19,39 +19,39 @@ import { contentName, dayName, kindOf, listed } from "./contentWords.ts";
 export interface ContentGiven {
     place: FilePlace;
     contents: readonly FileContent[];
-    /** One of them. */
+    /** The selected content. */
     content: FileContent;
     policy: SoftDeletePolicy | undefined;
-    /** Whether the panel shows what the content holds. */
+    /** Whether the panel shows the content itself. */
     isRead: boolean;
     setRead: (isRead: boolean) => void;
-    /** Whether somebody else's lease stands in the way of a change. */
+    /** Whether somebody else's lease prevents changes. */
     isBlocked: boolean;
-    /** Chooses what the file holds now. */
+    /** Selects the file's current content. */
     showFile: () => void;
 }
 
-/** What the chosen content is for next, and what that does. */
+/** The main action for the selected content, and what it does. */
 export interface Step {
     text: string;
     button: string;
     run: () => Promise<unknown>;
-    /** Why it can't be done now. */
+    /** Why the action isn't available right now. */
     why?: string;
 }
 
-/** With its time where both are of one day. */
+/** Includes the time if both are from the same day. */
 const shortName = (one: FileContent, other: FileContent): string =>
     (dayName(one) === dayName(other) ? contentName(one) : dayName(one)).replace(/^./, (letter) => letter.toLowerCase());
 
-/** All come back at once, so the others are named before. */
+/** Restoring affects all deleted contents at once, so the others are listed first. */
 function returnOf(place: FilePlace, contents: readonly FileContent[], content: FileContent): Step {
     const deleted = contents.filter((one) => one.deleted);
     const others = deleted.filter((one) => one !== content).map((one) => `the ${shortName(one, content)}`);
     const itself = kindOf(content) === "file";
     return {
         text: itself
-            ? `${nameOf(place.path)} comes back with what it held${others.length === 0 ? "" : `, and with it ${listed(others)}`}.`
+            ? `${nameOf(place.path)} comes back with its last content${others.length === 0 ? "" : `, together with ${listed(others)}`}.`
             : others.length === 0
               ? "It comes back as it was. Then it can be read or made the current one."
               : `The service brings back all deleted versions and snapshots of a file at once: this one and ${listed(others)}. Then each can be read or made the current one.`,
@@ -62,8 +62,8 @@ function returnOf(place: FilePlace, contents: readonly FileContent[], content: F
 
 function promotionOf({ place, contents, content, isBlocked, showFile }: ContentGiven): Step {
     const present = contents.find(({ isCurrent }) => isCurrent);
-    const stays = present?.version === undefined ? "What it holds now stays as a snapshot" : "What it holds now stays as a version";
-    const holds = `what this ${kindOf(content)} holds (${sizeText(content.size)})`;
+    const stays = present?.version === undefined ? "Its current content is kept as a snapshot" : "Its current content is kept as a version";
+    const holds = `the content of this ${kindOf(content)} (${sizeText(content.size)})`;
     return {
         text: present
             ? `${nameOf(place.path)} gets ${holds}. ${stays} (${sizeText(present.size)}).`
@@ -75,7 +75,7 @@ function promotionOf({ place, contents, content, isBlocked, showFile }: ContentG
     };
 }
 
-/** Nothing for a file in a share, which has only what it holds now. */
+/** Undefined for a file in a share, which has no earlier contents. */
 export function stepOf(props: ContentGiven): Step | undefined {
     const { place, contents, content } = props;
     if (content.deleted) {
@@ -87,17 +87,17 @@ export function stepOf(props: ContentGiven): Step | undefined {
     return place.holder.kind === "share"
         ? undefined
         : {
-              text: "A snapshot keeps what the file holds now, whatever happens to the file later.",
+              text: "A snapshot keeps the file's current content, whatever happens to the file later.",
               button: "Take a snapshot",
               run: () => makeSnapshot(place),
           };
 }
 
-/** What else can be done with a content. */
+/** Further actions for a content. */
 export interface Tool {
     icon: IconName;
     label: string;
-    /** Why it can't be done now. */
+    /** Why the action isn't available right now. */
     why?: string;
     run: () => void;
 }
@@ -120,7 +120,7 @@ export function toolsOf(given: ContentGiven): Tool[] {
     ];
 }
 
-/** The same for a right click. */
+/** The same actions as a context menu. */
 export function contentMenu(given: ContentGiven): MenuEntries {
     const step = stepOf(given);
     return [

@@ -19,11 +19,11 @@ export const dayName = (content: FileContent): string =>
 export const contentName = (content: FileContent): string =>
     kindOf(content) === "file" ? dayName(content) : `${dayName(content)}, ${shownClock(content.written)}`;
 
-/** When a deleted one goes for good. */
+/** When a deleted content will be permanently removed. */
 export const goneText = ({ daysLeft }: NonNullable<FileContent["deleted"]>): string | undefined =>
     daysLeft === undefined ? undefined : `gone on ${dayInWords(Date.now() + daysLeft * dayLength)}`;
 
-/** What the list holds, for the tab's last line. */
+/** A summary of the list for the tab's status bar. */
 export function countText(contents: readonly FileContent[]): string {
     const count = (kind: ContentKind): number => contents.filter((content) => kindOf(content) === kind).length;
     const parts: [ContentKind, string][] = [
@@ -37,7 +37,7 @@ export function countText(contents: readonly FileContent[]): string {
         .join(", ");
 }
 
-/** More aren't named one by one. */
+/** If there are more, the rest are only counted. */
 const mostNamed = 3;
 
 /** "the version of 3 May, the snapshot of 1 May and 4 others" */

@@ -1,4 +1,4 @@
-// For how long the accounts keep what is deleted.
+// How long the accounts keep deleted files.
 import { useEffect } from "react";
 import { create } from "zustand";
 import { longestKeeping, POLICY_CHANGED, type SoftDeletePolicy } from "../../../backend/azure-storage/history/policy/softDeletePolicy.ts";
@@ -10,7 +10,7 @@ import { historyRequests } from "./fileContents.ts";
 
 interface KnownPolicy {
     policy?: SoftDeletePolicy;
-    /** Why it can't be told: a signed address reaches no settings. */
+    /** Why the setting isn't known. A signed address can't read it, for example. */
     failure?: string;
 }
 
@@ -32,7 +32,7 @@ async function readPolicy(account: string): Promise<void> {
     }
 }
 
-/** Reads it whenever the component comes into sight. */
+/** Reads the setting each time the component is shown. */
 export function useDeletePolicy(account: string): KnownPolicy | undefined {
     useEffect(() => void readPolicy(account), [account]);
     return usePolicies(({ policies }) => policies.get(account));
@@ -43,13 +43,13 @@ export const policyText = ({ days }: SoftDeletePolicy): string =>
 
 async function write(account: string, name: string, known: SoftDeletePolicy, wanted: SoftDeletePolicy): Promise<void> {
     const outcome = await historyRequests.setPolicy(account, known, wanted);
-    // What was asked before may be told only now.
+    // Responses to earlier requests are outdated now.
     asked(account);
     if (outcome.is === POLICY_CHANGED) {
         const { now } = outcome;
         put(account, { policy: now });
         const choice = await ask({
-            title: "Somebody else has changed this meanwhile",
+            title: "Somebody else has changed this in the meantime",
             text: `${policyText(now)} in ${name} now. When you looked, it was: ${policyText(known).toLowerCase()}.`,
             stay: "Leave it as it is now",
             choices: [{ id: "change", label: "Change it anyway", kind: "next" }],
@@ -62,7 +62,7 @@ async function write(account: string, name: string, known: SoftDeletePolicy, wan
     put(account, { policy: wanted });
 }
 
-/** Asks for how long the account is to keep what is deleted from now on. */
+/** Asks how long the account should keep files that are deleted from now on. */
 export async function changePolicy(account: string, name: string, known: SoftDeletePolicy): Promise<void> {
     const before = String(known.days ?? "");
     let given: string | undefined = before;
@@ -72,7 +72,7 @@ export async function changePolicy(account: string, name: string, known: SoftDel
             title: `How long should ${name} keep deleted items?`,
             text:
                 problem
-                ?? "This is for all containers of the account, and for what is deleted from now on. Kept items cost as much as existing ones.",
+                ?? "This applies to all containers in the account, and to items deleted from now on. Deleted items cost as much as existing ones while they are kept.",
             stay: "Leave it",
             fields: [{ name: "days", label: "Days", value: given, placeholder: "Not at all" }],
             next: "Change it",

@@ -1,4 +1,4 @@
-// What the service told last of each file's contents.
+// The latest known contents of each file.
 import { useEffect } from "react";
 import { create } from "zustand";
 import type { ContentName, FileContent } from "../../../backend/azure-storage/history/historyPort.ts";
@@ -10,7 +10,7 @@ import { createLatest } from "../latest.ts";
 export const historyRequests = backend.client<HistoryRequests>(AP_HISTORY_CHANNELS);
 
 interface Reading {
-    /** Latest first. They stay when a later reading fails. */
+    /** Latest first. They stay if a later request fails. */
     contents?: FileContent[];
     failure?: string;
 }
@@ -24,10 +24,10 @@ const asked = createLatest();
 export const useFileContents = (holder: StorageHolder, path: string): Reading =>
     useReadings(({ readings }) => readings.get(keyOf(holder, path)) ?? unread);
 
-/** Tells a file's contents apart. */
+/** Identifies one of a file's contents. */
 export const contentKey = ({ version = "", snapshot = "" }: ContentName): string => `${version} ${snapshot}`;
 
-/** What was deleted without a version of its own is the file itself: it comes first, as the present content does. */
+/** A deleted content without a version of its own is the file itself. It comes first, like the current content. */
 const order = (one: FileContent, other: FileContent): number =>
     Number(other.isCurrent) - Number(one.isCurrent) || other.written - one.written || contentKey(other).localeCompare(contentKey(one));
 
@@ -48,7 +48,7 @@ export async function readFile(holder: StorageHolder, path: string): Promise<voi
     }
 }
 
-/** Reads the file whenever its tab comes to the front. */
+/** Reads the file each time its tab becomes active. */
 export function useFileRead({ account, kind, name }: StorageHolder, path: string): void {
     useEffect(() => void readFile({ account, kind, name }, path), [account, kind, name, path]);
 }

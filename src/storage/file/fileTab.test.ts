@@ -17,7 +17,7 @@ const button = (name: string) => window.page.getByRole("button", { name, exact: 
 
 afterAll(history.end);
 
-test("old contents come back and are read, and a lease is broken only by who says so", async () => {
+test("earlier contents can be restored and read, and a lease is only broken after a confirmation", async () => {
     await container.createIfNotExists();
     const { versionId } = await blob.upload("first", 5);
     await blob.upload("the second", 10);
@@ -37,7 +37,7 @@ test("old contents come back and are read, and a lease is broken only by who say
     await page.getByLabel("Compare with the current content").check();
     await page.locator(".modified").getByText("the third one").waitFor();
     await button("Save").click();
-    // It lies over the panel for a while.
+    // The message covers the panel for a while.
     await page.getByText(/^5 bytes in /).waitFor();
     await page.getByText(/^5 bytes in /).waitFor({ state: "detached" });
     const saved = readdirSync(window.userData).find((name) => name.startsWith("price list "));
@@ -71,7 +71,7 @@ test("old contents come back and are read, and a lease is broken only by who say
     await service.setProperties({ deleteRetentionPolicy: { enabled: true, days: 30 } });
     await page.getByLabel("Days").fill("7");
     await page.keyboard.press("Enter");
-    await page.getByText("Somebody else has changed this meanwhile").waitFor();
+    await page.getByText("Somebody else has changed this in the meantime").waitFor();
     await button("Leave it as it is now").click();
     await button("Deleted items are kept for 30 days").waitFor();
     expect((await service.getProperties()).deleteRetentionPolicy).toEqual({ enabled: true, days: 30 });

@@ -9,15 +9,15 @@ import { readFile } from "./fileContents.ts";
 export interface FileTabState {
     holder: StorageHolder;
     path: string;
-    /** Which of the file's contents, by its key. */
+    /** The key of the selected content. */
     chosen?: string;
-    /** Whether what it holds is shown. */
+    /** Whether the content itself is shown. */
     isRead?: boolean;
 }
 
 const kind = "file";
 
-/** Shows a file's history and its lease, or goes to the tab that does so already. */
+/** Shows a file's history and lease, in an existing tab if there is one. */
 export function openFile(holder: StorageHolder, path: string): void {
     const state: FileTabState = { holder, path };
     const open = useWorkspaceStore.getState().tabs.find((tab) => {
@@ -36,7 +36,7 @@ const FilePage = lazy(() => import("./FilePage.tsx"));
 export const fileTab: TabKind<FileTabState> = {
     name: "File",
     icon: "document",
-    // It begins from a folder.
+    // Opened from a folder.
     beginnings: [],
     restore(stored) {
         const { holder, path, chosen, isRead } = (stored ?? {}) as Partial<Record<keyof FileTabState, unknown>>;

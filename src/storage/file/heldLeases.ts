@@ -1,4 +1,4 @@
-// The leases that Pelquin holds, as the back end tells of them.
+// The leases that Pelquin holds, as reported by the back end.
 import { useEffect } from "react";
 import { create } from "zustand";
 import type { LeasableItem } from "../../../backend/azure-storage/leases/leasePort.ts";
@@ -14,7 +14,7 @@ const useLeases = create<{ leases?: ShownLease[] }>(() => ({}));
 
 const isSame = (one: LeasableItem, other: LeasableItem): boolean => one.path === other.path && isSameHolder(one.holder, other.holder);
 
-/** What a lease is on, for a sentence. */
+/** The name of a leased item, for use in a sentence. */
 export const leasedName = ({ holder, path }: LeasableItem): string => (path === "" ? holder.name : nameOf(path));
 
 function take(leases: ShownLease[]): void {
@@ -30,7 +30,7 @@ function take(leases: ShownLease[]): void {
 
 const follow = createFollower(leaseRequests.watch, take);
 
-/** Nothing while Pelquin holds none; `isKnown` says whether that is sure already. */
+/** The lease is undefined if Pelquin holds none. `isKnown` is false until the back end has reported its leases. */
 export function useHeldLease(item: LeasableItem): { isKnown: boolean; lease?: ShownLease } {
     useEffect(follow, []);
     const leases = useLeases((state) => state.leases);

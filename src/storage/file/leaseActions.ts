@@ -3,7 +3,7 @@ import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { leasedName, leaseRequests } from "./heldLeases.ts";
 
-/** In seconds; the service takes no more. */
+/** In seconds. The service accepts no longer period. */
 const longestBreak = 60;
 
 async function doIt(work: Promise<void>, after: () => void): Promise<void> {
@@ -15,7 +15,7 @@ async function doIt(work: Promise<void>, after: () => void): Promise<void> {
     after();
 }
 
-/** `after` reads the item again, whatever came of it. */
+/** `after` reads the item again, whether the request succeeded or not. */
 export const takeLease = (item: LeasableItem, isEndless: boolean, after: () => void): Promise<void> =>
     doIt(leaseRequests.acquire(item, isEndless), after);
 
@@ -23,7 +23,7 @@ export const releaseLease = (item: LeasableItem, after: () => void): Promise<voi
 
 export const renewLease = (item: LeasableItem, after: () => void): Promise<void> => doIt(leaseRequests.renew(item), after);
 
-/** Asks how long the holder may go on; nothing when the user leaves it to them. */
+/** Asks how many more seconds the holder may keep the lease. Undefined if the user cancels. */
 async function askSeconds(name: string): Promise<number | undefined> {
     let [given, problem]: (string | undefined)[] = ["0", undefined];
     for (;;) {
@@ -31,8 +31,8 @@ async function askSeconds(name: string): Promise<number | undefined> {
             title: `Break the lease of ${name}?`,
             text:
                 problem
-                ?? `Whoever holds it can go on for as long as you give them, ${longestBreak} seconds at most. What they write after that fails.`,
-            stay: "Leave the lease alone",
+                ?? `The holder can continue for as long as you allow, ${longestBreak} seconds at most. After that, their changes fail.`,
+            stay: "Don't break the lease",
             fields: [{ name: "seconds", label: "Seconds to finish", value: given }],
             next: "Break the lease",
         });
@@ -47,7 +47,7 @@ async function askSeconds(name: string): Promise<number | undefined> {
     }
 }
 
-/** Ends somebody else's lease, after a question. */
+/** Ends somebody else's lease after a confirmation. */
 export async function breakLease(item: LeasableItem, after: () => void): Promise<void> {
     const name = leasedName(item);
     if (item.holder.kind === "container") {
@@ -59,8 +59,8 @@ export async function breakLease(item: LeasableItem, after: () => void): Promise
     }
     const choice = await ask({
         title: `Break the lease of ${name}?`,
-        text: "It ends at once. What its holder is writing just now may fail.",
-        stay: "Leave the lease alone",
+        text: "It ends immediately. Anything that its holder is currently writing may fail.",
+        stay: "Don't break the lease",
         choices: [{ id: "break", label: "Break the lease", kind: "danger" }],
     });
     if (choice) {

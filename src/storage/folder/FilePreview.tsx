@@ -5,27 +5,27 @@ import { pictureType, textIn } from "../../grid/viewer/valueForms.ts";
 import { storageFolders } from "./folderLists.ts";
 import type { PanelPartProps } from "./panelParts.tsx";
 
-/** In bytes. Longer texts show their beginning. */
+/** In bytes. Only the beginning of longer texts is shown. */
 const textRead = 32 << 10;
 const largestPicture = 10 << 20;
-/** Who goes through a list with the keys doesn't read each file (ms). */
+/** Prevents reading every file while the user moves through the list with the keyboard (ms). */
 const pause = 250;
 
-/** Whether there is something to read, and at once. */
+/** Whether there is a preview that can be read quickly. */
 export const hasPreview = ([file, ...others]: readonly StorageItem[]): boolean =>
     file?.kind === "file" && others.length === 0 && (file.size ?? 0) > 0 && file.tier !== "Archive" && !file.comingTier;
 
 interface Seen {
     text?: string;
-    /** The address of a picture. */
+    /** The URL of a picture. */
     picture?: string;
     note?: string;
 }
 
-/** Texts end with a whole letter, wherever the reading ended. */
+/** Removes an incomplete character from the end of truncated text. */
 const wholeLetters = (bytes: Uint8Array): Uint8Array => bytes.subarray(0, bytes.findLastIndex((byte) => byte < 128) + 1);
 
-/** Reads as little as it takes. `track` gets each reading, so that it can be ended. */
+/** Reads as little as possible. `track` gets each request, so that it can be cancelled. */
 async function look(holder: StorageHolder, file: StorageItem, track: (reading: { cancel(): void }) => void): Promise<Seen> {
     const size = file.size!;
     const read = (most: number): Promise<Uint8Array> => {
@@ -48,7 +48,7 @@ async function look(holder: StorageHolder, file: StorageItem, track: (reading: {
         : { note: "It is neither a text nor a picture." };
 }
 
-/** A small text or picture, read when the choice rests on it. */
+/** Shows a small text or picture once the selection has stopped changing. */
 export function FilePreview({ holder, items }: PanelPartProps): ReactNode {
     const file = items[0]!;
     const key = JSON.stringify([holder, file.path, file.etag]);

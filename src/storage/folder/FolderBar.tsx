@@ -10,7 +10,7 @@ import { folderTitle } from "./itemWords.ts";
 import { showFolder } from "./openFolder.ts";
 import { SearchField } from "./SearchField.tsx";
 
-/** As many as have room in a small window; the rest of a long way is in a menu. */
+/** As many folders as fit into a small window. The others are in a menu. */
 const mostShown = 4;
 
 function Way({ id, state }: { id: string; state: FolderState }): ReactNode {

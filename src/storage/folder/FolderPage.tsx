@@ -19,7 +19,7 @@ import { ItemList } from "./ItemList.tsx";
 import { openItem } from "./openFolder.ts";
 import "./storageFolder.css";
 
-/** What applies now, group by group. */
+/** The commands that are currently available, by group. */
 function menuNow(): MenuEntries {
     const groups = commandGroups.map((group) =>
         Object.keys(folderCommands).filter((id) => folderCommands[id]!.group === group && commandNow(id)?.applies),
@@ -35,13 +35,13 @@ function FolderStatus({ tab, state, list, chosen }: { tab: string; state: Folder
         <div className="script-status">
             <span>
                 {chosen > 0
-                    ? `${chosen.toLocaleString("en")} of ${count} chosen`
+                    ? `${chosen.toLocaleString("en")} of ${count} selected`
                     : `${counted(items.length, "item")}${isSearch ? " found" : ""}`}
             </span>
             {list.state === "reading" && (
                 <span className="folder-reading">
                     <Ring />
-                    {read.toLocaleString("en")} {isSearch ? "looked at" : "read"} so far{order.by !== "name" && ", sorted among these"}
+                    {read.toLocaleString("en")} {isSearch ? "searched" : "read"} so far{order.by !== "name" && ", sorted among these"}
                     <button type="button" onClick={() => stopReading(tab)}>
                         Stop
                     </button>
@@ -62,7 +62,7 @@ function FolderStatus({ tab, state, list, chosen }: { tab: string; state: Folder
     );
 }
 
-/** Why nothing is shown. */
+/** Explains why the list is empty. */
 function whyEmpty(state: FolderState): string {
     const { folder, search } = shownIn(state);
     const place = folder === "" ? state.holder.kind : "folder";

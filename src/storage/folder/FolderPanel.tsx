@@ -5,7 +5,7 @@ import { keepFree } from "../../pieces/toasts.tsx";
 import { itemsTitle, sizeOfAll } from "./itemWords.ts";
 import { panelParts } from "./panelParts.tsx";
 
-/** Stands below the list, whatever is chosen, so that rows don't move under the pointer. */
+/** Always shown below the list, whatever is selected, so that rows don't move under the pointer. */
 export function FolderPanel({ tab, holder, items }: { tab: string; holder: StorageHolder; items: readonly StorageItem[] }): ReactNode {
     const there = useMemo(() => items.filter(({ isDeleted }) => !isDeleted), [items]);
     const areDeleted = items.length > 0 && there.length === 0;

@@ -4,7 +4,7 @@ import type { PanelPartProps } from "./panelParts.tsx";
 import { FactList } from "../../pieces/FactList.tsx";
 import { shownMoment } from "../moments.ts";
 
-/** What the list knows of a single item, in full. */
+/** Shows everything that the list knows about a single item. */
 export function ItemFacts({ items }: PanelPartProps): ReactNode {
     const [item] = items;
     if (items.length > 1) {

@@ -11,9 +11,9 @@ import { shownMoment } from "../moments.ts";
 /** In pixels. */
 const rowHeight = 24;
 const headHeight = 28;
-/** Rows drawn beyond what is in view. */
+/** How many rows are drawn outside the visible area. */
 const more = 12;
-/** What is typed within this time (ms) is one word. */
+/** Letters typed within this time (ms) belong to the same word. */
 const typingPause = 700;
 
 const columns: [SortColumn | "lease", string][] = [
@@ -42,7 +42,7 @@ interface RowProps {
     place?: string;
 }
 
-/** Scrolling draws only those that come into view. */
+/** Memoized, so that scrolling only draws the rows that become visible. */
 const Row = memo(function Row({ id, item, index, isChosen, hasCursor, place }: RowProps): ReactNode {
     const blanks = blanksAround(nameOf(item.path));
     return (
@@ -78,7 +78,7 @@ const Row = memo(function Row({ id, item, index, isChosen, hasCursor, place }: R
     );
 });
 
-/** The place of the row that was hit; -1 for none. */
+/** The index of the clicked row, or -1. */
 const rowAt = ({ target }: { target: EventTarget }): number =>
     Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index ?? -1);
 
@@ -86,14 +86,14 @@ interface Props {
     tab: string;
     list: FolderList;
     label: string;
-    /** What stands behind an item's name: where it was found. */
+    /** Returns the folder in which an item was found, which is shown after its name. */
     placeOfItem?: (item: StorageItem) => string;
     sort: (order: ItemOrder) => void;
     open: (item: StorageItem) => void;
     offer: (event: MouseEvent) => void;
 }
 
-/** The focus stays on the list, which names the row where the keys are: rows come and go as they are scrolled. */
+/** The focus stays on the list, which refers to the active row by id, since rows are created and removed while scrolling. */
 export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: Props): ReactNode {
     const { items, order, chosen, cursor } = list;
     const box = useRef<HTMLDivElement>(null);
@@ -105,7 +105,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
     }
     const at = cursorAt.current;
 
-    /** The item at the top of the view: those that come in above it don't move it. */
+    /** The item at the top of the visible area. It stays there when items are inserted above it. */
     const first = useRef<StorageItem>(undefined);
     const firstNow = (): StorageItem | undefined => items[Math.floor(box.current!.scrollTop / rowHeight)];
     useLayoutEffect(() => {
@@ -120,7 +120,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
 
     function look(): void {
         const element = box.current!;
-        // A hidden tab measures 0.
+        // A hidden tab has a height of 0.
         if (element.clientHeight > 0) {
             first.current = firstNow();
             setView({ top: element.scrollTop, height: element.clientHeight - headHeight });
@@ -144,7 +144,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
         const { text, at: before } = typed.current;
         const word = now - before > typingPause ? letter : text + letter;
         typed.current = { text: word, at: now };
-        // The same letter again goes on to the next.
+        // Typing the same letter again goes to the next match.
         const isOneLetter = [...word].every((other) => other === word[0]);
         const sought = isOneLetter ? word[0]! : word;
         const fits = ({ path }: StorageItem): boolean => nameOf(path).toLowerCase().startsWith(sought);
@@ -188,7 +188,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
     const from = Math.max(0, Math.floor(top / rowHeight) - more);
     const to = Math.min(items.length, Math.ceil((top + height) / rowHeight) + more);
     const shown = Array.from({ length: Math.max(0, to - from) }, (_, index) => from + index);
-    // A screen reader must find the row where the keys are, wherever the view stands.
+    // Screen readers need the active row, so it is rendered even if it isn't visible.
     if (at >= 0 && (at < from || at >= to)) {
         shown.push(at);
     }
@@ -207,7 +207,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
             onScroll={look}
             onPointerDown={(event) => {
                 const hit = rowAt(event);
-                // A right click on one of many keeps them all.
+                // A right click on one of several selected items keeps the selection.
                 if (hit >= 0 && (event.button === 0 || !chosen.has(items[hit]!.path))) {
                     chooseItem(tab, hit, event.button === 0 ? choosingBy(event) : "only");
                 }

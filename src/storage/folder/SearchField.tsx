@@ -4,10 +4,10 @@ import { searchFieldOf } from "./folderCommands.ts";
 import { shownIn, type FolderState } from "./folderState.ts";
 import { searchFolder } from "./openFolder.ts";
 
-/** A search asks the service for much, so it begins when the typing pauses (ms). */
+/** A search is expensive for the service, so it only starts after a pause in typing (ms). */
 const pause = 500;
 
-/** Each folder has a field of its own. */
+/** Each folder has its own search field. */
 export function SearchField({ id, state }: { id: string; state: FolderState }): ReactNode {
     const { search = "" } = shownIn(state);
     const [typed, setTyped] = useState(search);

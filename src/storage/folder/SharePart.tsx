@@ -12,7 +12,7 @@ import { tellFailure } from "./folderChanges.ts";
 import type { PanelPartProps } from "./panelParts.tsx";
 import { shareRequests } from "./shareRequests.ts";
 
-/** What a share was last read to be, or why it couldn't be read. */
+/** The latest known facts about a share, or the reason why it couldn't be read. */
 const useShares = create<Readonly<Record<string, ShareFacts | string>>>(() => ({}));
 const keyOf = ({ account, name }: StorageHolder): string => `${account} ${name}`;
 
@@ -27,7 +27,7 @@ async function read(holder: StorageHolder): Promise<void> {
     }
 }
 
-/** The service takes shares of up to 100 TiB, and of more in some accounts. */
+/** The service accepts quotas of up to 100 TiB, and more in some accounts. */
 async function changeQuota(holder: StorageHolder, { quota, used }: ShareFacts): Promise<void> {
     const given = await askValues({
         title: `How much can ${holder.name} hold?`,
@@ -51,7 +51,7 @@ async function changeQuota(holder: StorageHolder, { quota, used }: ShareFacts): 
     });
 }
 
-/** What is worth knowing of a file share while nothing in it is chosen. */
+/** Shows facts about a file share while nothing in it is selected. */
 export function SharePart({ holder }: PanelPartProps): ReactNode {
     const facts = useShares((shares) => shares[keyOf(holder)]);
     useEffect(() => void read(holder), [holder]);

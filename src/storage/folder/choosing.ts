@@ -1,9 +1,12 @@
 import { changeList, folderListOf } from "./folderLists.ts";
 
-/** "only" drops what was chosen before, "toggle" keeps it, "reach" chooses all from the anchor on, "move" chooses nothing. */
+/**
+ * "only" replaces the selection, "toggle" adds or removes an item, "reach" selects everything from the anchor on, and "move" doesn't select
+ * anything.
+ */
 export type Choosing = "only" | "toggle" | "reach" | "move";
 
-/** Ctrl is the Command key on a Mac. */
+/** On a Mac, the Command key replaces Ctrl. */
 export const choosingBy = ({ ctrlKey, metaKey, shiftKey }: Record<"ctrlKey" | "metaKey" | "shiftKey", boolean>): Choosing =>
     shiftKey ? "reach" : ctrlKey || metaKey ? "toggle" : "only";
 

@@ -21,11 +21,11 @@ const kinds: Record<Kind, { content: StorageContent } & Record<"create" | "remov
 
 export async function newHolder(account: StorageAccount, kind: Kind): Promise<void> {
     const given = await askValues({
-        title: `What is the new ${kind} in ${account.name} called?`,
+        title: `What should the new ${kind} in ${account.name} be called?`,
         text: "3 to 63 lower-case letters, digits and hyphens.",
         fields: [{ name: "name", label: "Name" }],
         stay: "Don't create it",
-        next: `Make the ${kind}`,
+        next: `Create the ${kind}`,
     });
     const name = given?.get("name")?.trim();
     if (name) {
@@ -37,7 +37,7 @@ export async function newHolder(account: StorageAccount, kind: Kind): Promise<vo
     }
 }
 
-/** The user sees first how much goes with it. One with leased files stays. */
+/** First shows the user how much will be deleted. If files have leases, the container or share isn't deleted. */
 export const deleteHolder = (account: StorageAccount, kind: Kind, name: string): Promise<void> =>
     tellFailure(async () => {
         const { files, bytes, leased } = await countItems({ account: account.id, kind, name }, [{ kind: "folder", path: "" }]);
@@ -54,8 +54,8 @@ export const deleteHolder = (account: StorageAccount, kind: Kind, name: string):
             title: `Delete the ${kind} ${name}?`,
             text:
                 files === 0
-                    ? `It is in ${account.name}, and no file is in it.`
-                    : `${counted(files, "file")} (${sizeText(bytes)}) in ${account.name} go with it. They come back only if the account keeps deleted ${kind}s for a while.`,
+                    ? `It is in ${account.name} and contains no files.`
+                    : `${counted(files, "file")} (${sizeText(bytes)}) in ${account.name} will be deleted with it. They can only be restored if the account keeps deleted ${kind}s for a while.`,
             stay: "Keep it",
             choices: [
                 { id: "delete", label: files === 0 ? `Delete ${name}` : `Delete ${name} with ${counted(files, "file")}`, kind: "danger" },

@@ -18,7 +18,7 @@ import { storageFolders } from "./folderLists.ts";
 import { itemsTitle } from "./itemWords.ts";
 import { changeOpenFolders, readOpenFolders } from "./openFolders.ts";
 
-/** Does a work for the user, who hears why it failed. One that the user has ended needs no message. */
+/** Runs an action and shows the error if it fails. If the user has cancelled it, no message is shown. */
 export async function tellFailure(work: () => Promise<void>): Promise<void> {
     try {
         await work();
@@ -32,8 +32,8 @@ export async function tellFailure(work: () => Promise<void>): Promise<void> {
 const isKnown = ({ kind, size, isLeased }: StorageItem): boolean => kind === "file" && size !== undefined && !isLeased;
 
 /**
- * How much there is in some items. What their list tells of files is enough, but for leases, which may be Pelquin's own. Folders
- * may take long, so it can be ended.
+ * Counts the files and bytes in some items. For files, the list already has the numbers, except for leases, which Pelquin itself may hold.
+ * Counting folders may take long, so it can be cancelled.
  */
 export async function countItems(holder: StorageHolder, items: readonly StorageItem[]): Promise<StorageAmount> {
     const chosen = outermost(items);
@@ -56,14 +56,17 @@ export async function countItems(holder: StorageHolder, items: readonly StorageI
     }
 }
 
-/** What a rename means where the service has none. */
+/** Explains what renaming involves if the service doesn't support it. */
 async function priceOf(holder: StorageHolder, items: readonly StorageItem[]): Promise<{ files: number; text?: string }> {
     if (await storageFolders.isRenameAtomic(holder)) {
         return { files: 0 };
     }
     const { files, bytes } = await countItems(holder, items);
     const what = `${counted(files, "file")} (${sizeText(bytes)})`;
-    return { files, text: `The service has no rename. ${what} will be copied there, the copies checked, and then the old ones deleted.` };
+    return {
+        files,
+        text: `The service can't rename files. ${what} will be copied there, and the old ones deleted once the copies have been checked.`,
+    };
 }
 
 async function moveItem(holder: StorageHolder, from: string, to: string, files: number): Promise<StorageItem | undefined> {
@@ -74,7 +77,7 @@ async function moveItem(holder: StorageHolder, from: string, to: string, files: 
             shown.update(`Moving ${nameOf(from)}: ${done.toLocaleString("en")} of ${counted(files, "file")}`, done / files),
         );
     } catch (error) {
-        // A part of it may have moved.
+        // Some of the files may have been moved.
         readOpenFolders(holder);
         throw error;
     } finally {
@@ -83,7 +86,7 @@ async function moveItem(holder: StorageHolder, from: string, to: string, files: 
     try {
         return await storageFolders.look(holder, to);
     } catch {
-        // The item has moved all the same, and the lists show it as soon as they can be read.
+        // The item has been moved anyway, and the lists will show it once they can be read.
         readOpenFolders(holder);
         return undefined;
     }
@@ -115,7 +118,7 @@ export const makeFolder = (place: FolderPlace): Promise<void> =>
         const name = given?.get("name")?.replaceAll(/^\/+|\/+$/g, "");
         if (name) {
             await storageFolders.makeFolder(holder, `${folder}${name}/`);
-            // A name with slashes makes folders within each other.
+            // A name with slashes creates nested folders.
             changeOpenFolders(place, [], [{ kind: "folder", path: `${folder}${name.split("/", 1)[0]}/` }]);
         }
     });

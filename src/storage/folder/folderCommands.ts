@@ -12,41 +12,41 @@ import { openItem, showFolder } from "./openFolder.ts";
 import { copyItems, pasteInto } from "../../transfers/copying.ts";
 import { deleteItems, downloadItems, uploadInto } from "../../transfers/startTransfer.ts";
 
-/** Where a command does its work. After it has changed something, `readOpenFolders(holder)` shows it. */
+/** The folder that a command applies to. After a change, `readOpenFolders(holder)` updates the lists. */
 export interface FolderPlace {
     tab: string;
     state: FolderState;
     holder: StorageHolder;
-    /** The one that the list shows. */
+    /** The folder that the list shows. */
     folder: string;
 }
 
 export interface FolderCommand {
     label: string;
     keys?: readonly string[];
-    /** Whether the keys are its own in the whole tab, and not in the list only. */
+    /** Whether the keys work in the entire tab, not only in the list. */
     isEverywhere?: boolean;
-    /** Gives it a button in the bar, with a word or two where there is room. */
+    /** Adds a button to the toolbar, with a word or two if there is enough room. */
     button?: { icon: IconName; word?: string };
-    /** Where the menu of a right click has it; without one it isn't there. */
+    /** The command's group in the context menu. Without one, it isn't in the menu. */
     group?: FolderCommandGroup;
-    /** Whether it has a use for deleted items; others don't get them. */
+    /** Whether the command accepts deleted items. */
     takesDeleted?: boolean;
-    /** Unless given, it takes one item or more. */
+    /** By default, the command applies to one or more items. */
     applies?: (items: readonly StorageItem[], place: FolderPlace) => boolean;
     run: (items: readonly StorageItem[], place: FolderPlace) => void;
 }
 
-/** The groups of the menu, from top to bottom. */
+/** The groups of the context menu, from top to bottom. */
 export const commandGroups = ["open", "transfer", "change", "facts", "list"] as const;
 export type FolderCommandGroup = (typeof commandGroups)[number];
 
-/** The id of the field in which a part of a name is typed. */
+/** The id of the tab's search field. */
 export const searchFieldOf = (tab: string): string => `find-${tab}`;
 
 const always = (): boolean => true;
 
-/** All that can be done in a folder. The bar, the menu, the keys and the list behind F1 come from here. */
+/** All commands for folders. The toolbar, the menu, the keys and the list of commands (F1) are generated from them. */
 export const folderCommands: Record<string, FolderCommand> = {
     folderBack: {
         label: "Back to the previous folder",
@@ -121,7 +121,7 @@ export const folderCommands: Record<string, FolderCommand> = {
         run: (items, { holder }) => void deleteItems(holder, items),
     },
     bringBackItems: {
-        label: "Bring back what is deleted",
+        label: "Bring back deleted items",
         group: "change",
         takesDeleted: true,
         applies: (items) => items.some(({ isDeleted }) => isDeleted),
@@ -155,7 +155,7 @@ export const folderCommands: Record<string, FolderCommand> = {
         run: (_, { tab }) => document.getElementById(searchFieldOf(tab))?.focus(),
     },
     showDeleted: {
-        label: "Show deleted files, or hide them",
+        label: "Show or hide deleted files",
         isEverywhere: true,
         group: "list",
         applies: (_, { state, holder }) => holder.kind === "container" && shownIn(state).search === undefined,
@@ -204,7 +204,7 @@ const itemsFor = (tab: string, takesDeleted = false): readonly StorageItem[] =>
     takesDeleted ? chosenItems(tab) : chosenItems(tab).filter(({ isDeleted }) => !isDeleted);
 const placeOf = (tab: string, state: FolderState): FolderPlace => ({ tab, state, holder: state.holder, folder: folderIn(state) });
 
-/** The same commands as the tab brings them to the window. */
+/** The same commands in the form that the window expects from a tab. */
 export const folderTabCommands: Record<string, TabCommand<FolderState>> = Object.fromEntries(
     Object.entries(folderCommands).map(([id, { label, keys, isEverywhere, takesDeleted, applies = isAny, run }]) => [
         id,

@@ -1,4 +1,4 @@
-// What the folder tabs show. Lists live here, so that they outlast tabs that are taken down while others are in front.
+// The lists in the folder tabs. They are stored here because a tab's components are removed while another tab is active.
 import { create } from "zustand";
 import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../../../backend/azure-storage/folders/requests.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "../../../backend/azure-storage/search/requests.ts";
@@ -12,22 +12,22 @@ export const storageFolders = backend.client<StorageFolderRequests>(STORAGE_FOLD
 const storageSearch = backend.client<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS);
 
 export interface FolderList {
-    /** Names what is listed: another folder or search has another key. */
+    /** Identifies what is listed. Another folder or search has a different key. */
     key: string;
     items: readonly StorageItem[];
     order: ItemOrder;
-    /** "full" when there are more items than the window keeps. */
+    /** "full" if there are more items than the window can store. */
     state: "reading" | "whole" | "stopped" | "full" | "failed";
-    /** How many items the reading has brought so far, or the search has looked at. */
+    /** How many items have been read, or searched, so far. */
     read: number;
     failure?: string;
     chosen: ReadonlySet<string>;
-    /** The path of the item where the keys are, and of the one from which Shift reaches. */
+    /** The path of the active item, and of the one where a selection with Shift starts. */
     cursor?: string;
     anchor?: string;
 }
 
-/** More aren't kept in the window's memory. */
+/** More items would use too much of the window's memory. */
 export const mostItems = 500_000;
 
 const useLists = create<{ lists: ReadonlyMap<string, FolderList> }>(() => ({ lists: new Map() }));
@@ -45,7 +45,7 @@ export function changeList(tab: string, change: Partial<FolderList>): void {
     }
 }
 
-/** Many ask for it at once: each command that may apply to the chosen ones. */
+/** Cached, because every command asks for the selected items to check whether it applies. */
 const chosenOf = new WeakMap<FolderList["chosen"], { among: FolderList["items"]; chosen: StorageItem[] }>();
 
 export function chosenItems(tab: string): readonly StorageItem[] {
@@ -61,7 +61,7 @@ export function chosenItems(tab: string): readonly StorageItem[] {
 
 export const keyOf = ({ holder, way, at, showsDeleted = false }: FolderState): string => JSON.stringify([holder, way[at], showsDeleted]);
 
-/** Asks for what the tab shows; `take` gets each page, and how much was looked at until then. */
+/** Requests what the tab shows. `take` gets each page, and how many items have been processed so far. */
 function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
     const { holder } = state;
     const { folder, search } = shownIn(state);
@@ -73,8 +73,8 @@ function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], lo
 }
 
 /**
- * Reads what the tab shows. Another folder shows its pages as they come. One that is read anew keeps what it has until all
- * is there, with its choice; a search that was stopped may go on. `cursor` is where the keys begin.
+ * Reads what the tab shows. The pages of a new folder appear as they arrive. During a refresh, the previous items and the selection stay
+ * until everything has arrived. A stopped search can be continued. `cursor` is the item that becomes active.
  */
 export async function readFolder(
     tab: string,
@@ -99,7 +99,7 @@ export async function readFolder(
     const reading = ask(state, isAnew, (page, read) => {
         const now = current();
         if (now && end.state === "whole") {
-            // Whoever has sorted the list meanwhile has sorted what it shows.
+            // If the user has sorted the list in the meantime, `now.items` has the new order.
             items = mergeItems(isAnew || items.length === 0 ? items : now.items, page, comparerOf(now.order));
             changeList(tab, { read, ...(!isAnew && { items }) });
             if (items.length >= mostItems) {
@@ -131,7 +131,7 @@ export async function readFolder(
     }
 }
 
-/** Takes items out of a list and puts others in, which are chosen then, without reading it anew. */
+/** Removes items from a list and adds others, which are then selected, without reading the list again. */
 export function changeItems(tab: string, gone: readonly string[], come: readonly StorageItem[]): void {
     const list = folderListOf(tab);
     if (list) {
@@ -142,7 +142,7 @@ export function changeItems(tab: string, gone: readonly string[], come: readonly
             comparerOf(list.order),
         );
         if (gone.length > 0 && list.chosen.size > 0 && !gone.some((path) => list.chosen.has(path))) {
-            // Others were chosen while this was done.
+            // The user has selected other items in the meantime.
             changeList(tab, { items });
             return;
         }
@@ -151,7 +151,7 @@ export function changeItems(tab: string, gone: readonly string[], come: readonly
     }
 }
 
-/** Ends a reading; what it has brought stays. */
+/** Stops reading. The items that have arrived stay. */
 export const stopReading = (tab: string): void => readings.get(tab)?.cancel();
 
 export function sortList(tab: string, order: ItemOrder): void {

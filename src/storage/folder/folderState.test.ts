@@ -41,22 +41,22 @@ test.each<[SortColumn, boolean]>([
     expect(merged.slice(0, 40).every(({ kind }) => kind === "folder")).toBe(true);
 });
 
-test("a search may bring any number of files at once", () => {
+test("a search can return any number of files at once", () => {
     const found = Array.from({ length: 200_000 }, (_, at): StorageItem => ({ kind: "file", path: String(at) }));
     expect(mergeItems([], found, comparerOf({ by: "name", isDescending: false }))).toHaveLength(found.length);
 });
 
-test("a folder stands before those whose names go on behind its own", () => {
+test("a folder comes before folders whose names start with its own", () => {
     const folders = ["plans old/", "plans/", "plans.2026/"].map((path): StorageItem => ({ kind: "folder", path }));
     expect(folders.toSorted(comparerOf({ by: "name", isDescending: false }))[0]!.path).toBe("plans/");
 });
 
-test("the way back leads over what was searched, also after a restart", () => {
+test("the history includes searches, even after a restart", () => {
     const start = startIn({ account: "shop", kind: "container", name: "invoices" });
     const found = goInto(searchFor(goInto(start, "2026/"), "café"), "2026/12/");
     const back = stepFolder(restoreFolderState(JSON.parse(JSON.stringify(found))), -1)!;
     expect(shownIn(back)).toEqual({ folder: "2026/", search: "café" });
     expect(folderIn(stepFolder(back, 1)!)).toBe("2026/12/");
-    // Another way forgets the one that was left.
+    // Going to another folder discards the forward history.
     expect(stepFolder(goInto(back, "2025/"), 1)).toBeUndefined();
 });

@@ -7,26 +7,26 @@ export interface ItemOrder {
     isDescending: boolean;
 }
 
-/** What the list shows: a folder, or what was found below it. */
+/** What the list shows: a folder, or the results of a search below it. */
 export interface ShownFolder {
     folder: string;
-    /** Part of a name that is looked for. */
+    /** The part of a name to search for. */
     search?: string;
 }
 
 export interface FolderState {
     holder: StorageHolder;
-    /** What the tab has shown, the last one forward at the end. */
+    /** The history of what the tab has shown, including steps forward. */
     way: ShownFolder[];
-    /** The place of the shown one among them. */
+    /** The current index in the history. */
     at: number;
     order: ItemOrder;
     isPanelHidden?: boolean;
-    /** Lists files, too, that are deleted and can be brought back. */
+    /** Whether deleted files that can be restored are listed as well. */
     showsDeleted?: boolean;
 }
 
-/** Steps kept for going back. */
+/** The maximum length of the history. */
 const longestWay = 100;
 
 const columns: readonly unknown[] = ["name", "size", "changed", "tier"] satisfies SortColumn[];
@@ -41,19 +41,19 @@ export const startIn = (holder: StorageHolder, folder = ""): FolderState => ({
     order: { by: "name", isDescending: false },
 });
 
-/** Shows another folder. Those that the user had gone back from are forgotten. */
+/** Shows another folder, and discards the forward history. */
 export function goInto(state: FolderState, folder: string): FolderState {
     const way = [...state.way.slice(0, state.at + 1), { folder }].slice(-longestWay);
     return { ...state, way, at: way.length - 1 };
 }
 
-/** Looks for a part of a name below the folder; "" shows the folder itself again. */
+/** Searches for a part of a name below the folder. "" shows the folder itself again. */
 export const searchFor = (state: FolderState, search: string): FolderState => ({
     ...state,
     way: state.way.with(state.at, { folder: folderIn(state), ...(search !== "" && { search }) }),
 });
 
-/** Goes back with -1, forward with 1; nothing at the ends. */
+/** Goes back with -1 and forward with 1. Undefined at either end of the history. */
 export function stepFolder(state: FolderState, step: 1 | -1): FolderState | undefined {
     const at = state.at + step;
     return state.way[at] === undefined ? undefined : { ...state, at };
@@ -80,7 +80,10 @@ export function restoreFolderState(stored: unknown): FolderState {
 }
 
 let collator: Intl.Collator | undefined;
-/** Numbers within names count as numbers, and letters don't part by their case alone. The collator takes its time to make, which a start had better not spend. */
+/**
+ * Numbers within names are sorted by value, and case is secondary. The collator takes a while to create, so it isn't created until it is
+ * needed.
+ */
 const compare = (one: string, other: string): number => (collator ??= new Intl.Collator(undefined, { numeric: true })).compare(one, other);
 
 const ways: Record<SortColumn, (one: StorageItem, other: StorageItem) => number> = {
@@ -90,10 +93,10 @@ const ways: Record<SortColumn, (one: StorageItem, other: StorageItem) => number>
     tier: (one, other) => compare(one.tier ?? "", other.tier ?? ""),
 };
 
-/** "plans" goes before "plans old", which the slash at their ends would turn round. */
+/** Folder paths are compared without their trailing slash. Otherwise "plans old" would come before "plans". */
 const sortedBy = ({ kind, path }: StorageItem): string => (kind === "folder" ? path.slice(0, -1) : path);
 
-/** Folders stand first; what is equal goes by its path, so that no two items tie. */
+/** Folders come first. Items that are otherwise equal are sorted by path, so that the order is always unique. */
 export function comparerOf({ by, isDescending }: ItemOrder): (one: StorageItem, other: StorageItem) => number {
     const sign = isDescending ? -1 : 1;
     return (one, other) => {
@@ -106,10 +109,10 @@ export function comparerOf({ by, isDescending }: ItemOrder): (one: StorageItem, 
     };
 }
 
-/** A call takes not many more, and a search may bring any number of files at once. */
+/** A function call can't take many more arguments, and a search may find any number of files at once. */
 const mostArguments = 50_000;
 
-/** Adds a page to a sorted list. Most pages fit in at a few places, so whole stretches are taken over at once. */
+/** Merges a page into a sorted list. Most pages belong in only a few places, so entire runs of items are copied at once. */
 export function mergeItems(
     sorted: readonly StorageItem[],
     page: readonly StorageItem[],
@@ -133,10 +136,10 @@ export function mergeItems(
     return merged;
 }
 
-/** Where an item stands in a sorted list, or would stand. */
+/** The index of an item in a sorted list, or the index where it would be inserted. */
 export function placeOf(sorted: readonly StorageItem[], item: StorageItem, comparer: ReturnType<typeof comparerOf>, from = 0): number {
     let [low, high] = [from, sorted.length];
-    // Pages mostly come in their order.
+    // Pages usually arrive in order.
     if (high > low && comparer(sorted[high - 1]!, item) < 0) {
         return high;
     }

@@ -11,7 +11,7 @@ const window = windowForEachTest();
 const namesNow = () => window.page.locator('.item-list [role="gridcell"][data-column="name"]').allInnerTexts();
 const row = (text: string) => window.page.locator(".item-list").getByRole("row").filter({ hasText: text });
 
-test("a container is walked through, searched, changed and deleted", async () => {
+test("a container can be browsed, searched, changed and deleted", async () => {
     const container = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient(name);
     await container.createIfNotExists();
     for (const path of ["2026/12/drafts/a.txt", "2026/12/all invoices.csv", "2026/12/file 10.pdf", "2026/12/file 9.pdf", "read me.txt"]) {
@@ -26,23 +26,23 @@ test("a container is walked through, searched, changed and deleted", async () =>
     await row("file 9.pdf").waitFor();
     expect(await namesNow()).toEqual(["drafts", "all invoices.csv", "file 9.pdf", "file 10.pdf"]);
 
-    // By keys: down to a file, up to the folder above, and back.
+    // With the keyboard: down to a file, up to the parent folder, and back.
     await page.keyboard.press("a");
     await page.keyboard.press("Shift+ArrowDown");
-    await page.getByText("2 of 4 chosen").waitFor();
+    await page.getByText("2 of 4 selected").waitFor();
     await row("file 10.pdf").click({ modifiers: ["ControlOrMeta"] });
-    await page.getByText("3 of 4 chosen").waitFor();
+    await page.getByText("3 of 4 selected").waitFor();
     await row("file 9.pdf").click();
     await page.getByRole("figure", { name: "Preview of file 9.pdf" }).getByText("2026/12/file 9.pdf").waitFor();
     await page.keyboard.press("Backspace");
-    await page.getByText("1 of 1 chosen").waitFor();
+    await page.getByText("1 of 1 selected").waitFor();
     await page.keyboard.press("Enter");
     await row("drafts").waitFor();
 
     await page.keyboard.press("Control+Shift+N");
     await page.getByLabel("Name", { exact: true }).fill("old");
     await page.keyboard.press("Enter");
-    await page.getByText("1 of 5 chosen").waitFor();
+    await page.getByText("1 of 5 selected").waitFor();
     await row("drafts").click();
     await page.keyboard.press("F2");
     await page.getByText("1 file (20 bytes) will be copied there").waitFor();
@@ -66,7 +66,7 @@ test("a container is walked through, searched, changed and deleted", async () =>
     expect(await container.exists()).toBe(false);
 }, 90_000);
 
-test("a change that ends when its tab shows another folder leaves that folder's list alone", async () => {
+test("a change that ends after its tab has gone to another folder doesn't affect that folder's list", async () => {
     const container = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient("folder-moves");
     await container.createIfNotExists();
     for (const path of ["big/1.txt", "other/2.txt", "up.txt"]) {

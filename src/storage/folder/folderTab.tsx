@@ -11,7 +11,7 @@ const FolderPage = lazy(() => import("./FolderPage.tsx"));
 export const folderTab: TabKind<FolderState> = {
     name: "Folder",
     icon: "open",
-    // It begins from a container or a share.
+    // Opened from a container or a share.
     beginnings: [],
     restore: restoreFolderState,
     useSigns(id, { holder }) {

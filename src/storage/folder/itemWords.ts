@@ -2,7 +2,7 @@ import { nameOf, type StorageHolder, type StorageItem } from "../../../backend/a
 import { sizeText } from "../../files/fileFacts.ts";
 import { counted } from "../../pieces/shownTimes.ts";
 
-/** What a tab calls a folder: its own name, or that of what holds it. */
+/** The title of a folder's tab: the folder's name, or the container's for its root. */
 export const folderTitle = (holder: StorageHolder, folder: string): string => (folder === "" ? holder.name : nameOf(folder));
 
 /** "drafts", or "2 folders and 14 files" */
@@ -17,6 +17,6 @@ export function itemsTitle(items: readonly StorageItem[]): string {
 
 export const sizeOfAll = (items: readonly StorageItem[]): string => sizeText(items.reduce((sum, { size = 0 }) => sum + size, 0));
 
-/** What nobody could see of a name. */
+/** Warns about spaces around a name, which can't be seen. */
 export const blanksAround = (name: string): string | undefined =>
     name !== name.trimStart() ? "begins with a space" : name !== name.trimEnd() ? "ends with a space" : undefined;

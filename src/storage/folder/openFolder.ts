@@ -10,7 +10,7 @@ const kind = "folder";
 const isSame = (one: StorageHolder, other: StorageHolder): boolean =>
     one.account === other.account && one.kind === other.kind && one.name === other.name;
 
-/** Shows a container, a share or one of its folders, in the tab that shows it already if there is one. */
+/** Shows a container, a share or one of its folders, in an existing tab if there is one. */
 export function openFolder(holder: StorageHolder, folder = ""): void {
     const open = useWorkspaceStore.getState().tabs.find((tab) => {
         const state = tab.kind === kind ? restoreFolderState(tab.state) : undefined;
@@ -22,12 +22,12 @@ export function openFolder(holder: StorageHolder, folder = ""): void {
         const state = startIn(holder, folder);
         const tab = openTab(kind, "Folder", state);
         setTabSubject(tab, folderTitle(holder, folder));
-        // The page itself loads meanwhile.
+        // Reading starts while the page's code is still loading.
         void readFolder(tab, state);
     }
 }
 
-/** Lets a tab show another folder. The keys begin at the item that holds `from`, if it is in there. */
+/** Shows another folder in a tab. The item that contains `from` becomes active, if the folder has one. */
 export function showFolder(tab: string, state: FolderState, from: string): void {
     const folder = folderIn(state);
     setTabState(tab, state);
@@ -36,7 +36,7 @@ export function showFolder(tab: string, state: FolderState, from: string): void 
     void readFolder(tab, state, inside ? { cursor: folder + inside } : {});
 }
 
-/** Looks for a part of a name below the tab's folder; "" shows the folder again. */
+/** Searches for a part of a name below the tab's folder. "" shows the folder again. */
 export function searchFolder(tab: string, state: FolderState, search: string): void {
     const next = searchFor(state, search);
     if (shownIn(next).search !== shownIn(state).search) {
@@ -45,7 +45,7 @@ export function searchFolder(tab: string, state: FolderState, search: string): v
     }
 }
 
-/** Goes into a folder. A file opens a tab of its own. */
+/** Opens a folder in the same tab, or a file in its own tab. */
 export function openItem({ tab, state }: { tab: string; state: FolderState }, { kind: what, path }: StorageItem): void {
     if (what === "folder") {
         showFolder(tab, goInto(state, path), folderOf(path));

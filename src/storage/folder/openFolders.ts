@@ -1,4 +1,4 @@
-// What changes in a container or a share shows in all its open folders, wherever the change was begun.
+// Updates all open folders of a container or share after a change, wherever it was made.
 import { isSameHolder, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import { onAccountMoved } from "../storageAccounts.ts";
@@ -6,7 +6,7 @@ import type { FolderPlace } from "./folderCommands.ts";
 import { changeItems, changeList, folderListOf, keyOf, readFolder } from "./folderLists.ts";
 import { restoreFolderState, type FolderState } from "./folderState.ts";
 
-/** Tabs that were never in front read their folder when they are. */
+/** Tabs that haven't been active yet read their folder when they first are. */
 export const openFoldersOf = (holder: StorageHolder): { tab: string; state: FolderState }[] =>
     useWorkspaceStore
         .getState()
@@ -17,7 +17,7 @@ export const openFoldersOf = (holder: StorageHolder): { tab: string; state: Fold
 onAccountMoved((account) => {
     for (const { id, kind, state } of useWorkspaceStore.getState().tabs) {
         if (kind === "folder" && folderListOf(id) && restoreFolderState(state).holder.account === account) {
-            // What it shows is in another account.
+            // The list belongs to another account.
             changeList(id, { key: "" });
             void readFolder(id, restoreFolderState(state));
         }
@@ -30,7 +30,9 @@ export function readOpenFolders(holder: StorageHolder): void {
     }
 }
 
-/** Some items have gone, others have come. The tab where that was begun shows it at once, unless it shows another folder by now. */
+/**
+ * Removes and adds items in all open folders. The tab where the change was made shows it immediately, unless it shows another folder now.
+ */
 export function changeOpenFolders({ tab, state, holder }: FolderPlace, gone: readonly string[], come: readonly StorageItem[]): void {
     for (const open of openFoldersOf(holder)) {
         if (open.tab === tab && folderListOf(tab)?.key === keyOf(state)) {

@@ -11,7 +11,7 @@ import { ShareHead, SharePart } from "./SharePart.tsx";
 export interface PanelPartProps {
     tab: string;
     holder: StorageHolder;
-    /** None when the panel tells of the container itself. */
+    /** Empty if the panel describes the container itself. */
     items: readonly StorageItem[];
 }
 
@@ -19,11 +19,11 @@ export interface PanelPart {
     name: string;
     applies: (items: readonly StorageItem[], holder: StorageHolder) => boolean;
     Part?: (props: PanelPartProps) => ReactNode;
-    /** What the panel's head has of it: what is about to happen, with its button. */
+    /** The content for the panel's header: pending changes and their button. */
     Head?: (props: PanelPartProps) => ReactNode;
 }
 
-/** What the panel below the list shows of the chosen items, from left to right. */
+/** The parts of the panel that shows the selected items, from left to right. */
 export const panelParts: readonly PanelPart[] = [
     { name: "facts", applies: ({ length }, { kind }) => length > 0 && kind === "share", Part: ItemFacts },
     {

@@ -8,7 +8,7 @@ import { windowForEachTest } from "../../../tools/windowTest.ts";
 const emulator = (await databaseServer("storage"))!;
 const window = windowForEachTest();
 
-test("a file share is made, filled, given a size and deleted", async () => {
+test("a file share is created, filled, resized and deleted", async () => {
     const shares = await startStorageShares(emulator);
     try {
         await openWithAccount(window, emulatorAccess(shares));
@@ -33,10 +33,10 @@ test("a file share is made, filled, given a size and deleted", async () => {
         await page.keyboard.press("Enter");
         await row("2026").click();
         await page.keyboard.press("F2");
-        // It happens at once, so nobody has to know how much there is.
+        // Renaming is immediate, so the files needn't be counted first.
         await page.getByLabel("New name").fill("2027");
         await page.keyboard.press("Enter");
-        // The year stands in every row.
+        // Every row contains the year.
         await page.locator(".item-list").getByText("2027", { exact: true }).waitFor();
         await row("read me.txt").click();
         await page.getByRole("figure", { name: "Preview of read me.txt" }).getByText("Hello").waitFor();

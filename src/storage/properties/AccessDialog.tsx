@@ -31,14 +31,14 @@ const publicAccesses: Record<PublicAccess, string> = {
     container: "Everybody, with the list of all files",
 };
 
-/** The others are shown where a policy has them. */
+/** Other permissions are only shown if a policy has them. */
 const usualLetters = "rlcwd";
 
 interface PolicyProps {
     policy: PolicyDraft;
     draft: AccessDraft;
     clock: Clock;
-    /** Nothing takes it away. */
+    /** Called with undefined to remove the policy. */
     change: (policy: PolicyDraft | undefined) => void;
 }
 
@@ -101,7 +101,7 @@ interface Place {
 }
 
 function Access({ account, container, found }: Place & { found: ReadAcl }): ReactNode {
-    /** As the service has it. */
+    /** The access settings in the service. */
     const [read, setRead] = useState(found);
     const [draft, setDraft] = useState(() => accessDraft(found));
     const [clock, setClock] = useState<Clock>("own");

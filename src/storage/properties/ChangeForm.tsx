@@ -9,21 +9,21 @@ interface Refusal {
 }
 
 interface ChangeFormProps {
-    /** What the fields hold. */
+    /** The values of the fields. */
     draft: unknown;
-    /** Writes the draft. Rejects with a refusal, which the form shows. */
+    /** Saves the draft. If it is rejected, the form shows the error. */
     save: () => Promise<void>;
-    /** Called when it is written, and whether the user had left the dialog by then. */
+    /** Called after saving. `isLeft` is true if the user had already closed the dialog. */
     saved: (isLeft: boolean) => void;
-    /** Reads what there is now, and puts the user's own changes upon it. */
+    /** Reads the current state and applies the user's changes to it. */
     takePresent: () => Promise<void>;
-    /** Whether there is anything to save that can be saved. */
+    /** Whether there are valid changes to save. */
     maySave: boolean;
     button?: string;
     children: ReactNode;
 }
 
-/** The form of a dialog that changes what others may have changed meanwhile. */
+/** The form of a dialog for data that others may change at the same time. */
 export function ChangeForm({ draft, save, saved, takePresent, maySave, button = "Save", children }: ChangeFormProps): ReactNode {
     const [refusal, setRefusal] = useState<Refusal>();
     const [isBusy, setBusy] = useState(false);
@@ -52,7 +52,7 @@ export function ChangeForm({ draft, save, saved, takePresent, maySave, button = 
         if (latest.current === draft) {
             saved(close());
         } else {
-            // More has been typed while this was saved.
+            // The user has continued typing during the save.
             saved(false);
             await takePresent();
         }

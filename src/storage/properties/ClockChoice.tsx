@@ -3,7 +3,7 @@ import { ownZone, type Clock } from "./typedMoments.ts";
 
 const names: Record<Clock, string> = { own: ownZone, utc: "UTC" };
 
-/** Whose time the fields beside it are in. */
+/** Lets the user choose the time zone of the fields next to it. */
 export function ClockChoice({ clock, choose }: { clock: Clock; choose: (clock: Clock) => void }): ReactNode {
     const group = useId();
     return (

@@ -13,7 +13,7 @@ const publicWords: Record<PublicAccess, string | undefined> = {
     container: "Everybody can list and read all files without signing in",
 };
 
-/** By what the service calls them behind the underscore. */
+/** By the part of the service's name after the underscore. */
 const copies: Record<string, string> = {
     LRS: "in one data centre",
     ZRS: "in three zones of one region",
@@ -30,7 +30,7 @@ function copiesOf({ replication = "" }: AccountFacts): string | undefined {
     return words && `Kept ${words} (${replication})`;
 }
 
-/** What is worth knowing of the container while nothing in it is chosen. */
+/** Shows facts about the container while nothing in it is selected. */
 export function ContainerPart({ holder: { account, name } }: PanelPartProps): ReactNode {
     const [read, setRead] = useState<{ of: string; facts?: ContainerFacts; failure?: string }>();
     const key = `${account} ${name}`;
@@ -60,7 +60,7 @@ export function ContainerPart({ holder: { account, name } }: PanelPartProps): Re
         ["Public", publicWords[facts.publicAccess]],
         ["Account", facts.account && accountWords(facts.account)],
         ["Copies", facts.account && copiesOf(facts.account)],
-        ["Kept", facts.isKept ? "What is in it can't be deleted before its time" : undefined],
+        ["Kept", facts.isKept ? "Its contents can't be deleted before their retention period ends" : undefined],
         ["Changed", shownMoment(facts.changed)],
         ...Object.entries(facts.metadata),
     ];

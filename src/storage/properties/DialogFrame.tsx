@@ -22,7 +22,7 @@ export function DialogFrame({ title, className = "", children }: { title: string
     );
 }
 
-/** What a dialog shows can often only be shown when the service has told it. `read` is asked once. */
+/** Waits for data that a dialog needs before it can be shown. `read` is called once. */
 export function ReadFirst<Found>({
     what,
     read,

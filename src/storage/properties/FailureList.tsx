@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** What of a work on many files failed, as far as that is known, and why. */
+/** Lists the files for which an operation failed, as far as they are known, with the reasons. */
 export function FailureList({ failures, failed }: { failures: readonly { path: string; message: string }[]; failed: number }): ReactNode {
     return (
         <ul className="change-failures selectable">

@@ -6,15 +6,15 @@ import type { NewNamed } from "./changeDraft.ts";
 interface ValueFieldProps {
     name: string;
     shared: Shared | undefined;
-    /** How many files there are. */
+    /** The number of selected files. */
     files: number;
-    /** What was typed over it, null for what is to go. */
+    /** The text that the user has entered. Null removes the value. */
     typed: string | null | undefined;
     disabled: boolean;
     change: (text: string | null) => void;
 }
 
-/** What a field says while it is empty. */
+/** The placeholder of an empty field. */
 function hintFor({ shared, files, typed }: ValueFieldProps): string | undefined {
     if (typed === null) {
         return "Will be removed";
@@ -26,7 +26,7 @@ function hintFor({ shared, files, typed }: ValueFieldProps): string | undefined 
     return shared.files === files ? "They differ" : `${has}${shared.value === undefined ? ", and differ" : `: ${shared.value}`}`;
 }
 
-/** A value that all files share, or says where they differ. */
+/** A field for a value that all files share. If they differ, a placeholder says so. */
 export function ValueField(props: ValueFieldProps): ReactNode {
     const { name, shared, files, typed, disabled, change } = props;
     const isShared = shared?.value !== undefined && shared.files === files;
@@ -53,12 +53,12 @@ interface NamedValuesProps {
     added: readonly NewNamed[];
     disabled: boolean;
     change: (name: string, text: string | null) => void;
-    /** Brings back what was typed over. */
+    /** Discards what the user has entered. */
     undo: (name: string) => void;
     add: (added: NewNamed[]) => void;
 }
 
-/** Metadata or tags: those that there are, and an empty line for another. */
+/** Metadata or tags: the existing ones, and an empty line to add another. */
 export function NamedValues({ title, known, files, typed, added, disabled, change, undo, add }: NamedValuesProps): ReactNode {
     const lines = [...added.filter(({ name, value }) => name !== "" || value !== ""), { name: "", value: "" }];
     const write = (at: number, line: Partial<NewNamed>): void => add(lines.with(at, { ...lines[at]!, ...line }));
@@ -85,7 +85,7 @@ export function NamedValues({ title, known, files, typed, added, disabled, chang
                 ))}
             {!disabled
                 && lines.map(({ name, value }, at) => (
-                    // The lines have no other identity than their place.
+                    // The lines can only be identified by their position.
                     <div key={at}>
                         <input
                             className="field"

@@ -59,7 +59,7 @@ function Counting({ tab, chosen: { state, summary, failure } }: { tab: string; c
 
 const kinds: Record<FileProperties["kind"], string> = { block: "Block blob", page: "Page blob", append: "Append blob" };
 
-/** What can't be changed. */
+/** Shows the properties that can't be changed. */
 function FileFacts({ file: { kind, size, created, contentHash } }: { file: FileProperties }): ReactNode {
     const facts = [
         ["Size", `${size.toLocaleString("en")} bytes`],
@@ -86,7 +86,7 @@ function Fields({ tab, chosen }: { tab: string; chosen: ChosenProperties }): Rea
     const { files, only } = summary;
     const disabled = !isKnown(chosen);
     if (isKnown(chosen) && files === 0) {
-        return <p className="muted">{summary.gone > 0 ? "It is no longer there. Refresh the folder." : "There is no file in it."}</p>;
+        return <p className="muted">{summary.gone > 0 ? "It is no longer there. Refresh the folder." : "It contains no files."}</p>;
     }
 
     const undo = (kind: NamedKind, name: string): void => {
@@ -145,7 +145,7 @@ function Fields({ tab, chosen }: { tab: string; chosen: ChosenProperties }): Rea
 
 const applied = new WeakSet<ChangeDraft>();
 
-/** What is about to be changed, with its button. */
+/** Describes the pending changes, with a button to apply them. */
 export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
     const chosen = useChosenProperties(tab);
     const change = chosen && wantedChange(chosen.draft);
@@ -158,7 +158,7 @@ export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
 
     async function run(): Promise<void> {
         if (applied.has(chosen!.draft)) {
-            // A second click would change the same files again, and fail since they have changed.
+            // A second click would try to change the same files again, and fail because they have changed.
             return;
         }
         applied.add(chosen!.draft);
@@ -188,7 +188,7 @@ export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
     );
 }
 
-/** Shows and changes what the chosen files have besides their content. */
+/** Shows and changes the properties of the selected files. */
 export function PropertiesPart({ tab, holder: { account, name: container }, items }: PanelPartProps): ReactNode {
     const chosen = useChosenProperties(tab);
     useEffect(() => {

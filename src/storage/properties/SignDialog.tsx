@@ -26,7 +26,7 @@ const whatOpens: Record<SasTargetKind, string> = {
     account: "can access everything in the account",
 };
 
-/** Six days from now at six in the evening: a sign-in can't sign for more than seven. */
+/** 6 pm in six days. A sign-in can't sign for more than seven days. */
 function usualEnd(): string {
     const end = new Date();
     end.setDate(end.getDate() + 6);
@@ -39,7 +39,7 @@ function takenBack(signedBy: SasChoices["signedBy"], { holder }: SasTarget): str
         return "Can't be revoked before it expires.";
     }
     const byPolicy = holder?.kind === "container" ? " With a stored policy it could." : "";
-    return `Can't be revoked before it expires, unless the account's key is renewed.${byPolicy}`;
+    return `Can't be revoked before it expires, unless the account's key is regenerated.${byPolicy}`;
 }
 
 function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoices; name: string }): ReactNode {
@@ -76,15 +76,15 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
         const close = closeWhenDone();
         try {
             const address = requests.sign(target, terms);
-            // The clipboard may be written only just after the click, so it gets the promise.
+            // The clipboard can only be accessed right after the click, so it is given a promise.
             await navigator.clipboard.write([
                 new ClipboardItem({ "text/plain": address.then((text) => new Blob([text], { type: "text/plain" })) }),
             ]);
             close();
-            tell(`The signed address for ${name} is in the clipboard.`);
+            tell(`Copied the signed address for ${name}.`);
         } catch (error) {
             setSigning(false);
-            tell(`No address was made: ${(error as Error).message}`, { failed: true });
+            tell(`No address was created: ${(error as Error).message}`, { failed: true });
         }
     }
 
@@ -108,7 +108,7 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
                 <div className="form-row">
                     <span className="form-label">Allows</span>
                     {policy?.permissions ? (
-                        <span className="sign-fixed">{permissionWords(policy.permissions)}, as the policy says</span>
+                        <span className="sign-fixed">{permissionWords(policy.permissions)}, as set by the policy</span>
                     ) : (
                         <div className="sign-allows" role="group" aria-label="Allows">
                             {sasPermissions[kind].map(({ letters, label }) => (
@@ -151,7 +151,7 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
                         <span className="form-label">Until</span>
                         <div>
                             <span className="sign-fixed">
-                                {writeMoment(policyEnd, "own")}, {distanceOf(policyEnd)}, as the policy says
+                                {writeMoment(policyEnd, "own")}, {distanceOf(policyEnd)}, as set by the policy
                             </span>
                             {problem && <small className="failed">{problem}</small>}
                         </div>
@@ -167,10 +167,10 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
             </div>
             <footer>
                 <Dialog.Close type="button" className="plain-button">
-                    Don't make one
+                    Don't create one
                 </Dialog.Close>
                 <button type="submit" className="push-button" disabled={problem !== undefined || isSigning}>
-                    Make and copy it
+                    Create and copy it
                 </button>
             </footer>
         </form>
@@ -187,10 +187,10 @@ export default function SignDialog({ target }: { target: SasTarget }): ReactNode
     const name = target.holder ? (target.path ? nameOf(target.path) : target.holder.name) : account;
     const problem = failure ?? choices?.problem;
     return (
-        <DialogFrame title={`Make a signed address for ${name}`}>
+        <DialogFrame title={`Create a signed address for ${name}`}>
             {problem === undefined ? (
                 <>
-                    <p>Whoever has it {whatOpens[targetKind(target)]} without signing in.</p>
+                    <p>Anyone who has it {whatOpens[targetKind(target)]} without signing in.</p>
                     {choices ? (
                         <Terms target={target} choices={choices} name={name} />
                     ) : (
@@ -206,7 +206,7 @@ export default function SignDialog({ target }: { target: SasTarget }): ReactNode
                         <Dialog.Close className="plain-button">Stay</Dialog.Close>
                         {choices?.instead && (
                             <button type="button" className="push-button" onClick={() => openSignedAddress(choices.instead!)}>
-                                Make one for {choices.instead.holder!.name}…
+                                Create one for {choices.instead.holder!.name}…
                             </button>
                         )}
                     </footer>

@@ -7,7 +7,7 @@ const AccessDialog = lazy(() => import("./AccessDialog.tsx"));
 const CopyDiskDialog = lazy(() => import("../../disks/CopyDiskDialog.tsx"));
 const UploadDiskDialog = lazy(() => import("../../disks/UploadDiskDialog.tsx"));
 
-/** Stands once in the window. */
+/** Rendered once per window. */
 export function StorageDialogs(): ReactNode {
     const { open } = useStorageDialog();
     return (

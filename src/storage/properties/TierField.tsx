@@ -19,7 +19,7 @@ function presentTiers({ tiers: present, comingTiers }: Summary): string {
     return all.length === 1 ? all[0]![0] : all.map(([tier, files]) => `${files.toLocaleString("en")} ${tier}`).join(", ");
 }
 
-/** What should be known of the present tiers, or of the chosen one. */
+/** Notes about the current tiers, or about the selected one. */
 function notes({ tiers: present, comingTiers, withoutTier, files }: Summary, tier: Tier | undefined): string[] {
     const archived = present.Archive ?? 0;
     const coming = Object.values(comingTiers).reduce((sum, count) => sum + count, 0);
@@ -27,8 +27,8 @@ function notes({ tiers: present, comingTiers, withoutTier, files }: Summary, tie
     return [
         archived > 0
             && tier === undefined
-            && `${one ? "It lies" : `${counted(archived, "file")} lie`} in the archive. To be read ${one ? "it has" : "they have"} to come out, which takes up to 15 hours.`,
-        coming > 0 && `${one ? "It is" : `${counted(coming, "file")} are`} on the way out of the archive, which takes up to 15 hours.`,
+            && `${one ? "It is" : `${counted(archived, "file")} are`} in the archive. ${one ? "It has" : "They have"} to be moved out before anyone can read ${one ? "it" : "them"}, which takes up to 15 hours.`,
+        coming > 0 && `${one ? "It is" : `${counted(coming, "file")} are`} being moved out of the archive, which takes up to 15 hours.`,
         tier !== undefined && tiers[tier],
         withoutTier > 0 && tier !== undefined && `${counted(withoutTier, "file")} can't have a tier: only block blobs do.`,
     ].filter((note) => typeof note === "string");

@@ -17,14 +17,14 @@ const read: ReadAcl = {
 };
 const { changed: _, ...access } = read;
 
-test("times are typed by either clock, and one that a clock leaves out is none", () => {
+test("times can be typed in either time zone, and a time skipped by the clock is invalid", () => {
     const summer = Date.UTC(2027, 5, 30, 22, 30);
     expect([writeMoment(summer, "own"), writeMoment(summer, "utc")]).toEqual(["2027-07-01 00:30", "2027-06-30 22:30"]);
     expect(otherClock(summer, "own", summer - 6.2 * 86_400_000)).toBe("2027-06-30 22:30 UTC, in 6 days");
     for (const clock of ["own", "utc"] as const) {
         expect(readMoment(writeMoment(summer, clock), clock)).toBe(summer);
     }
-    // Clocks go from 02:00 to 03:00 on that day.
+    // On that day, clocks go forward from 02:00 to 03:00.
     expect([readMoment("2027-03-28 02:30", "own"), readMoment("2027-02-30", "utc"), readMoment("soon", "own")]).toEqual([
         undefined,
         undefined,
@@ -33,7 +33,7 @@ test("times are typed by either clock, and one that a clock leaves out is none",
     expect(readMoment("2027-03-28 02:30", "utc")).toBe(Date.UTC(2027, 2, 28, 2, 30));
 });
 
-test("policies that nobody has changed keep every digit, whatever clock shows them", () => {
+test("unchanged policies keep every digit, in whichever time zone they are shown", () => {
     const draft = accessDraft(read);
     expect(wantedAccess(draft, "own")).toEqual(access);
     expect(wantedAccess(withClock(draft, "own", "utc"), "utc")).toEqual(access);
@@ -49,7 +49,7 @@ test("policies that nobody has changed keep every digit, whatever clock shows th
     }
 });
 
-test("ends that are missing or have passed are pointed out, and names are needed once each", () => {
+test("missing and past expiry times are pointed out, and names must be unique", () => {
     const draft = accessDraft(read);
     const [exact, endless] = draft.policies;
     expect(policyNote(endless!, "utc")).toMatch(/^It has no expiry/);
@@ -60,7 +60,7 @@ test("ends that are missing or have passed are pointed out, and names are needed
     expect(policyProblem({ ...endless!, expiresOn: "tomorrow" }, draft, "utc")).toMatch(/^A time is written/);
 });
 
-test("what was typed is put upon a list that somebody else has changed meanwhile", () => {
+test("the user's changes are applied to a list that somebody else has changed in the meantime", () => {
     const draft = accessDraft(read);
     const own = {
         ...draft,

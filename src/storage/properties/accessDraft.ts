@@ -1,16 +1,16 @@
 import type { AccessPolicy, PublicAccess, ReadAcl, ResourceAcl } from "../../../backend/azure-storage/properties/resourceAclPort.ts";
 import { distanceOf, readMoment, writeMoment, type Clock } from "./typedMoments.ts";
 
-/** The service keeps no more for a container. */
+/** The service stores no more policies per container. */
 export const mostPolicies = 5;
 
 export interface PolicyDraft {
     key: string;
-    /** As the service has it; missing for a new one. */
+    /** The policy in the service. Undefined for a new one. */
     before?: AccessPolicy;
     id: string;
     permissions: string;
-    /** What was typed into a limit. One that nobody has touched keeps its exact text. */
+    /** The text typed as a start or end. A value that the user hasn't changed keeps its exact text. */
     startsOn?: string;
     expiresOn?: string;
 }
@@ -33,13 +33,13 @@ export const newPolicy = (): PolicyDraft => ({ key: crypto.randomUUID(), id: "",
 
 export const accessDraft = ({ publicAccess, policies }: ResourceAcl): AccessDraft => ({ publicAccess, policies: policies.map(draftOf) });
 
-/** What the field of a limit shows. */
+/** The text for the field of a start or end. */
 export function limitText(draft: PolicyDraft, limit: Limit, clock: Clock): string {
     const exact = draft.before?.[limit];
     return draft[limit] ?? (exact === undefined ? "" : writeMoment(Date.parse(exact), clock));
 }
 
-/** Nothing for no limit, NaN for a text that is none. */
+/** Undefined if the field is empty, NaN if its text is invalid. */
 function limitOf(draft: PolicyDraft, limit: Limit, clock: Clock): string | number | undefined {
     const typed = draft[limit]?.trim();
     const exact = draft.before?.[limit];
@@ -51,7 +51,7 @@ function limitOf(draft: PolicyDraft, limit: Limit, clock: Clock): string | numbe
 
 const exactLimit = (limit: string | number): string => (typeof limit === "string" ? limit : new Date(limit).toISOString());
 
-/** As it would be written. All limits must be readable. */
+/** Converts the draft to the form in which it is saved. All times must be valid. */
 export function wantedAccess({ publicAccess, policies }: AccessDraft, clock: Clock): ResourceAcl {
     return {
         publicAccess,
@@ -68,7 +68,7 @@ export function wantedAccess({ publicAccess, policies }: AccessDraft, clock: Clo
     };
 }
 
-/** Typed times go over to the other clock. */
+/** Converts typed times to the other time zone. */
 export const withClock = (draft: AccessDraft, from: Clock, to: Clock): AccessDraft => {
     const changed = (text: string | undefined): string | undefined => {
         const at = text === undefined ? undefined : readMoment(text, from);
@@ -98,7 +98,7 @@ export function policyProblem(draft: PolicyDraft, { policies }: AccessDraft, clo
         : undefined;
 }
 
-/** What should be known of a policy that can be saved. */
+/** A note about a policy that can be saved. */
 export function policyNote(draft: PolicyDraft, clock: Clock, now = Date.now()): string | undefined {
     const end = limitOf(draft, "expiresOn", clock);
     if (end === undefined) {
@@ -108,7 +108,7 @@ export function policyNote(draft: PolicyDraft, clock: Clock, now = Date.now()): 
     return at <= now ? `It ended ${distanceOf(at, now)}: addresses that refer to it don't work.` : undefined;
 }
 
-/** Puts what the user has changed upon a list that has changed meanwhile. */
+/** Applies the user's changes to settings that others have changed in the meantime. */
 export function rebase(draft: AccessDraft, old: ReadAcl, present: ReadAcl): AccessDraft {
     const kept = draft.policies.filter(({ before }) => before === undefined);
     const known = present.policies.flatMap((policy): PolicyDraft[] => {

@@ -3,7 +3,7 @@ import type { StorageHolder } from "../../../backend/azure-storage/storageItems.
 import type { MenuEntries } from "../../pieces/menus.tsx";
 import { openAccess, openSignedAddress } from "./storageDialogs.ts";
 
-/** Who gets at a container or a share, for its menu in the tree. */
+/** Menu entries in the tree for access to a container or share. */
 export const accessMenu = ({ id: account }: StorageAccount, kind: StorageHolder["kind"], name: string): MenuEntries => [
     { label: "Signed address…", icon: "relation", run: () => openSignedAddress({ account, holder: { kind, name } }) },
     kind === "container" && { label: "Who can access it…", icon: "key", run: () => openAccess({ account, container: name }) },

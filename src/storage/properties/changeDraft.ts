@@ -5,13 +5,13 @@ import type { Shared } from "../../../backend/azure-storage/properties/summary.t
 
 export type NamedKind = "metadata" | "tags";
 
-/** A line for metadata or a tag that isn't there yet. */
+/** A new line for metadata or a tag. */
 export interface NewNamed {
     name: string;
     value: string;
 }
 
-/** What was typed over. Everything else stays as it is, also where the files differ. */
+/** The values that the user has changed. All others stay as they are, even if the files differ. */
 export interface ChangeDraft {
     headers: Partial<Record<FileHeader, string | null>>;
     metadata: Record<string, string | null>;
@@ -30,7 +30,7 @@ export const emptyDraft: ChangeDraft = {
     priority: "Standard",
 };
 
-/** A text that is as all files have it, or nothing where they differ, is no change. An emptied one takes the value away. */
+/** Records a value that the user has entered. If it is the same as before, there is no change. An empty text removes the value. */
 export function typedOver<Values extends Partial<Record<string, string | null>>>(
     values: Values,
     name: string,
@@ -39,7 +39,7 @@ export function typedOver<Values extends Partial<Record<string, string | null>>>
     files: number,
 ): Values {
     const { [name]: _, ...others } = values;
-    // What only some of them have isn't in the field.
+    // The field is empty if only some of the files have the value.
     const shown = shared?.files === files ? (shared.value ?? "") : "";
     return (text === shown ? others : { ...others, [name]: text === "" ? null : text }) as Values;
 }
@@ -51,7 +51,7 @@ const withAdded = (values: Record<string, string | null>, added: readonly NewNam
 
 const filled = <Values extends object>(values: Values): Values | undefined => (Object.keys(values).length > 0 ? values : undefined);
 
-/** Nothing when nothing would change. */
+/** Undefined if there is nothing to change. */
 export function wantedChange({ headers, metadata, tags, added, tier, priority }: ChangeDraft): WantedChange | undefined {
     const properties = filled({
         ...(filled(headers) && { headers }),

@@ -1,4 +1,4 @@
-// Changes of many files go on in the back end whatever the window shows. Here they are told, and what failed is tried again.
+// Reports changes to many files, and offers to retry those that failed. They run in the back end, independently of the window.
 import type { ChangeRun } from "../../../backend/azure-storage/properties/requests.ts";
 import { ask } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
@@ -9,7 +9,7 @@ import { refreshProperties } from "./chosenProperties.ts";
 import { FailureList } from "./FailureList.tsx";
 import { propertyRequests } from "./propertyRequests.ts";
 
-/** Shows it in all folders of the container that are open. */
+/** Updates all open folders of the container. */
 function refreshFolders({ items: { account, container } }: ChangeRun): void {
     const holder = { account, kind: "container", name: container } as const;
     readOpenFolders(holder);
@@ -39,7 +39,7 @@ async function showFailures(run: ChangeRun): Promise<void> {
 
 function tellEnd(run: ChangeRun): void {
     const { id, state, changed, same, failed, why, items } = run;
-    const done = `${counted(changed, "file")} in ${items.container} changed${same > 0 ? `, ${same.toLocaleString("en")} were so already` : ""}`;
+    const done = `${counted(changed, "file")} in ${items.container} changed${same > 0 ? `, ${same.toLocaleString("en")} were already up to date` : ""}`;
     if (failed > 0) {
         const left = changed + same === 0 ? leftAsTheyWere(run) : `${done}, ${failed.toLocaleString("en")} failed`;
         tell(why === undefined ? `${left}.` : `${left}. ${why}`, {
@@ -48,7 +48,7 @@ function tellEnd(run: ChangeRun): void {
         });
         return;
     }
-    const ends = { cancelled: `Stopped. ${done}.`, failed: `${done}, then it ended: ${why}`, done: `${done}.`, running: "" };
+    const ends = { cancelled: `Stopped. ${done}.`, failed: `${done}, then it stopped: ${why}`, done: `${done}.`, running: "" };
     tell(ends[state], { failed: state === "failed" });
     void propertyRequests.forget(id);
 }
@@ -71,5 +71,5 @@ const runs = createToldRuns<ChangeRun>({
     },
 });
 
-/** Begins with the first tab that could change something: the process for storage starts when it is first asked. */
+/** Starts when the first tab opens that could change something, since the first request starts the storage process. */
 export const followChanges = (): void => runs.follow();

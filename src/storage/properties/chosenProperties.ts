@@ -1,4 +1,5 @@
-// What the files chosen in each folder tab have, and what was typed over. It lives here, so that it outlasts hidden tabs.
+// The properties of the selected files in each folder tab, and the user's changes to them. They are stored here so that they survive while
+// a tab is hidden.
 import { create } from "zustand";
 import type { ChosenItems } from "../../../backend/azure-storage/properties/requests.ts";
 import type { Summary } from "../../../backend/azure-storage/properties/summary.ts";
@@ -8,24 +9,24 @@ import { propertyRequests } from "./propertyRequests.ts";
 
 export interface ChosenProperties {
     items: ChosenItems;
-    /** The etags in the list that they were chosen from. */
+    /** The files' etags in the list where they were selected. */
     seen: string;
-    /** "waits" until the user wants them to be counted, "anew" while what is known already is read once more. */
+    /** "waits" until the user asks to count the files. "anew" while known properties are being refreshed. */
     state: "waits" | "reading" | "anew" | "whole" | "stopped" | "failed";
     summary?: Summary;
     failure?: string;
     draft: ChangeDraft;
 }
 
-/** So many files are looked at without being asked; what is in a folder never is. */
+/** Up to this many files are read automatically. Folders are only read on request. */
 const fewFiles = 200;
 
-/** By the items that they are for. */
+/** By the items to which they apply. */
 type Drafts = ReadonlyMap<string, ChangeDraft>;
 
 const useChosen = create<{
     tabs: ReadonlyMap<string, ChosenProperties>;
-    /** What was typed over in each tab and not applied, also for items that aren't chosen now. */
+    /** The changes in each tab that haven't been applied, including those for items that aren't selected now. */
     drafts: ReadonlyMap<string, Drafts>;
 }>(() => ({ tabs: new Map(), drafts: new Map() }));
 const noDrafts: Drafts = new Map();
@@ -51,7 +52,7 @@ export const useHasDrafts = (tab: string): boolean => useChosen(({ drafts }) => 
 
 const putDrafts = (tab: string, own: Drafts): void => useChosen.setState(({ drafts }) => ({ drafts: new Map(drafts).set(tab, own) }));
 
-/** Drafts lie in the tab's text, too, so that neither a restart nor a crash of the window loses them. */
+/** Drafts are also stored in the tab's text, so that they survive a restart or a crash of the window. */
 function keepDraft(tab: string, items: ChosenItems, draft: ChangeDraft): void {
     const before = draftsIn(tab);
     const own = new Map(before);
@@ -69,7 +70,7 @@ async function takeKeptDrafts(tab: string): Promise<void> {
     const text = await readTabText(tab);
     if (text !== "") {
         const kept = new Map(JSON.parse(text) as [string, ChangeDraft][]);
-        // Whoever has typed meanwhile has typed something newer.
+        // Changes made in the meantime are newer than the stored ones.
         putDrafts(tab, new Map([...kept, ...draftsIn(tab)]));
         const chosen = chosenIn(tab);
         const draft = chosen && kept.get(keyOf(chosen.items));
@@ -88,7 +89,7 @@ export const changeDraft = (tab: string, changes: Partial<ChangeDraft>): void =>
     }
 };
 
-/** Forgets a draft that has been applied. Other items may be chosen by now, or more typed: that stays. */
+/** Removes a draft that has been applied. If the user has selected other items or made more changes in the meantime, those stay. */
 export function dropDraft(tab: string, { items, draft }: Pick<ChosenProperties, "items" | "draft">): void {
     if (draftsIn(tab).get(keyOf(items)) === draft) {
         keepDraft(tab, items, emptyDraft);
@@ -98,7 +99,7 @@ export function dropDraft(tab: string, { items, draft }: Pick<ChosenProperties, 
     }
 }
 
-/** Reads what the tab's chosen files have, with all that lies in chosen folders. What was typed stays. */
+/** Reads the properties of the tab's selected files and of everything in selected folders. The user's changes stay. */
 export async function readProperties(tab: string): Promise<void> {
     const chosen = chosenIn(tab);
     if (!chosen) {
@@ -123,7 +124,7 @@ export async function readProperties(tab: string): Promise<void> {
     }
 }
 
-/** Reads what may have changed of what a tab shows. */
+/** Reads the displayed properties again, since they may have changed. */
 export const refreshProperties = (tab: string): void => {
     const { state } = chosenIn(tab) ?? {};
     if (state === "whole" || state === "anew") {
@@ -144,7 +145,7 @@ const isSame = (one: ChosenItems, other: ChosenItems): boolean =>
     && one.paths.length === other.paths.length
     && one.paths.every((path, at) => path === other.paths[at]);
 
-/** Goes over to other items. What is known of them already isn't read again unless the list shows that they have changed. */
+/** Switches to other items. Known properties are only read again if the list shows that the items have changed. */
 export function chooseProperties(tab: string, items: ChosenItems, seen: string): void {
     const before = chosenIn(tab);
     if (before && isSame(before.items, items)) {

@@ -1,4 +1,4 @@
-/** Of stored access policies of containers, in the order in which the service wants the letters. */
+/** The permissions of stored access policies for containers, in the order that the service requires. */
 export const permissionLetters: readonly (readonly [letter: string, word: string])[] = [
     ["r", "read"],
     ["a", "append"],
@@ -10,20 +10,20 @@ export const permissionLetters: readonly (readonly [letter: string, word: string
     ["t", "tags"],
     ["m", "move"],
     ["e", "execute"],
-    ["i", "make it unchangeable"],
-    ["y", "delete for good"],
+    ["i", "make it immutable"],
+    ["y", "delete permanently"],
     ["f", "find by tags"],
 ];
 
 const placeOf = (letter: string): number => permissionLetters.findIndex(([one]) => one === letter);
 
-/** "Read, list". A letter that isn't known stands for itself. */
+/** "Read, list". An unknown letter is shown as it is. */
 export function permissionWords(permissions: string): string {
     const words = Array.from(permissions, (letter) => permissionLetters[placeOf(letter)]?.[1] ?? letter).join(", ");
     return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** Adds or takes a letter; all others stay where they are. */
+/** Adds or removes a letter without changing the order of the others. */
 export function withPermission(permissions: string, letter: string, isAllowed: boolean): string {
     const others = permissions.replace(letter, "");
     if (!isAllowed) {

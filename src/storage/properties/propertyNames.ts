@@ -8,10 +8,10 @@ export const headerNames: Record<FileHeader, string> = {
     cacheControl: "Cache control",
 };
 
-/** What should be known before a file goes there. */
+/** What the user should know before moving a file to this tier. */
 export const tiers: Record<Tier, string | undefined> = {
     Hot: undefined,
-    Cool: "Meant for 30 days or more: whatever leaves earlier is billed for 30 days.",
-    Cold: "Meant for 90 days or more: whatever leaves earlier is billed for 90 days.",
-    Archive: "In the archive nothing can be read, and taking it out takes hours. What leaves before 180 days is billed for them.",
+    Cool: "Meant for 30 days or more. Files deleted or moved earlier are billed for 30 days.",
+    Cold: "Meant for 90 days or more. Files deleted or moved earlier are billed for 90 days.",
+    Archive: "Files in the archive can't be read, and moving them out takes hours. Files deleted or moved earlier are billed for 180 days.",
 };

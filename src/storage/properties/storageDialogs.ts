@@ -11,7 +11,7 @@ interface ContainerPlace {
 
 interface ItemPlace {
     holder: StorageHolder;
-    /** "" for the top. */
+    /** "" for the root. */
     path: string;
 }
 
@@ -24,15 +24,17 @@ type StorageDialog =
 
 export const useStorageDialog = create<{ open?: StorageDialog }>(() => ({}));
 
-/** Asks what a signed address should allow, and puts it into the clipboard. */
+/** Asks what a signed address should allow, and copies it to the clipboard. */
 export const openSignedAddress = (target: SasTarget): void => useStorageDialog.setState({ open: { is: "sign", target } });
 /** Shows a container's stored access policies, and whether it is public. */
 export const openAccess = (place: ContainerPlace): void => useStorageDialog.setState({ open: { is: "access", ...place } });
-/** Shows who may use a folder or file of a Data Lake. */
+/** Shows who can access a folder or file in a Data Lake. */
 export const openAcl = (place: ItemPlace): void => useStorageDialog.setState({ open: { is: "acl", place } });
 export const closeStorageDialog = (): void => useStorageDialog.setState({ open: undefined });
 
-/** For a dialog whose work takes a while. Closes it at the end, and answers whether the user had left it by then. */
+/**
+ * For dialogs whose action takes a while. Closes the dialog when the action is done, and returns whether the user had already closed it.
+ */
 export function closeWhenDone(): () => boolean {
     const { open } = useStorageDialog.getState();
     return () => {

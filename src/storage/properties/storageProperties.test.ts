@@ -28,7 +28,7 @@ async function filledContainer(): Promise<ContainerClient> {
     return container;
 }
 
-test("what differs among the chosen files stays as it is unless it is typed over", async () => {
+test("properties that differ among the selected files stay as they are unless the user changes them", async () => {
     const container = await filledContainer();
     await openWithAccount(window, emulatorAccess(emulator));
     const { page } = window;
@@ -53,7 +53,7 @@ test("what differs among the chosen files stays as it is unless it is typed over
     }
 }, 60_000);
 
-test("what was typed over and not applied outlives the window", async () => {
+test("changes that haven't been applied survive closing the window", async () => {
     const container = await filledContainer();
     await openWithAccount(window, emulatorAccess(emulator));
     const from = () => window.page.getByRole("textbox", { name: "from" });
@@ -69,7 +69,7 @@ test("what was typed over and not applied outlives the window", async () => {
     await from().fill("other");
     await window.page.getByRole("row", { name: "one.txt" }).click();
     await expect.poll(() => from().inputValue()).toBe("typed");
-    // Another file is chosen before the answer has come. What was typed there stays.
+    // Another file is selected before the response has arrived. The changes to it stay.
     const next = await window.page.getByRole("row", { name: "two.txt" }).elementHandle();
     await window.page.getByRole("button", { name: "Change 1 file" }).evaluate((button: HTMLElement, row) => {
         button.click();
@@ -81,7 +81,7 @@ test("what was typed over and not applied outlives the window", async () => {
     await window.page.getByRole("button", { name: /^Change \d/ }).waitFor({ state: "detached" });
 }, 60_000);
 
-test("a signed address comes into the clipboard, and access that nobody has changed can't be saved", async () => {
+test("a signed address is copied to the clipboard, and unchanged access settings can't be saved", async () => {
     const container = await filledContainer();
     const acl = accessPolicies(container);
     const readers = { id: "readers", expiresOn: "2099-01-01T00:00:00.1234567Z", permissions: "rl" };
@@ -94,11 +94,11 @@ test("a signed address comes into the clipboard, and access that nobody has chan
     await page.getByRole("menuitem", { name: "Signed address" }).click();
     const until = page.getByRole("textbox", { name: "Until" });
     await until.fill("2026-12-31 10:00");
-    expect(await page.getByRole("button", { name: "Make and copy it" }).isDisabled()).toBe(true);
+    expect(await page.getByRole("button", { name: "Create and copy it" }).isDisabled()).toBe(true);
     await page.getByText("This expiry time has passed, so nobody could use the address.").waitFor();
     await page.getByLabel("Signed by").selectOption("readers");
-    await page.getByRole("button", { name: "Make and copy it" }).click();
-    await page.getByText("The signed address for one.txt is in the clipboard.").waitFor();
+    await page.getByRole("button", { name: "Create and copy it" }).click();
+    await page.getByText("Copied the signed address for one.txt.").waitFor();
     const address = await page.evaluate(() => navigator.clipboard.readText());
     expect(await (await fetch(address)).text()).toBe("one.txt");
 
@@ -111,7 +111,7 @@ test("a signed address comes into the clipboard, and access that nobody has chan
     await list.check();
     expect(await save.isDisabled()).toBe(true);
     await page.getByRole("checkbox", { name: "Write" }).check();
-    // What somebody else has added meanwhile stays.
+    // Changes that others have made in the meantime stay.
     const others = { id: "others", expiresOn: "2099-01-01T00:00:00.1234567Z", permissions: "r" };
     await acl.write({ publicAccess: "none", policies: [readers, others] }, (await acl.read()).changed);
     await save.click();

@@ -1,4 +1,4 @@
-/** Whose clock a time is written by: this computer's, or UTC. */
+/** The time zone of a written time: this computer's, or UTC. */
 export type Clock = "own" | "utc";
 
 export const ownZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -7,17 +7,17 @@ const two = (part: number): string => String(part).padStart(2, "0");
 
 const dayOf = (at: Date): string => [at.getUTCFullYear(), two(at.getUTCMonth() + 1), two(at.getUTCDate())].join("-");
 
-/** In minutes, as many as the clock is ahead of UTC. */
+/** The time zone's offset from UTC in minutes. */
 const aheadOfUtc = (at: number, clock: Clock): number => (clock === "utc" ? 0 : -new Date(at).getTimezoneOffset());
 
-/** A moment (in milliseconds since 1970) as people type it: "2027-01-07 18:00", with seconds where it has some. */
+/** A time (in milliseconds since 1970) in the form in which users type it: "2027-01-07 18:00", with seconds if they aren't 0. */
 export function writeMoment(at: number, clock: Clock): string {
     const shown = new Date(at + aheadOfUtc(at, clock) * 60_000);
     const seconds = shown.getUTCSeconds();
     return `${dayOf(shown)} ${two(shown.getUTCHours())}:${two(shown.getUTCMinutes())}${seconds === 0 ? "" : `:${two(seconds)}`}`;
 }
 
-/** Nothing where the text is no moment, or one that the clock leaves out in spring. A day by itself is its beginning. */
+/** Undefined if the text isn't a valid time, or if the clock skips that time in spring. A date alone means its beginning. */
 export function readMoment(text: string, clock: Clock): number | undefined {
     const parts = /^\s*(\d{4})-(\d\d?)-(\d\d?)(?:[ T]+(\d\d?):(\d\d)(?::(\d\d))?)?\s*$/.exec(text)?.slice(1);
     if (!parts) {
@@ -46,7 +46,7 @@ export function distanceOf(at: number, now = Date.now()): string {
     return relative.format(Math.round(away / length), unit);
 }
 
-/** The same moment by the other clock if that differs, and how far it is: "17:00 UTC, in 6 days". */
+/** The same time in the other time zone, if that differs, and how far away it is: "17:00 UTC, in 6 days". */
 export function otherClock(at: number, clock: Clock, now = Date.now()): string {
     if (aheadOfUtc(at, "own") === 0) {
         return distanceOf(at, now);

@@ -16,11 +16,11 @@ import "./queue.css";
 
 interface ShownMessage extends QueueMessage {
     shown: string;
-    /** Why it isn't shown as the others are. */
+    /** Why it looks different from the others. */
     note?: string;
 }
 
-/** A message that programs take again and again is one that they can't digest. */
+/** If programs receive a message this many times without deleting it, they probably can't process it. */
 const suspicious = 3;
 
 function showMessage(message: QueueMessage, form: MessageForm): ShownMessage {
@@ -47,7 +47,7 @@ const columns: ListColumn<ShownMessage>[] = [
     },
 ];
 
-/** Laid out for the eye where it is JSON. Numbers keep every digit, so only blanks are put in. */
+/** Formats JSON. Only white space is added, so numbers keep all their digits. */
 function laidOut(text: string): string {
     try {
         JSON.parse(text);
@@ -83,7 +83,7 @@ function whatMatters(messages: readonly QueueMessage[], count: number): { first:
     if (messages.length === 0) {
         return count > 0
             ? {
-                  first: `${counted(count, "message")}, all of them taken or not to be seen yet.`,
+                  first: `${counted(count, "message")}, all of them taken or not visible yet.`,
                   more: "They appear here when a program returns them, or when they become visible.",
               }
             : { first: "The queue is empty.", more: "" };

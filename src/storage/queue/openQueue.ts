@@ -2,13 +2,13 @@ import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../../st
 import type { QueuePlace } from "./queueMessages.ts";
 
 export interface QueueTabState extends QueuePlace {
-    /** The id of a message. */
+    /** The id of the selected message. */
     chosen?: string;
 }
 
 const kind = "queue";
 
-/** Shows a queue's messages, or goes to the tab that does so already. */
+/** Shows a queue's messages, in an existing tab if there is one. */
 export function openQueue(account: string, queue: string): void {
     const open = useWorkspaceStore.getState().tabs.find((tab) => {
         const state = tab.state as QueueTabState;

@@ -8,7 +8,7 @@ import { windowForEachTest } from "../../../tools/windowTest.ts";
 const emulator = (await databaseServer("storage"))!;
 const window = windowForEachTest();
 
-test("messages are read, added, taken and cleared, as text and as base64", async () => {
+test("messages are read, added, taken and cleared, as text and as Base64", async () => {
     const { page, app } = window;
     const { account, secrets } = emulatorAccess(emulator);
     const service = await emulatorClients(emulator).queue(account.id);
@@ -23,7 +23,7 @@ test("messages are read, added, taken and cleared, as text and as base64", async
     await page.getByRole("treeitem").filter({ hasText: "shopfiles" }).locator(".twist").click();
     await page.getByRole("treeitem").filter({ hasText: "window-orders" }).dblclick();
 
-    // All look like base64, so they are read as such.
+    // All messages look like Base64, so they are decoded.
     await page.getByText("These are the first 32 of about 40.").waitFor();
     expect(await page.getByRole("radio", { name: "Base64" }).isChecked()).toBe(true);
     await page.getByLabel("The chosen message").getByText('"order": 1,').waitFor();

@@ -16,20 +16,20 @@ async function change(work: () => Promise<void>): Promise<void> {
     }
 }
 
-/** In bytes, as the message lies in the queue. */
+/** In bytes, in the encoding that the queue stores. */
 const largestMessage = 64 * 1024;
 
-/** Why these values make no message. */
+/** Why a message with these values is invalid. */
 function whatIsWrong(text: string, ...times: number[]): string | undefined {
     const size = new TextEncoder().encode(text).length;
     return size > largestMessage
-        ? `The message takes ${size.toLocaleString("en")} bytes in the queue, which holds ${largestMessage.toLocaleString("en")} at most. Make it shorter.`
+        ? `The message takes ${size.toLocaleString("en")} bytes, but the queue accepts ${largestMessage.toLocaleString("en")} at most. Make it shorter.`
         : times.every((time) => time >= 0)
           ? undefined
           : "Give the times as numbers, or leave them empty.";
 }
 
-/** What couldn't be added is asked again with all that was typed, and `why`. */
+/** If a message can't be added, the dialog opens again with everything that was typed, and with `why`. */
 export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, string>, why?: string): Promise<void> {
     const isEncoded = messageFormOf(place) === "base64";
     const given = await askValues({
@@ -37,8 +37,8 @@ export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, 
         text: why ?? (isEncoded ? "It is put into the queue as base64." : "It is put into the queue exactly as written here."),
         fields: [
             { name: "text", label: "Message", isLong: true },
-            { name: "hidden", label: "Visible after", placeholder: "at once; or so many seconds" },
-            { name: "lives", label: "Stays for", placeholder: "until it is taken; or so many hours" },
+            { name: "hidden", label: "Visible after", placeholder: "immediately, or a number of seconds" },
+            { name: "lives", label: "Stays for", placeholder: "until it is taken, or a number of hours" },
         ].map((field) => ({ ...field, value: typed?.get(field.name) })),
         stay: "Don't add it",
         next: "Add the message",
@@ -57,12 +57,12 @@ export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, 
         await queueRequests.add(place.account, place.queue, text, Math.round(hidden), lives > 0 ? Math.round(lives * 3600) : undefined);
     } catch (error) {
         const { message, category } = error as Failure;
-        // Without an answer nobody knows.
+        // Without a response, the outcome is unknown.
         const isUnsure = category === undefined || category === "unreachable";
         await addMessage(
             place,
             given,
-            isUnsure ? `${message} The message may be in the queue all the same: look there before you add it again.` : message,
+            isUnsure ? `${message} The message may be in the queue anyway. Check before you add it again.` : message,
         );
         return;
     }
@@ -70,7 +70,7 @@ export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, 
     await readQueue(place);
 }
 
-/** The one that is shown is taken, and no other. */
+/** Only removes the message that is shown, not another one. */
 export async function takeFirst(place: QueuePlace): Promise<void> {
     const first = messagesOf(place)?.messages[0];
     if (!first) {
@@ -101,7 +101,7 @@ export async function takeFirst(place: QueuePlace): Promise<void> {
                     },
                 });
             } else {
-                tell("Nothing was taken out: another message is now the first.", { failed: true });
+                tell("Nothing was taken out, because another message is first now.", { failed: true });
             }
         });
     }
@@ -111,7 +111,7 @@ export async function clearQueue(place: QueuePlace): Promise<void> {
     const count = messagesOf(place)?.count ?? 0;
     const choice = await ask({
         title: `Delete all messages of ${place.queue}?`,
-        text: `About ${counted(count, "message")} can't be brought back, nor can those that programs are working on.`,
+        text: `About ${counted(count, "message")} will be permanently deleted, including those that programs are working on.`,
         stay: "Keep them",
         choices: [{ id: "clear", label: `Delete about ${counted(count, "message")}`, kind: "danger" }],
     });
@@ -150,7 +150,7 @@ export async function deleteQueue(account: StorageAccount, queue: string): Promi
             text:
                 count === 0
                     ? `It is in ${account.name}, and empty.`
-                    : `It is in ${account.name}. About ${counted(count, "message")} go with it and can't be brought back.`,
+                    : `It is in ${account.name}. About ${counted(count, "message")} will be deleted with it and can't be restored.`,
             stay: "Keep it",
             choices: [{ id: "delete", label: `Delete ${queue}`, kind: "danger" }],
         });

@@ -1,4 +1,4 @@
-// What was last seen of each queue, and how its messages are written.
+// The latest known messages of each queue, and their encoding.
 import { useEffect } from "react";
 import { create } from "zustand";
 import { S5_CHANNELS, type QueueRequests, type QueueState } from "../../../backend/azure-storage/queues/requests.ts";
@@ -14,7 +14,7 @@ export interface QueuePlace {
 
 interface Reading {
     state?: QueueState;
-    /** When that was read, in milliseconds since 1970. */
+    /** When the messages were read, in milliseconds since 1970. */
     at?: number;
     failure?: string;
 }
@@ -42,12 +42,12 @@ export async function readQueue(place: QueuePlace): Promise<void> {
     }
 }
 
-/** Reads the queue whenever its tab comes to the front. */
+/** Reads the queue each time its tab becomes active. */
 export function useQueueRead({ account, queue }: QueuePlace): void {
     useEffect(() => void readQueue({ account, queue }), [account, queue]);
 }
 
-/** Many programs put base64 into their messages. */
+/** Many programs encode their messages as Base64. */
 export type MessageForm = "text" | "base64";
 
 const storageKey = "pelquin-queue-forms";
@@ -66,7 +66,7 @@ export function chooseForm(place: QueuePlace, form: MessageForm): void {
     localStorage.setItem(storageKey, JSON.stringify(forms));
 }
 
-/** The text that was put into base64; nothing where there is none. */
+/** Decodes Base64 text. Undefined if the text isn't Base64. */
 export function decoded(text: string): string | undefined {
     if (text.length % 4 !== 0 || !/^[A-Za-z\d+/]+={0,2}$/.test(text)) {
         return undefined;
@@ -82,7 +82,7 @@ export function decoded(text: string): string | undefined {
 export const encoded = (text: string): string =>
     btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(""));
 
-/** As the user chose it, or else as all that are there look like. */
+/** The user's choice, or else the encoding that all current messages seem to have. */
 export function messageFormOf(place: QueuePlace): MessageForm {
     const messages = messagesOf(place)?.messages ?? [];
     const isBase64 = messages.length > 0 && messages.every(({ text }) => decoded(text) !== undefined);

@@ -11,7 +11,7 @@ const hasMessages = (_: string, state: QueueTabState): boolean => (messagesOf(st
 export const queueTab: TabKind<QueueTabState> = {
     name: "Queue",
     icon: "index",
-    // It begins from a storage account.
+    // Opened from a storage account.
     beginnings: [],
     restore(stored) {
         const { account, queue, chosen } = (stored ?? {}) as Partial<Record<keyof QueueTabState, unknown>>;
