@@ -94,7 +94,7 @@ async function checkTls(target: Target, stream: Duplex, tell: Tell): Promise<voi
     if (problem) {
         throw new Problem(problem);
     }
-    const about = trust.rejectUnauthorized ? `certificate for ${certificate.names[0] ?? "no name"}` : "server not checked";
+    const about = trust.rejectUnauthorized ? `certificate for ${certificate.names[0] ?? "no name"}` : "server not verified";
     tell("tls", "done", `${certificate.protocol.replace("v", " ")}, ${about}`);
 }
 

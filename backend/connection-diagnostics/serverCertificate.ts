@@ -93,7 +93,7 @@ const day = (date: Date): string => date.toISOString().slice(0, 10);
 export function certificateProblem(certificate: ServerCertificate, connection: SavedConnection): ConnectionProblem | undefined {
     const { fault, names, isForName, fingerprint, root } = certificate;
     const name = usableName(certificate);
-    const encryptOnly: Remedy = { label: "Encrypt without checking the server", change: { tls: "encrypt" } };
+    const encryptOnly: Remedy = { label: "Encrypt without verifying the server", change: { tls: "encrypt" } };
     const problem = (what: string, advice: string, ...remedies: Remedy[]): ConnectionProblem => ({
         step: "tls",
         what,

@@ -16,12 +16,12 @@ import { decode, encode } from "../../desktop/wire.ts";
 
 export type Lost = "ended" | "openedElsewhere";
 
-/** The window's end of the request channels. */
+/** The window's side of the request channels. */
 export interface Connection {
-    /** Finds the back end. What was asked before this waits for it. */
+    /** Connects to the back end. Earlier requests wait for this. */
     open(address: string): void;
     client<Names extends Area<Names>>(channels: Channels<Names>): Client<Names>;
-    /** Returns what stops the listening. */
+    /** Returns a function that removes the listeners. */
     listen<Names extends Area<Names>>(channels: Channels<Names>, listeners: Events<Names>): () => void;
     /** Settles when the back end has ended or another window has taken over. */
     lost: Promise<Lost>;
@@ -32,7 +32,7 @@ const ended = (): Error => new Error("Pelquin's back end has ended.");
 export function createConnection(): Connection {
     const questions = new OpenQuestions();
     const listeners = new Map<string, Set<(...given: unknown[]) => void>>();
-    /** What was sent before the socket stood. */
+    /** Messages sent before the socket was open. */
     let early: Uint8Array<ArrayBuffer>[] = [];
     let socket: WebSocket | undefined;
     let lose!: (why: Lost) => void;

@@ -1,9 +1,9 @@
-/** Before something is followed again whose process has ended (ms). By then that process has been started again. */
+/** How long to wait (ms) before following something again whose process has ended. By then, the process has been restarted. */
 const pause = 5000;
 
 /**
- * Makes what begins to follow something in the back end, when it is first called. `take` gets each state, and whether it is the first
- * one since the following began, or began again.
+ * Returns a function that starts following something in the back end when it is first called. `take` gets each state, and whether it is the
+ * first one since following started or restarted.
  */
 export function createFollower<State>(
     watch: () => { onPart(listener: (state: State) => void): Promise<unknown> },

@@ -12,7 +12,7 @@ import { isTryDue, outageAfter } from "./outages.ts";
 
 const server = await databaseServer("mariadb");
 
-test.runIf(server)("a server that is away is asked again by itself, one that refuses the login isn't", async () => {
+test.runIf(server)("an unreachable server is tried again automatically, but one that refuses the login isn't", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-outages-"));
     const place = { engine: "mysql", host: "127.0.0.1", database: "test" } as const;
     const sessions = openWatchedSessions(folder, {
@@ -28,7 +28,7 @@ test.runIf(server)("a server that is away is asked again by itself, one that ref
     await session.query("create user guarded@localhost identified by 'a password'");
     expect(outageAfter(await failureOf("refuses"), away)).toEqual({ since: away.since });
 
-    // The server may say so or just hang up. An error's name comes to the window as its kind.
+    // The server may send a message or just close the connection. The window gets the error's name as its kind.
     const ended = await session.query("kill connection_id()").catch((error: Error) => ({ ...error, kind: error.name }));
     expect(outageAfter(ended, undefined).nextTry).toBeDefined();
     await sessions.end();
@@ -36,7 +36,7 @@ test.runIf(server)("a server that is away is asked again by itself, one that ref
 });
 
 test.each(["mssql", "mysql", "oracle", "pgsql"] as const)(
-    "%s: a server that is down behind a proxy is asked again by itself",
+    "%s: a server that is down behind a proxy is tried again automatically",
     async (engine) => {
         const folder = mkdtempSync(join(tmpdir(), "pelquin-outages-"));
         const proxy = createServer((client) => client.on("error", () => {}).end()).listen(0, "127.0.0.1");

@@ -1,27 +1,27 @@
 import type { Failure } from "../../desktop/requests.ts";
 
-/** The shortest and the longest time until a silent server is asked again (ms). */
+/** The shortest and the longest time between attempts to reach a server that doesn't answer (ms). */
 const [soonest, latest] = [5000, 30_000];
 
-/** How long a page about a server has been without an answer, and when it asks again by itself; both in milliseconds since 1970. */
+/** Since when a page has had no answer from its server, and when it will try again automatically; both in milliseconds since 1970. */
 export interface Outage {
     since: number;
     nextTry?: number;
 }
 
 /**
- * What a failed reading means for the next one. A server that is away or starts anew comes back, but one that refuses a login
- * is asked again by the user only, since it may lock out whoever keeps trying.
+ * Decides what happens after a failed request. If the server is unreachable or restarting, the page tries again automatically. If it
+ * refused the login, only the user can try again, since repeated attempts may lock the account.
  */
 export function outageAfter(error: unknown, before: Outage | undefined): Outage {
     const { kind, code, category } = error as Failure;
     const now = Date.now();
     const since = before?.since ?? now;
     const isAway = category === "name" || category === "port" || category === "busy" || code === "57P03";
-    // Once a session is open, its failures are no refusals of the login.
+    // Errors in an open session don't mean that the login was refused.
     const wasOpen = kind === "StatementError" || (code === undefined && category === undefined);
     return { since, ...((isAway || wasOpen) && { nextTry: now + Math.min(latest, Math.max(soonest, now - since)) }) };
 }
 
-/** Whether it is time to ask again by itself. */
+/** Whether it is time for the next automatic attempt. */
 export const isTryDue = ({ nextTry }: Outage): boolean => nextTry !== undefined && Date.now() >= nextTry;

@@ -1,12 +1,12 @@
 import { patienceAfter } from "../../backend/silence.ts";
 import { useEffect, useState } from "react";
 
-/** How often a server is asked for a sign of life (ms). */
+/** How often a server is pinged (ms). */
 const pace = 500;
 
 /**
- * Since when a server has given no sign of life, in milliseconds since 1970; nothing while it answers. It is asked again and again
- * as long as the component is shown: a page that reads seldom would look calm for long. `ask` must open no session.
+ * Returns since when a server hasn't answered, in milliseconds since 1970, or undefined while it does. The server is pinged as long as the
+ * component is shown, since a page that rarely reads would not notice an outage for a long time. `ask` must not open a session.
  */
 export function useSilence(ask: () => Promise<unknown>, server: string, isWanted: boolean): number | undefined {
     const [silentSince, setSilent] = useState<number>();
@@ -23,7 +23,7 @@ export function useSilence(ask: () => Promise<unknown>, server: string, isWanted
                     askedAt = undefined;
                     setSilent(undefined);
                 };
-                // What failed is told by whoever reads.
+                // Failures are reported by the code that reads the data.
                 ask().then(hear, hear);
             }
         };

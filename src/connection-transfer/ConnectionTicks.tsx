@@ -6,14 +6,14 @@ import { counted } from "../pieces/shownTimes.ts";
 
 interface Props {
     connections: readonly SavedConnection[];
-    /** What stands behind each. */
+    /** Notes shown after each connection. */
     notes?: readonly ReactNode[];
-    /** By their places in the list. */
+    /** The positions in the list. */
     ticked: ReadonlySet<number>;
     setTicked: (ticked: ReadonlySet<number>) => void;
 }
 
-/** Connections to choose from. */
+/** A list of connections to choose from. */
 export function ConnectionTicks({ connections, notes, ticked, setTicked }: Props): ReactNode {
     const all = ticked.size === connections.length;
     const tick = (at: number, isTicked: boolean): void =>

@@ -43,7 +43,7 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
             closeTransfer();
             tell(`${counted(ticked.size, "connection")} exported to ${file.path}.`);
             if (withoutSecret.length > 0) {
-                tell(`Without their passwords, which the keyring doesn't have: ${withoutSecret.join(", ")}.`, { failed: true });
+                tell(`Exported without passwords, since they aren't in the keyring: ${withoutSecret.join(", ")}.`, { failed: true });
             }
         } catch (error) {
             tell(`Nothing was exported: ${(error as Error).message}`, { failed: true });
@@ -55,7 +55,7 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
             <ConnectionTicks connections={connections} ticked={ticked} setTicked={setTicked} />
             <label className="check">
                 <input type="checkbox" checked={withPasswords} onChange={({ target }) => setWithPasswords(target.checked)} />
-                With their passwords, under a passphrase
+                With their passwords, encrypted with a passphrase
             </label>
             {withPasswords && (
                 <div className="form">
@@ -72,7 +72,7 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
                         type="password"
                         value={again}
                         onValue={setAgain}
-                        hint={again !== "" && !passphrase.startsWith(again) && "The two don't match"}
+                        hint={again !== "" && !passphrase.startsWith(again) && "The passphrases don't match"}
                     />
                 </div>
             )}

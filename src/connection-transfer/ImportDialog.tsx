@@ -16,13 +16,13 @@ import { TransferFrame, Waiting } from "./TransferFrame.tsx";
 
 const requests = backend.client<ConnectionImportRequests>(CONNECTION_IMPORT_CHANNELS);
 
-/** Asks for the passphrase until it opens the file. Nothing for one who gives up. */
+/** Asks for the passphrase until it is correct. Returns undefined if the user gives up. */
 async function readFile(path: string): Promise<Offer | undefined> {
     let read = await requests.readFile(path);
     while ("passphrase" in read) {
         const given = await askValues({
             title: `What is the passphrase of ${nameOfPath(path)}?`,
-            text: read.passphrase === "wrong" ? "That one doesn't open it." : "It is the one that the connections were exported with.",
+            text: read.passphrase === "wrong" ? "That passphrase is wrong." : "It was chosen when the connections were exported.",
             fields: [{ name: "passphrase", label: "Passphrase", isSecret: true }],
             stay: "Don't import",
             next: "Open the file",
@@ -36,13 +36,13 @@ async function readFile(path: string): Promise<Offer | undefined> {
 }
 
 interface SourcesProps {
-    /** What is pasted. */
+    /** The pasted text. */
     text: string;
     setText: (text: string) => void;
     onOffer: (offer: Offer, source: string) => void;
 }
 
-/** Where the connections come from. */
+/** Lets the user choose a source for the import. */
 function Sources({ text, setText, onOffer }: SourcesProps): ReactNode {
     const [usual, setUsual] = useState<string[]>([]);
     const [problem, setProblem] = useState<string>();
@@ -134,9 +134,9 @@ function Sources({ text, setText, onOffer }: SourcesProps): ReactNode {
     );
 }
 
-/** What was found, to choose from. */
+/** Lets the user choose from the connections that were found. */
 function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBack: () => void }): ReactNode {
-    // As it was when the file was read: what is saved meanwhile doesn't move the rows.
+    // The state when the file was read, so that connections saved in the meantime don't move the rows.
     const saved = useRef(useConnectionStore.getState().connections).current;
     const plan = useMemo(() => planOf(offer, saved), [offer, saved]);
     const [ticked, setTicked] = useState<ReadonlySet<number>>(() => new Set([...plan.keys()].filter((at) => !plan[at]!.twin)));
@@ -159,7 +159,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
     return (
         <>
             <p className="muted">
-                {plan.length === 0 ? `Nothing in ${source} is a connection.` : `Found in ${source}.`}
+                {plan.length === 0 ? `No connections were found in ${source}.` : `Found in ${source}.`}
                 {plan.some(({ hasSecrets }) => hasSecrets)
                     && (whyNoKeyring
                         ? " This computer has no keyring, so the passwords are kept only until you quit Pelquin."
@@ -170,7 +170,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                     connections={plan.map(({ connection }) => connection)}
                     notes={plan.map(({ connection, twin, hasSecrets }) => (
                         <span key={connection.id} className="push muted">
-                            {[hasSecrets && "With password", twin && `Already here as ${twin.name}`].filter(Boolean).join(". ")}
+                            {[hasSecrets && "With password", twin && `Already saved as ${twin.name}`].filter(Boolean).join(". ")}
                         </span>
                     ))}
                     ticked={ticked}
@@ -179,10 +179,10 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
             )}
             {twinsTicked > 0 && (
                 <label className="twins">
-                    {twinsTicked === 1 ? "The one that is here already" : `The ${twinsTicked} that are here already`}
+                    {twinsTicked === 1 ? "The existing connection" : `The ${twinsTicked} existing connections`}
                     <select className="field" value={twins} onChange={({ target }) => setTwins(target.value as typeof twins)}>
                         <option value="replace">{`${twinsTicked === 1 ? "is" : "are"} ${offer.format === "exported" ? "replaced" : "changed"}`}</option>
-                        <option value="both">{twinsTicked === 1 ? "stays beside the new one" : "stay beside the new ones"}</option>
+                        <option value="both">{twinsTicked === 1 ? "stays next to the new one" : "stay next to the new ones"}</option>
                     </select>
                 </label>
             )}

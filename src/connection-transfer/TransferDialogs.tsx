@@ -4,7 +4,7 @@ import { useTransferDialog } from "./transferDialogs.ts";
 const ImportDialog = lazy(() => import("./ImportDialog.tsx"));
 const ExportDialog = lazy(() => import("./ExportDialog.tsx"));
 
-/** Stands once in the window. */
+/** Rendered once in the window. */
 export function TransferDialogs(): ReactNode {
     const { open } = useTransferDialog();
     return open && <Suspense>{open.is === "import" ? <ImportDialog /> : <ExportDialog chosen={open.chosen} />}</Suspense>;

@@ -6,7 +6,7 @@ import { useReturningFocus } from "../pieces/useReturningFocus.ts";
 import { closeTransfer } from "./transferDialogs.ts";
 import "./transfer.css";
 
-/** What a dialog waits for, where it isn't over at once. */
+/** Shows what a dialog is waiting for, if it takes a while. */
 export const Waiting = ({ children }: { children: ReactNode }): ReactNode => (
     <p className="transfer-waiting" role="status">
         <Ring />
@@ -14,7 +14,7 @@ export const Waiting = ({ children }: { children: ReactNode }): ReactNode => (
     </p>
 );
 
-/** The dialog around an import or an export. */
+/** The frame of the import and export dialogs. */
 export function TransferFrame({ title, children }: { title: string; children: ReactNode }): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const returnFocus = useReturningFocus();

@@ -15,7 +15,7 @@ async function chooseFile(path: string): Promise<void> {
     await window.page.keyboard.press("Enter");
 }
 
-test("connections come from another program's file, with what isn't taken over", async () => {
+test("connections are imported from another program's file, and unsupported settings are listed", async () => {
     const { page, userData } = window;
     const services = join(userData, "pg_service.conf");
     writeFileSync(services, "[shop]\nhost=db.example\ndbname=shop\nuser=anna\npassword=secret\nkeepalives=1\n[old]\nhost=old.example\n");
@@ -29,13 +29,13 @@ test("connections come from another program's file, with what isn't taken over",
     expect(saved()).toEqual([expect.objectContaining({ name: "shop", host: "db.example", database: "shop", hasPassword: true })]);
 });
 
-test("connections go into a sealed file and come back from there", async () => {
+test("connections are exported to an encrypted file and imported again", async () => {
     const { page, userData } = window;
     writeFileSync(connectionsFile(), JSON.stringify([{ id: "a", engine: "pgsql", name: "shop", host: "db.example" }]));
     await page.reload();
     await page.getByRole("treeitem", { name: "shop" }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Export the connection…" }).click();
-    await page.getByLabel("With their passwords, under a passphrase").check();
+    await page.getByLabel("With their passwords, encrypted with a passphrase").check();
     await page.getByLabel("Passphrase", { exact: true }).fill("open sesame");
     await page.getByLabel("Repeat it").fill("open sesame");
     await press("Export 1 connection…");
@@ -51,11 +51,11 @@ test("connections go into a sealed file and come back from there", async () => {
     const question = page.getByRole("alertdialog", { name: "What is the passphrase of shop.json?" });
     await question.locator("input:focus").waitFor();
     await page.keyboard.type("open says me\n");
-    await question.getByText("That one doesn't open it.").waitFor();
+    await question.getByText("That passphrase is wrong.").waitFor();
     await question.locator("input:focus").waitFor();
     await page.keyboard.type("open sesame\n");
-    await page.getByRole("checkbox", { name: /Already here as shop/ }).check();
-    await page.getByRole("combobox", { name: "The one that is here already" }).selectOption("stays beside the new one");
+    await page.getByRole("checkbox", { name: /Already saved as shop/ }).check();
+    await page.getByRole("combobox", { name: "The existing connection" }).selectOption("stays next to the new one");
     await press("Import 1 connection");
     await page.getByRole("treeitem", { name: "shop (2)" }).waitFor();
     expect(saved()).toHaveLength(2);

@@ -22,7 +22,7 @@ const offerOf = (format: Offer["format"], ...connections: Offer["connections"][n
 });
 const { id: _, name, ...place } = live;
 
-test("a connection that is here already is found by its place, and keeps what another program's file doesn't know", () => {
+test("an existing connection is matched by its server, and keeps settings that another program's file doesn't have", () => {
     const offer = offerOf(
         "pgpass",
         { engine: "pgsql", host: "DB.example", user: "anna", database: "shop" },
@@ -32,11 +32,11 @@ test("a connection that is here already is found by its place, and keeps what an
     expect(plan.map(({ twin }) => twin?.id)).toEqual(["live", undefined]);
     const [replaced, added] = takenOf(offer, plan, new Set([0, 1]), "replace", [live]);
     expect(replaced!.connection).toEqual({ ...live, host: "DB.example" });
-    // Nothing leaves this computer.
+    // The connection stays on this computer, so it needs no encryption.
     expect(added!.connection).toMatchObject({ host: "/run/mysqld.sock", tls: "off" });
 });
 
-test("an exported one replaces all of its twin, or stands beside it under a name and an id of its own", () => {
+test("an exported connection replaces the existing one completely, or is added with a new name and id", () => {
     const offer = offerOf("exported", { ...place, id: "live", name, production: undefined, host: "moved.example" });
     const plan = planOf(offer, [live]);
     expect(takenOf(offer, plan, new Set([0]), "replace", [live])[0]!.connection).not.toHaveProperty("production");
@@ -45,7 +45,7 @@ test("an exported one replaces all of its twin, or stands beside it under a name
     expect(connection.id).not.toBe("live");
 });
 
-test("of several to the same place none takes the place of another", () => {
+test("several connections to the same database don't replace each other", () => {
     const offer = offerOf("exported", { ...place, id: "reports", name: "Reports" }, { ...place, id: "live", name }, { ...place, id: "x" });
     const plan = planOf(offer, [live]);
     expect(plan.map(({ twin }) => twin?.id)).toEqual([undefined, "live", undefined]);

@@ -3,16 +3,16 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { completed, nameOf } from "../connections/connectionDraft.ts";
 
 export interface PlannedConnection extends OfferedConnection {
-    /** What it would be saved as. */
+    /** The connection as it would be saved. */
     connection: SavedConnection;
-    /** The saved one that it is, or that leads to the same place. */
+    /** The saved connection with the same id, or one that leads to the same database. */
     twin?: SavedConnection;
 }
 
 const placeOf = ({ engine, host, port, user, database, file }: SavedConnection): string =>
     JSON.stringify([engine, host?.toLowerCase(), port, user, database, file]);
 
-/** What was found, as it would be saved, beside what is there already. */
+/** Returns the connections that were found as they would be saved, with the existing ones that they match. */
 export function planOf({ connections }: Offer, saved: readonly SavedConnection[]): PlannedConnection[] {
     const offeredIds = new Set(connections.map(({ connection }) => connection.id));
     return connections.map((offered) => {
@@ -33,7 +33,7 @@ function freeName(name: string, used: Set<string>): string {
     return free;
 }
 
-/** What is saved of the ticked ones: in place of their twins, or beside them. */
+/** Returns the ticked connections as they will be saved: replacing the ones that they match, or in addition to them. */
 export function takenOf(
     { format, connections }: Offer,
     plan: readonly PlannedConnection[],
@@ -45,12 +45,12 @@ export function takenOf(
     const replaced = new Set<string>();
     return [...ticked].map((at) => {
         const { connection, twin } = plan[at]!;
-        // Only one can take the place of a saved connection.
+        // Only one connection can replace a saved one.
         if (!twin || twins === "both" || replaced.has(twin.id)) {
             return { at, connection: { ...connection, id: crypto.randomUUID(), name: freeName(nameOf(connection), used) } };
         }
         replaced.add(twin.id);
-        // Other programs' files know less of a connection than its form: a mark, a tunnel and its name stay.
+        // Files of other programs don't contain all settings. The name, the tunnel and the marks of the saved connection stay.
         const whole =
             format === "exported" ? connection : completed({ ...twin, ...connections[at]!.connection, name: twin.name, id: twin.id });
         return { at, connection: { ...whole, id: twin.id } };

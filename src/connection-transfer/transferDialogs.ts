@@ -8,9 +8,9 @@ type TransferDialog = { is: "import" } | { is: "export"; chosen: SavedConnection
 export const useTransferDialog = create<{ open: TransferDialog | undefined }>(() => ({ open: undefined }));
 
 export const openImport = (): void => useTransferDialog.setState({ open: { is: "import" } });
-/** Ticks those that are given. */
+/** Opens the export with the given connections ticked. */
 export const openExport = (chosen: SavedConnection[]): void => useTransferDialog.setState({ open: { is: "export", chosen } });
 export const closeTransfer = (): void => useTransferDialog.setState({ open: undefined });
 
-/** Every machine has a sample shop of its own. */
+/** Excludes the sample shop, since every machine has its own. */
 export const exportable = (): SavedConnection[] => useConnectionStore.getState().connections.filter(({ id }) => id !== sampleShopId);

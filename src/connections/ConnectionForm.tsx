@@ -36,7 +36,7 @@ const encryption = {
     off: "None",
 } as const satisfies Record<NonNullable<SavedConnection["tls"]>, string>;
 
-/** Engines whose sessions have a time zone of their own. */
+/** Engines that support a time zone for sessions. */
 const withTimeZone: ReadonlySet<EngineId> = new Set(["pgsql", "mysql", "oracle"]);
 
 interface Part {
@@ -44,7 +44,7 @@ interface Part {
     change: (changes: Partial<ConnectionDraft>) => void;
 }
 
-/** Takes a whole address, too: pasted at once, typed when the field is left. */
+/** Also accepts a complete address: immediately when it is pasted, or when the field is left if it was typed. */
 function ServerRow({
     draft,
     change,
@@ -65,8 +65,8 @@ function ServerRow({
             placeholder="localhost"
             hint={
                 leftOut
-                    ? `Not taken as it stands: ${leftOut.map(({ what, why }) => `${what}. ${why}`).join(" ")}`
-                    : "A name with or without port, or a whole address to paste"
+                    ? `Not used as written: ${leftOut.map(({ what, why }) => `${what}. ${why}`).join(" ")}`
+                    : "A name with or without a port, or a complete address"
             }
             onValue={(text) => {
                 setTyped(text);
@@ -122,7 +122,7 @@ function Protection({ draft, change }: Part): ReactNode {
     );
 }
 
-/** What it means that nothing is encrypted. */
+/** Explains what it means that the connection isn't encrypted. */
 function whyNoEncryption({ engine, host = "", port, tunnel }: ConnectionDraft): string {
     if (tunnel) {
         return "The tunnel encrypts everything up to the SSH server";
@@ -131,7 +131,7 @@ function whyNoEncryption({ engine, host = "", port, tunnel }: ConnectionDraft): 
         return "Not needed: nothing leaves this computer";
     }
     const isUsual = engine === "oracle" && (port ?? 1521) === 1521;
-    return `${isUsual ? "Oracle speaks none at its usual port: what" : "What"} is sent can be read on the way`;
+    return `${isUsual ? "Oracle doesn't encrypt on its default port: others" : "Others"} on the network can read everything`;
 }
 
 export default function ConnectionForm({ id, state, setState }: TabProps<ConnectionFormState>): ReactNode {
@@ -145,9 +145,9 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
     const title = saved?.name ?? "New connection";
     const change = (changes: Partial<ConnectionDraft>): void => {
         setState({ draft: { ...draft, ...changes }, base: saved });
-        // A closed tab can only be reopened when it has a text.
+        // Closed tabs can only be reopened if they have a text.
         writeTabText(id, () => title);
-        // What was found holds no longer. A problem stays in sight while it is being mended.
+        // The test result is now outdated. A problem stays visible while the user fixes it.
         if (trial && (!trial.diagnosis?.problem || (changes.engine ?? engine) !== engine)) {
             stopTrial(id);
         }
@@ -159,7 +159,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
         const address = readAddress(text, engine);
         if (address) {
             const changed = withAddress(draft, secrets, address);
-            // It is also read when the field is left as it was.
+            // This also runs if the field is left unchanged.
             if (JSON.stringify(changed.draft) !== JSON.stringify(draft)) {
                 change(changed.draft);
             }
@@ -169,10 +169,10 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
         return address !== undefined;
     }
 
-    function mend({ change: changes, trustedHostKey }: Remedy): void {
-        const mended = { ...draft, ...changes };
-        setState({ draft: mended, base: saved });
-        void tryDraft(id, mended, { trustedHostKey });
+    function applyRemedy({ change: changes, trustedHostKey }: Remedy): void {
+        const fixed = { ...draft, ...changes };
+        setState({ draft: fixed, base: saved });
+        void tryDraft(id, fixed, { trustedHostKey });
     }
 
     const isTrying = trial !== undefined && trial.diagnosis === undefined;
@@ -209,7 +209,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                             title="Choose the SQLite database"
                             data-focus
                             value={draft.file}
-                            hint="The whole path of a SQLite database"
+                            hint="The full path of a SQLite database"
                             onValue={(file) => change({ file })}
                             onBlur={({ target }) => void takeAddress(target.value)}
                         />
@@ -263,7 +263,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                 {mode === "verify" && (
                                     <>
                                         <TextRow
-                                            label="Its name"
+                                            label="Certificate name"
                                             value={draft.serverName}
                                             placeholder={draft.host}
                                             hint="As written in the server's certificate"
@@ -340,7 +340,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                         </button>
                     </footer>
                 </section>
-                {trial && <DiagnosisView trial={trial} onRemedy={mend} />}
+                {trial && <DiagnosisView trial={trial} onRemedy={applyRemedy} />}
             </form>
         </div>
     );

@@ -4,12 +4,12 @@ import { Badge, EngineSign } from "../pieces/Signs.tsx";
 
 interface Props {
     connection: SavedConnection;
-    /** Missing for a tab that is about the whole server. */
+    /** Undefined for a tab that is about the whole server. */
     database?: string | undefined;
     isConnected?: boolean;
 }
 
-/** Which connection a tab works on, at the front of its bar, with what to mind of it. */
+/** Shows a tab's connection at the start of its bar, with warnings such as "Production". */
 export const ConnectionLabel = ({ connection, database, isConnected }: Props): ReactNode => (
     <>
         <span className="connection">

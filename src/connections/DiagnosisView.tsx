@@ -16,14 +16,14 @@ const names = {
 } as const satisfies Record<ConnectionStep, string>;
 
 const signs = {
-    open: <Icon name="less" label="Not tried" />,
-    running: <Ring label="Being tried" />,
+    open: <Icon name="less" label="Not tested" />,
+    running: <Ring label="Testing" />,
     done: <Icon name="done" label="Works" />,
     failed: <Icon name="failed" label="Failed" />,
 } as const satisfies Record<StepReport["state"], ReactNode>;
 
 function textOf({ step, state, text }: StepReport, isOver: boolean): string {
-    return text ?? (state === "open" && isOver ? (step === "sign-in" ? "Not tried: no password was sent" : "Not tried") : "");
+    return text ?? (state === "open" && isOver ? (step === "sign-in" ? "Not tested: no password was sent" : "Not tested") : "");
 }
 
 function reportOf({ steps, diagnosis }: Trial): string {
@@ -37,7 +37,7 @@ async function copyReport(trial: Trial): Promise<void> {
     tell("Report copied.");
 }
 
-/** What a test has found so far, and at its end the one thing that helps. */
+/** Shows the progress of a test, and the solution if it fails. */
 export function DiagnosisView({ trial, onRemedy }: { trial: Trial; onRemedy: (remedy: Remedy) => void }): ReactNode {
     const { steps, diagnosis } = trial;
     const problem = diagnosis?.problem;
@@ -56,7 +56,7 @@ export function DiagnosisView({ trial, onRemedy }: { trial: Trial; onRemedy: (re
                     ))}
                 </>
             ) : (
-                <h2>{diagnosis ? `${diagnosis.server} answers.` : "Trying…"}</h2>
+                <h2>{diagnosis ? `${diagnosis.server} answered.` : "Testing…"}</h2>
             )}
             <ol className="steps">
                 {steps.map((step) => (
@@ -70,7 +70,7 @@ export function DiagnosisView({ trial, onRemedy }: { trial: Trial; onRemedy: (re
             {problem?.detail && <p className="server-words">{problem.detail}</p>}
             {diagnosis && (
                 <button type="button" className="link" onClick={() => void copyReport(trial)}>
-                    Copy the whole report
+                    Copy the full report
                 </button>
             )}
         </section>

@@ -7,11 +7,11 @@ import { readOnlyLogin } from "./readOnlyLogin.ts";
 interface Props {
     engine: EngineId;
     database: string | undefined;
-    /** Why there should be such a login. */
+    /** Why the user should create such a login. */
     children: ReactNode;
 }
 
-/** The statements that make a login which may only read, to copy. */
+/** Shows the statements that create a read-only login, with a button to copy them. */
 export function LoginScript({ engine, database, children }: Props): ReactNode {
     const sql = readOnlyLogin(engine, database);
     const copy = async (): Promise<void> => {

@@ -17,20 +17,20 @@ interface Props {
     place: Place | undefined;
     hint: string;
     choose: (place: Place) => void;
-    /** Whether something will be written there. */
+    /** Whether the database will be written to. Read-only connections can't be chosen then. */
     writes?: boolean;
-    /** Only connections of this engine. */
+    /** Only offers connections of this engine. */
     engine?: EngineId;
-    /** Only servers of this engine, and none of their databases. */
+    /** Only offers servers of this engine, without their databases. */
     serversOf?: EngineId;
-    /** What else can be chosen. */
+    /** Further entries for the menu. */
     more?: () => MenuEntries;
-    /** What is shown where something else was chosen. */
+    /** Shown if no connection is chosen. */
     instead?: ReactNode;
     disabled?: boolean;
 }
 
-/** A connection and its database in a bar, which open the menu of all others. */
+/** A button with a connection and its database, which opens a menu to choose another one. */
 export function PlaceButton({ place, hint, choose, writes, engine, serversOf, more, instead, disabled }: Props): ReactNode {
     const connection = useConnection(place?.connection);
     const id = connection?.id;

@@ -50,7 +50,7 @@ function ProxyFields({
             />
             {read?.proxy.user && (
                 <SecretRow
-                    label="Its password"
+                    label="Proxy password"
                     typed={password}
                     isKept={proxy?.hasPassword}
                     onValue={(typed) => setTyped({ address, password: typed, direct })}
@@ -60,7 +60,7 @@ function ProxyFields({
                 <TextRow
                     label="Except for"
                     value={direct}
-                    hint="Servers that are reached without it: db1, .example.com"
+                    hint="Servers to reach without the proxy: db1, .example.com"
                     onValue={(typed) => setTyped({ address, password, direct: typed })}
                 />
             )}
@@ -68,10 +68,10 @@ function ProxyFields({
                 {() => (
                     <span className="row-buttons">
                         <button type="button" className="plain-button" disabled={!isReadable} onClick={() => void save()}>
-                            {read ? "Use it for all connections" : "Use none"}
+                            {read ? "Use it for all connections" : "Use no proxy"}
                         </button>
                         <button type="button" className="quiet-button" onClick={() => onDone()}>
-                            Leave it as it was
+                            Don't change it
                         </button>
                     </span>
                 )}
@@ -80,7 +80,7 @@ function ProxyFields({
     );
 }
 
-/** The proxy belongs to this computer's network, not to one connection. */
+/** The proxy setting applies to all connections of this computer. */
 export function ProxyRow(): ReactNode {
     const [settings, setSettings] = useState<NetworkSettings>();
     const [failure, setFailure] = useState<string>();

@@ -2,16 +2,16 @@ import type { ReactNode } from "react";
 import { Icon } from "../pieces/Icon.tsx";
 
 interface Props {
-    /** Nothing can be done with an empty one. */
+    /** An empty script can't be opened or run. */
     isEmpty: boolean;
-    /** What the script would run on, by the name that the user knows. */
+    /** The name of the database on which the script would run. */
     target: string;
     onlyReads: boolean | undefined;
     open: () => void;
     run: () => void;
 }
 
-/** What can be done with a script that makes one side of a comparison like the other. */
+/** Buttons for the script that makes one side of a comparison equal to the other. */
 export const ScriptButtons = ({ isEmpty, target, onlyReads, open, run }: Props): ReactNode => (
     <>
         <button

@@ -10,7 +10,7 @@ interface Props {
     secrets: ConnectionSecrets;
     onSecrets: (secrets: ConnectionSecrets) => void;
     whyNoKeyring?: string;
-    /** Whether another server already lies behind this one. */
+    /** Whether this server only leads to another SSH server. */
     isOnTheWay?: boolean;
 }
 
@@ -27,14 +27,14 @@ const serverText = ({ host, port }: SshTunnel): string => (port ? `${host}:${por
 export function TunnelRows({ tunnel, onTunnel, secrets, onSecrets, whyNoKeyring, isOnTheWay }: Props): ReactNode {
     const choose = (sign: keyof typeof signs): void => {
         const { through, ...last } = tunnel ?? { host: "" };
-        // The system's own ssh knows its way by itself.
+        // The system's own ssh gets jump hosts from its configuration.
         onTunnel(sign === "none" ? undefined : { ...last, sign, ...(sign === "system" ? {} : { through }) });
     };
     const name = tunnel && tunnelServerName(tunnel);
     const change = (changes: Partial<SshTunnel>): void => {
         const changed = { ...tunnel!, ...changes };
         const newName = tunnelServerName(changed);
-        // What was typed for this server stays with it while its name is still being typed.
+        // Keeps the secret for this server while the user is still typing its name.
         if (newName !== name && secrets.tunnel?.[name!] !== undefined) {
             const { [name!]: secret, ...others } = secrets.tunnel;
             onSecrets({ ...secrets, tunnel: { ...others, [newName]: secret! } });
@@ -71,7 +71,7 @@ export function TunnelRows({ tunnel, onTunnel, secrets, onSecrets, whyNoKeyring,
                             onValue={(keyFile) => change({ keyFile: keyFile || undefined })}
                         />
                     )}
-                    {/* Windows' own ssh takes no password from another program. */}
+                    {/* On Windows, the system's ssh doesn't accept a password from another program. */}
                     {tunnel.sign !== "agent" && !(tunnel.sign === "system" && onWindows) && (
                         <SecretRow
                             label={tunnel.sign === "key" ? "Passphrase" : "SSH password"}

@@ -3,7 +3,7 @@ import { readAddress } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { currentDraft, withAddress } from "./connectionDraft.ts";
 
-test("a pasted address changes what it names, and takes no kept password to another server", () => {
+test("a pasted address only changes the settings it contains, and a saved password isn't used for another server", () => {
     const draft: SavedConnection = {
         id: "a",
         engine: "pgsql",
@@ -31,7 +31,7 @@ test("a pasted address changes what it names, and takes no kept password to anot
     }
 });
 
-test("a form that stays open takes over what is changed elsewhere, and keeps what was typed", () => {
+test("an open form shows changes made elsewhere, and keeps what was typed", () => {
     const base: SavedConnection = { id: "a", engine: "pgsql", name: "Shop", host: "db", tls: "verify", assistant: "read", user: "anna" };
     const { assistant: _, ...saved }: SavedConnection = { ...base, host: "moved", user: "bert", production: true };
     const draft = { ...base, user: "carl", assistant: "ask" } as const;

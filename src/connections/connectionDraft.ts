@@ -3,25 +3,25 @@ import type { ConnectionSecrets, SavedConnection } from "../../backend/connectio
 import { engines, type EngineId } from "../../language/engines.ts";
 import { changedElsewhere } from "../pieces/changedElsewhere.ts";
 
-/** A connection as its form has it: what isn't typed yet has the value that `completed` gives it. */
+/** A connection as edited in its form. `completed` fills in missing values. */
 export type ConnectionDraft = Omit<SavedConnection, "name"> & { name?: string };
 
 export const newDraft = (engine: EngineId): ConnectionDraft => ({ id: crypto.randomUUID(), engine });
 
-/** By a name for it, or by the path of a socket. */
+/** Whether the host is this computer: one of its usual names, or the path of a socket. */
 export const isThisComputer = (host: string): boolean =>
     /^(localhost|127\.[\d.]+|::1|\.|\(local\)|\/.*|)$/i.test(host.split("\\")[0]!.trim());
 
 const oraclesOpenPort = 1521;
 
 /**
- * Encryption where the user has chosen none: the server has to prove who it is, except where nothing leaves this computer
- * and at Oracle's usual port, where no TLS is spoken.
+ * Returns the encryption mode. By default, the server's certificate is verified. Encryption is off if the connection stays on this
+ * computer, and on Oracle's default port, which doesn't support TLS.
  */
 export const tlsOf = ({ tls, engine, host = "", port = oraclesOpenPort }: ConnectionDraft): NonNullable<SavedConnection["tls"]> =>
     tls ?? (isThisComputer(host) || (engine === "oracle" && port === oraclesOpenPort) ? "off" : "verify");
 
-/** What the connection is called until the user names it: "shop on db.example", "shop.db". */
+/** Returns the connection's name. Until the user enters one, it is derived from the server: "shop on db.example", "shop.db". */
 export function nameOf({ name, engine, file = "", host: typed, database, tunnel }: ConnectionDraft): string {
     const host = tunnel && isThisComputer(typed ?? "") ? tunnel.host : typed;
     const server = host?.trim() || "this computer";
@@ -29,10 +29,10 @@ export function nameOf({ name, engine, file = "", host: typed, database, tunnel 
     return name?.trim() || own || engines[engine].name;
 }
 
-/** Whether there is enough to try. */
+/** Whether the draft has enough values for a test. */
 export const isComplete = ({ engine, file }: ConnectionDraft): boolean => engine !== "sqlite" || Boolean(file?.trim());
 
-/** What is saved and tested: nothing of another engine, and no empty values. */
+/** Returns the connection to save or test, without settings of other engines and empty values. */
 export function completed(draft: ConnectionDraft): SavedConnection {
     const { id, engine, file, production, readOnly, assistant, host, ...server } = draft;
     const values = {
@@ -51,7 +51,7 @@ export function completed(draft: ConnectionDraft): SavedConnection {
     ) as unknown as SavedConnection;
 }
 
-/** Host and port as people write them for this engine. */
+/** Formats the host and port in the engine's usual notation. */
 export function serverText({ host = "", port, engine }: ConnectionDraft): string {
     if (port === undefined) {
         return host;
@@ -95,14 +95,14 @@ export function withAddress(
     };
 }
 
-/** What a form's tab keeps. */
+/** The saved state of a form's tab. */
 export interface ConnectionFormState {
     draft: ConnectionDraft;
     /** The saved connection as it was when the draft was last changed. */
     base?: SavedConnection;
 }
 
-/** The draft with what has been changed elsewhere since, by an import, say. */
+/** Returns the draft with changes made elsewhere in the meantime, for example by an import. */
 export function currentDraft({ draft, base }: ConnectionFormState, saved: SavedConnection | undefined): ConnectionDraft {
     const changed = base && saved ? changedElsewhere(completed(draft), base, saved) : {};
     return Object.keys(changed).length === 0 ? draft : { ...draft, ...changed };

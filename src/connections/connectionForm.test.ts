@@ -10,7 +10,7 @@ const press = (name: string): Promise<void> => window.page.getByRole("button", {
 const server = await databaseServer("mariadb");
 
 describe.runIf(server)("a connection", () => {
-    test("is pasted, mended by the buttons that its test offers, connected, marked and removed", async () => {
+    test("is pasted, fixed with the buttons that its test offers, connected, marked and removed", async () => {
         const { page, userData } = window;
         await press("New connection");
         const form = page.getByRole("tabpanel", { name: "New connection" });
@@ -50,7 +50,7 @@ describe.runIf(server)("a connection", () => {
         await connection.waitFor({ state: "detached" });
     });
 
-    test.runIf(process.platform === "linux")("asks for its password after a start, and again when the server refuses it", async () => {
+    test.runIf(process.platform === "linux")("asks for its password after a start, and again if the server refuses it", async () => {
         const { page, userData } = window;
         const root = await createConnection({ host: "127.0.0.1", port: server!.port, user: "root" });
         await root.query("create or replace user asked@'127.0.0.1' identified by 'pä ss'");

@@ -9,14 +9,14 @@ import { closeTab, openTab, setTabState, useWorkspaceStore } from "../stores/wor
 import { connectionRequests } from "./connectionStore.ts";
 import { completed, type ConnectionDraft, type ConnectionFormState } from "./connectionDraft.ts";
 
-/** A test, as far as it is. */
+/** The progress of a test. */
 export interface Trial {
     steps: StepReport[];
     diagnosis?: Diagnosis;
 }
 
 interface FormWork {
-    /** Typed here. They are in no tab's saved state, and never come back from where they are kept. */
+    /** The secrets typed in this form. They are never part of a tab's saved state, and saved secrets are never sent back to the window. */
     secrets: ConnectionSecrets;
     trial?: Trial;
 }
@@ -25,7 +25,7 @@ const nothing: FormWork = { secrets: {} };
 
 const useForms = create<{ forms: ReadonlyMap<string, FormWork> }>(() => ({ forms: new Map() }));
 
-/** What a form's tab knows beside its draft. */
+/** Returns the state of a form that isn't saved with its tab. */
 export const useFormWork = (tabId: string): FormWork => useForms(({ forms }) => forms.get(tabId) ?? nothing);
 
 export const workOf = (tabId: string): FormWork => useForms.getState().forms.get(tabId) ?? nothing;
@@ -52,7 +52,7 @@ const brokenOff = (error: Error): ConnectionProblem => ({
     remedies: [],
 });
 
-/** Tests the draft as it stands, in place of a test under way. Answers whether a session could be opened. */
+/** Tests the draft and cancels any earlier test. Returns whether a session could be opened. */
 export async function tryDraft(
     tabId: string,
     draft: ConnectionDraft,
@@ -88,7 +88,7 @@ async function save(tabId: string, connection: SavedConnection): Promise<boolean
         if (state) {
             setTabState(tabId, { ...state, base: connection } satisfies ConnectionFormState);
         }
-        // They are kept elsewhere now, except for what was typed meanwhile.
+        // The secrets are stored now, except for any typed in the meantime.
         if (workOf(tabId).secrets === secrets) {
             setSecrets(tabId, {});
         }
@@ -99,11 +99,11 @@ async function save(tabId: string, connection: SavedConnection): Promise<boolean
     }
 }
 
-/** Keeps the connection as it stands, whether it works or not. */
+/** Saves the connection as it is, whether it works or not. */
 export async function saveDraft(tabId: string, draft: ConnectionDraft): Promise<void> {
     const connection = completed(draft);
     if (await save(tabId, connection)) {
-        tell(`${connection.name} is saved.`);
+        tell(`${connection.name} saved.`);
     }
 }
 
@@ -114,7 +114,10 @@ export function openScriptOn({ id, engine }: Pick<SavedConnection, "id" | "engin
 /** Forms whose connection is being tested and saved. */
 const connecting = new Set<string>();
 
-/** Tests, saves, and goes on to a script on the connection. What fails is told by the form, which stays if something was typed meanwhile. */
+/**
+ * Tests and saves the connection, and opens a script on it. The form shows any failure, and it stays open if something was typed in the
+ * meantime.
+ */
 export async function connectDraft(tabId: string, draft: ConnectionDraft): Promise<void> {
     if (connecting.has(tabId)) {
         return;

@@ -2,7 +2,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import type { MenuItem } from "../pieces/menus.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 
-/** How menus show a connection. It is found by typing its name. */
+/** Returns a menu entry for a connection, which can be found by typing its name. */
 export const connectionItem = ({ engine, name, production }: SavedConnection): Pick<MenuItem, "label" | "typed"> => ({
     label: (
         <>

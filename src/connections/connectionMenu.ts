@@ -11,7 +11,7 @@ import { newDraft, type ConnectionDraft, type ConnectionFormState } from "./conn
 import { openScriptOn } from "./connectionForms.ts";
 import { connectionOf, connectionRequests } from "./connectionStore.ts";
 
-/** Opens the connection's form, or goes to the one that is open. */
+/** Opens the connection's form, or activates it if it is already open. */
 export function openForm(draft: ConnectionDraft = newDraft("pgsql")): void {
     const isOpen = ({ kind, state }: Tab): boolean => kind === "connection" && (state as ConnectionFormState).draft.id === draft.id;
     const open = useWorkspaceStore.getState().tabs.find(isOpen);
@@ -34,12 +34,12 @@ const told = async (work: Promise<unknown>, done: string, failed: string): Promi
 export async function removeConnection({ id, name, hasPassword }: SavedConnection): Promise<void> {
     const choice = await ask({
         title: `Remove ${name} from the list?`,
-        text: `Nothing changes on the server.${hasPassword ? " Its password is forgotten." : ""}`,
+        text: `Nothing changes on the server.${hasPassword ? " Its saved password will be deleted." : ""}`,
         stay: "Keep it",
         choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
     });
     if (choice) {
-        await told(connectionRequests.remove(id), `${name} is removed.`, `${name} could not be removed`);
+        await told(connectionRequests.remove(id), `${name} removed.`, `${name} could not be removed`);
     }
 }
 
@@ -51,11 +51,11 @@ async function renewSample(): Promise<void> {
         choices: [{ id: "renew", label: "Reset it", kind: "danger" }],
     });
     if (choice) {
-        await told(sampleShop.renew(), "The sample shop has been reset.", "The sample shop could not be made");
+        await told(sampleShop.renew(), "The sample shop has been reset.", "The sample shop could not be reset");
     }
 }
 
-/** A copy begins without a password: secrets never come back to the window. Nor is it open to the assistant. */
+/** A copy has no password, since secrets are never sent to the window, and isn't open to the assistant. */
 const copyOf = (connection: SavedConnection): ConnectionDraft => ({
     ...connection,
     id: crypto.randomUUID(),
@@ -66,7 +66,7 @@ const copyOf = (connection: SavedConnection): ConnectionDraft => ({
     hasAssistantPassword: undefined,
 });
 
-/** What can be done with a saved connection. */
+/** The menu of a saved connection. */
 export const connectionMenu = (connection: SavedConnection): MenuEntries => [
     { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(connection) },
     { label: "Ask the assistant about it", icon: "chat", run: () => openChat({ connection }) },

@@ -6,7 +6,7 @@ import { tell } from "../pieces/toasts.tsx";
 
 export const connectionRequests = backend.client<ConnectionRequests>(CONNECTION_CHANNELS);
 
-/** The saved connections as the back end tells of them. */
+/** The saved connections, as reported by the back end. */
 export const useConnectionStore = create<ConnectionsState>(() => ({ connections: [], questions: [] }));
 
 export function followConnections(): void {
@@ -20,14 +20,14 @@ export function followConnections(): void {
             }
             useConnectionStore.setState(state, true);
         })
-        // It ends with the back end, which the window tells in its own way.
+        // The request ends with the back end, which the window reports separately.
         .catch(() => {});
 }
 
 export const connectionOf = (id: string | null | undefined): SavedConnection | undefined =>
     useConnectionStore.getState().connections.find((connection) => connection.id === id);
 
-/** Tells the server and the login of a connection. What a server has told holds as long as this stays the same. */
+/** Identifies a connection's server and login. Information from a server stays valid as long as this doesn't change. */
 export function serverBehind(id: string): string | undefined {
     const connection = connectionOf(id);
     return connection && serverAndLogin(connection);
@@ -35,13 +35,13 @@ export function serverBehind(id: string): string | undefined {
 
 const serverAndLogin = (connection: SavedConnection): string => JSON.stringify([placeOf(connection), connection.user]);
 
-/** Calls back for each connection that is removed, or leads to another server or login than before. */
+/** Calls `forget` for each connection that was removed or now has a different server or login. */
 export function onRedirected(forget: (id: string) => void): void {
     useConnectionStore.subscribe((_, { connections }) =>
         connections.filter((before) => serverBehind(before.id) !== serverAndLogin(before)).forEach(({ id }) => forget(id)),
     );
 }
 
-/** Nothing when none is chosen, or when it has been removed. */
+/** Returns undefined if no connection is chosen or it has been removed. */
 export const useConnection = (id: string | null | undefined): SavedConnection | undefined =>
     useConnectionStore(({ connections }) => connections.find((connection) => connection.id === id));

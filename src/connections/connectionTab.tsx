@@ -5,7 +5,7 @@ import { completed, currentDraft, nameOf, newDraft, serverText, type ConnectionF
 import { saveDraft, useFormWork } from "./connectionForms.ts";
 import { connectionOf, useConnection } from "./connectionStore.ts";
 
-/** The same for equal connections, whatever the order of their values. */
+/** Returns the same text for equal connections, regardless of the order of their properties. */
 const textOf = (connection: object): string =>
     JSON.stringify(Object.entries(connection).toSorted(([one], [other]) => (one < other ? -1 : 1)));
 
@@ -28,7 +28,7 @@ const ConnectionForm = lazy(() => import("./ConnectionForm.tsx"));
 export const connectionTab: TabKind<ConnectionFormState> = {
     name: "Connection",
     icon: "connection",
-    // Made when the menu is shown: each new connection has an id of its own.
+    // A getter, since each new connection needs its own id.
     get beginnings() {
         return [{ label: "Connection…", state: { draft: newDraft("pgsql") } }];
     },

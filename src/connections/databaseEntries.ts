@@ -2,7 +2,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 
-/** The databases of a connection's server in a menu, as far as `listDatabases` has found any. */
+/** Returns menu entries for the databases on a connection's server, if `listDatabases` has found any. */
 export function databaseEntries(
     { id, name }: SavedConnection,
     current: string | undefined,

@@ -2,6 +2,6 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 
 export interface DatabasePlace {
     connection: SavedConnection;
-    /** Undefined for the database that the connection itself opens. */
+    /** Undefined for the connection's own database. */
     database: string | undefined;
 }

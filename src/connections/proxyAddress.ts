@@ -5,7 +5,7 @@ const usualPorts = { http: 3128, socks5: 1080 } as const;
 export const proxyText = ({ kind, user, host, port }: Proxy): string =>
     `${kind}://${user ? `${encodeURIComponent(user)}@` : ""}${host}:${port}`;
 
-/** "proxy:3128", "socks5://anna:password@proxy"; nothing for a text that names no proxy. */
+/** Reads "proxy:3128" or "socks5://anna:password@proxy". Returns undefined if the text isn't a proxy address. */
 export function readProxy(text: string): { proxy: Proxy; password?: string } | undefined {
     const address = /^\w+:\/\//.test(text.trim()) ? text.trim() : `http://${text.trim()}`;
     const kind = /^socks(5h?)?:/i.test(address) ? "socks5" : /^https?:/i.test(address) ? "http" : undefined;

@@ -1,7 +1,7 @@
 import { engines, type EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 
-/** Makes a login that may only read. It has no password yet, which the server refuses. */
+/** Returns statements that create a read-only login. The password is left empty, which the server refuses. */
 export function readOnlyLogin(engine: EngineId, database: string | undefined): string | undefined {
     switch (engine) {
         case "mssql":
@@ -21,7 +21,7 @@ GRANT USAGE ON SCHEMA public TO pelquin_reader;
 GRANT SELECT ON ALL TABLES IN SCHEMA public TO pelquin_reader;
 ALTER DEFAULT PRIVILEGES IN SCHEMA public GRANT SELECT ON TABLES TO pelquin_reader;`;
         case "mysql":
-            // An empty text would let in everybody, so the place of the password is left out.
+            // MySQL would accept an empty password and let anyone in, so even the quotes are left out.
             return `CREATE USER pelquin_reader IDENTIFIED BY ;  -- choose a password, in quotes
 GRANT SELECT, SHOW VIEW ON ${quotedName("mysql", database || "your database")}.* TO pelquin_reader;`;
         case "sqlite":
@@ -30,9 +30,9 @@ GRANT SELECT, SHOW VIEW ON ${quotedName("mysql", database || "your database")}.*
 }
 
 const noReadOnlySessions = (engine: EngineId, what: string): string =>
-    `${engines[engine].name} has no read-only sessions: Pelquin itself will change nothing, but a script that you run still can. A read-only ${what} closes that gap.`;
+    `${engines[engine].name} has no read-only sessions: Pelquin itself won't change anything, but your scripts still can. A read-only ${what} prevents that.`;
 
-/** What the mark "Read only" alone can't do. The other engines refuse every change by themselves. */
+/** What "Read only" can't prevent by itself. Engines that aren't listed refuse all changes in read-only sessions. */
 export const whyNotEnough: Partial<Record<EngineId, string>> = {
     mssql: noReadOnlySessions("mssql", "login"),
     oracle: noReadOnlySessions("oracle", "user"),

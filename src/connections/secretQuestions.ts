@@ -27,7 +27,7 @@ async function put({ connection: id, why, password, tunnel }: SecretQuestion, si
     await connectionRequests.answer(id, secrets ?? null);
 }
 
-/** Asks the user for the passwords that the back end waits for, one connection after the other, until the window ends. */
+/** Asks the user for the passwords that the back end needs, until the window ends. */
 export function answerSecretQuestions(): void {
     const open = new Map<string, AbortController>();
     useConnectionStore.subscribe(({ questions }) => {

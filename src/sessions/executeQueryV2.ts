@@ -10,22 +10,25 @@ import {
     type Session,
 } from "./sessionStore.ts";
 
-/** Names one execution for a part of the window that is no script. Whoever has it can cancel the execution and read its results. */
+/**
+ * Returns an id for an execution by a part of the window other than a script. It can be used to cancel the execution and to read its
+ * results.
+ */
 export const createExplorerExecutionId = (): string => ownWork + crypto.randomUUID();
 
 interface Execution {
     connection: string;
     database?: string;
-    /** From `createExplorerExecutionId`. One that is used again keeps its session. */
+    /** From `createExplorerExecutionId`. An id that is used again keeps its session. */
     id: string;
-    /** Whether the statement may change nothing. */
+    /** Whether the session must be read-only. */
     onlyReads?: boolean;
     signal?: AbortSignal;
 }
 
 /**
- * Runs one statement for another part of the window and settles when it is over: with its session, whose entries name the
- * results. They can be read until `endExecution`. Rejects with the server's words when it failed.
+ * Runs one statement for a part of the window and settles when it has ended, with its session. The session's entries contain the ids of the
+ * results, which can be read until `endExecution`. Rejects with the server's message if the statement failed.
  */
 export async function executeQueryV2(
     statement: string | Statement,
@@ -53,7 +56,7 @@ export async function executeQueryV2(
     }
 }
 
-/** The back end frees the execution's session even where the server doesn't answer. */
+/** Cancels an execution. If the server doesn't stop it in time, the session is ended. */
 export async function cancelExecution(id: string): Promise<void> {
     if (!(await sessionRequests.cancel(id))) {
         await sessionRequests.end(id, false);

@@ -11,7 +11,7 @@ import { processProgram } from "../../tools/sessionTest.ts";
 import { backend } from "../backend/index.ts";
 import { connectSession, endTransaction, followSessions, forgetSession, runEnded, runStatements, useSessionStore } from "./sessionStore.ts";
 
-test("a transaction of SQL Server that was begun twice is committed whole", async () => {
+test("a nested SQL Server transaction is committed completely", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     let levels = 0;
     const server = await startScriptedSqlServer((batch) => {

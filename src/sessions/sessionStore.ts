@@ -14,7 +14,7 @@ import { onTabClosed } from "../stores/workspaceStore.ts";
 
 export interface Session {
     state: SessionState;
-    /** What its last run left, in the order in which it happened. */
+    /** The output of the last run, in the order in which it happened. */
     entries: readonly Entry[];
 }
 
@@ -22,12 +22,12 @@ const noSession: Session = { state: { connection: null, phase: "none", transacti
 
 export const sessionRequests = backend.client<SessionRequests>(SESSION_CHANNELS);
 
-/** The sessions as the back end tells of them, by their owners: a tab's id, or that of an execution. Nothing here changes one. */
+/** The sessions as reported by the back end, by owner: the id of a tab or an execution. Only the back end changes them. */
 export const useSessionStore = create<{ sessions: ReadonlyMap<string, Session> }>(() => ({ sessions: new Map() }));
 
 export const sessionOf = (owner: string): Session => useSessionStore.getState().sessions.get(owner) ?? noSession;
 
-/** Whoever shows only a part of a session is drawn anew only when that changes. */
+/** Returns a part of a session. The component is only rendered again when that part changes. */
 export const useSession = <Part>(owner: string, part: (session: Session) => Part): Part =>
     useSessionStore(({ sessions }) => part(sessions.get(owner) ?? noSession));
 
@@ -39,7 +39,7 @@ const dropSession = (owner: string): void =>
 /** Prefix for the sessions that belong to this page and not to a tab. */
 export const ownWork = `explorer-${crypto.randomUUID().slice(0, 8)}-`;
 
-/** Whether a session was opened by an earlier page that has been reloaded since. Nobody waits for it any more. */
+/** Whether a session belongs to an earlier page that has been reloaded. Nothing waits for it any more. */
 const isAbandoned = (owner: string): boolean => owner.startsWith("explorer-") && !owner.startsWith(ownWork);
 
 /** Follows all sessions until the window ends. */
@@ -60,13 +60,13 @@ export function followSessions(): void {
                 }));
             }
         })
-        // It ends with the back end, which the window tells in its own way.
+        // The request ends with the back end, which the window reports separately.
         .catch(() => {});
 }
 
 const failed = ({ message }: Error): unknown => tell(message, { failed: true });
 
-/** Opens a session, in place of a lost one, too. What comes of it the session itself tells. */
+/** Opens a session, also in place of a lost one. The session's state shows the outcome. */
 export async function connectSession(owner: string, connection: string, database?: string, onlyReads?: boolean): Promise<boolean> {
     try {
         await sessionRequests.connect(owner, connection, database, onlyReads);
@@ -78,14 +78,14 @@ export async function connectSession(owner: string, connection: string, database
 
 export const runStatements = (owner: string, statements: RunStatement[]): Promise<void> => sessionRequests.run(owner, statements);
 
-/** Stops what runs. Where the engine can't, it offers the harder way and says what that costs. */
+/** Cancels the running statement. If the server can't stop it, offers to end the session and explains what would be lost. */
 export async function cancelRun(owner: string): Promise<void> {
     if (!(await sessionRequests.cancel(owner)) && isRunning(sessionOf(owner).state)) {
         const stopped = new AbortController();
         const stop = useSessionStore.subscribe(() => isRunning(sessionOf(owner).state) || stopped.abort());
         const choice = await ask({
             title: "The server hasn't stopped yet. End the session?",
-            text: "What it is doing can't be stopped cleanly. Ending the session also loses its open transaction, temporary tables and settings.",
+            text: "Its statement can't be stopped cleanly. If you end the session, its open transaction, temporary tables and settings are lost.",
             stay: "Wait",
             choices: [{ id: "end", label: "End the session", kind: "danger" }],
             signal: stopped.signal,
@@ -97,7 +97,7 @@ export async function cancelRun(owner: string): Promise<void> {
     }
 }
 
-/** Settles when the run under way is over. */
+/** Settles when the current run has ended. */
 export function runEnded(owner: string): Promise<Session> {
     return new Promise((resolve) => {
         const look = (): boolean => {
@@ -114,7 +114,7 @@ export function runEnded(owner: string): Promise<Session> {
     });
 }
 
-/** Ends the session and lets go of its results. */
+/** Ends the session and deletes its results. */
 export async function forgetSession(owner: string): Promise<void> {
     dropSession(owner);
     await sessionRequests.end(owner, true).catch(failed);
@@ -126,7 +126,7 @@ onTabClosed(({ id }) => {
     }
 });
 
-/** Asks where closing would lose something: a transaction that only the user can end, or a query that he waits for. */
+/** Asks the user before closing a session with an open transaction or a running query. */
 export async function maySessionEnd(owner: string, title: string, connection: string): Promise<boolean> {
     const { state } = sessionOf(owner);
     if (isRunning(state)) {
@@ -139,7 +139,7 @@ export async function maySessionEnd(owner: string, title: string, connection: st
             stay: "Stay",
             choices: [{ id: "cancel", label: isOpen ? "Cancel the query, roll back and close" : "Cancel the query and close" }],
         });
-        // The session's end does both.
+        // Ending the session cancels the query and rolls back.
         return choice === "cancel";
     }
     if (state.transaction !== "none") {
@@ -170,7 +170,7 @@ async function runEnd(owner: string, text: string): Promise<SessionState> {
 /** SQL Server counts nested transactions, and only the last COMMIT saves the changes. */
 const mostLevels = 32;
 
-/** Answers whether the server did it. The rows that the transaction was looked at with stay. */
+/** Returns whether the transaction has ended. The results of the last run stay. */
 export async function endTransaction(owner: string, how: "commit" | "rollback"): Promise<boolean> {
     try {
         if (how === "rollback") {

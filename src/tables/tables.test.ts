@@ -185,7 +185,7 @@ test("changes stay with their database when the connection leads to another one"
         await page.getByLabel("File", { exact: true }).fill(path);
         await page.getByLabel("Name", { exact: true }).fill(name);
         await press("Control+S");
-        await page.getByText(`${name} is saved.`).waitFor();
+        await page.getByText(`${name} saved.`).waitFor();
         await page.getByRole("tab", { name: "orders" }).click();
         await cell(0, 3).click();
         await press("F5");

@@ -160,7 +160,7 @@ test("once its connection was edited, a script doesn't run in the old session", 
     await page.keyboard.press("F2");
     await page.getByLabel("Read only").check();
     await page.getByRole("button", { name: "Save", exact: true }).click();
-    await page.getByText("Shop is saved.").waitFor();
+    await page.getByText("Shop saved.").waitFor();
     await page.keyboard.press("Control+W");
     await page.locator(".code-editor").click();
     await page.keyboard.press("F5");
