@@ -206,15 +206,15 @@ test("missing rights are found before the start, with the statements that grant 
         "Compiled missing",
         "Call back untried",
     ]);
-    const mending = requirements.map(({ mend }) => mend);
-    expect(mending).toEqual([
+    const fixes = requirements.map(({ mend }) => mend);
+    expect(fixes).toEqual([
         'GRANT DEBUG CONNECT SESSION TO "anna";',
         'GRANT DEBUG ON LEDGER.BOOKING TO "anna";',
         expect.stringContaining("host => '10.20.4.31', lower_port => 4000, upper_port => 4999"),
         "ALTER PACKAGE LEDGER.BOOKING COMPILE DEBUG BODY;",
         undefined,
     ]);
-    expect(await errorsIn("oracle", mending.slice(0, 3).join("\n"))).toEqual([]);
+    expect(await errorsIn("oracle", fixes.slice(0, 3).join("\n"))).toEqual([]);
     expect(oracle.said).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
 });
 

@@ -105,7 +105,7 @@ export async function checkReadiness(ask: AskRows, { connection }: Target, unit:
                   "Network",
                   entry !== undefined,
                   `The server may call ${address}`,
-                  "The server may not call this computer",
+                  "The server isn't allowed to call this computer",
                   networkEntry(address, login),
               ),
         check(

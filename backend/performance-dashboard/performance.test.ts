@@ -164,7 +164,7 @@ test.runIf(postgresql)("data that a login can't see is listed with the statement
 });
 
 /** The statement that is suggested if the server loads these libraries (each with a comma), but not the required one. */
-const mendFor = async (libraries: string | null): Promise<string | undefined> => {
+const fixFor = async (libraries: string | null): Promise<string | undefined> => {
     const row = ["180000", "0", "0", "100", "8192", "anna", "shop", "0", "1", null, libraries];
     const { problemOf } = await pgsqlPerformance.learn(
         async () => ({ results: [{ columns: [], rows: [row] }], changed: 0, messages: [] }),
@@ -174,11 +174,11 @@ const mendFor = async (libraries: string | null): Promise<string | undefined> =>
 };
 
 test("PostgreSQL: libraries that the server already loads stay in the suggested setting", async () => {
-    expect(await mendFor(",")).toBe("ALTER SYSTEM SET shared_preload_libraries = 'pg_stat_statements';");
-    expect(await mendFor('timescaledb, "auto_explain",')).toBe(
+    expect(await fixFor(",")).toBe("ALTER SYSTEM SET shared_preload_libraries = 'pg_stat_statements';");
+    expect(await fixFor('timescaledb, "auto_explain",')).toBe(
         "ALTER SYSTEM SET shared_preload_libraries = 'timescaledb', 'auto_explain', 'pg_stat_statements';",
     );
-    expect(await mendFor(null)).toBeUndefined();
+    expect(await fixFor(null)).toBeUndefined();
 });
 
 test.runIf(postgresql)("everyone watching is notified when the connection is lost", async () => {
@@ -306,7 +306,7 @@ test.runIf(mariadb)(
         await expect.poll(() => seen.silentSince).toBe(0);
         stop();
 
-        // Without the signal it would never end.
+        // If this started a reading, it would never end.
         await watch.follow(() => {}, AbortSignal.abort());
     },
 );

@@ -61,7 +61,7 @@ export interface Questions {
     server: Omit<WatchedServer, "name">;
     /** The server's clock, in milliseconds since 1970. */
     clock: number;
-    /** By names that never change, so that rates can be calculated across changes. */
+    /** By names that stay the same when the questions are created again, so that rates continue. */
     questions: Record<string, Question>;
     past?: Past;
     /** Missing if `problems` has the reason. */

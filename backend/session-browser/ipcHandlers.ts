@@ -24,7 +24,7 @@ const providers = {
     pgsql: pgsqlSessionProvider,
 } satisfies Record<BrowsedEngine, SessionProvider>;
 
-/** A connection that was changed may lead to another server, where the same number is another session. */
+/** An edited connection may lead to another server, where the same number is a different session. */
 const keyOf = ({ connection }: Target, { database }: BrowsedServer): string => JSON.stringify([connection, database]);
 
 const nameOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);

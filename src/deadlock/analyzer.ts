@@ -21,7 +21,7 @@ export function preCheckReportText(text: string): OutcomeError | undefined {
     return {
         kind: "not_xml",
         message:
-            "The text isn't XML: it doesn't begin with \"<\". Open a .xdl file or an Extended Events XML file, or paste the whole report.",
+            "The text isn't XML: it doesn't begin with \"<\". Open a .xdl file or an Extended Events XML file, or paste the complete report.",
     };
 }
 

@@ -154,19 +154,19 @@ type Row = Record<string, string | number>;
  * The steps of a job after the procedures have run. Whether the server corrects references to moved steps isn't documented, so both ways
  * are tried.
  */
-function afterCalls(before: JobDefinition | undefined, calls: readonly AgentCall[], mends: boolean): { start: number; steps: Row[] } {
+function afterCalls(before: JobDefinition | undefined, calls: readonly AgentCall[], corrects: boolean): { start: number; steps: Row[] } {
     const steps: Row[] = (before?.steps ?? []).map((step) => {
         const { on_success_step_id, on_fail_step_id, ...values } = valuesOf(stepFields, step);
         return { ...values, on_success_step_id: Number(on_success_step_id), on_fail_step_id: Number(on_fail_step_id) };
     });
     let start = Number(before?.startStep ?? 1);
     const shift = (from: number, by: number): void => {
-        for (const step of mends ? steps : []) {
+        for (const step of corrects ? steps : []) {
             for (const name of ["on_success_step_id", "on_fail_step_id"]) {
                 step[name] = Number(step[name]) >= from ? Number(step[name]) + by : step[name]!;
             }
         }
-        start += mends && start >= from ? by : 0;
+        start += corrects && start >= from ? by : 0;
     };
     for (const { procedure, values } of calls) {
         const { job_name: _, step_id, ...given } = values;
@@ -279,8 +279,8 @@ test("after any change to a job's steps, the calls produce exactly that job, and
         const before = dice(true, true, true, false) ? anyJob(seed) : undefined;
         const job = editedSteps(before ?? copyOf(anyJob(seed)), dice, "New");
         const numberOf = (key: string): number => job.steps.findIndex((step) => step.key === key) + 1;
-        for (const mends of [true, false]) {
-            const { start, steps } = afterCalls(before, planJob(before, job), mends);
+        for (const corrects of [true, false]) {
+            const { start, steps } = afterCalls(before, planJob(before, job), corrects);
             expect(steps.map(({ step_name }) => step_name)).toEqual(job.steps.map(({ name }) => name));
             expect(start, `start of ${seed}`).toBe(numberOf(job.startStep));
             for (const [at, step] of job.steps.entries()) {

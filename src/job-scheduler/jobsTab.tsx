@@ -10,7 +10,7 @@ import { hasChangedThing, nameOfDraft } from "./thingDrafts.ts";
 
 export interface JobsState {
     connection: string;
-    /** The chosen job's id. */
+    /** The ID of the selected job. */
     chosen?: string;
     /** The part of the Agent that is shown instead of the jobs. */
     part?: ThingPart;

@@ -22,7 +22,7 @@ interface Props {
 /** The reasons why the database can't be debugged, with the statements that fix them. */
 export function MissingRights({ id, connection, lacks: { login, requirements, stranger } }: Props): ReactNode {
     const missing = requirements.filter(({ state }) => state === "missing");
-    const mending = missing.flatMap(({ mend }) => mend ?? []).join("\n");
+    const fixes = missing.flatMap(({ mend }) => mend ?? []).join("\n");
     function trust(address: string): void {
         changeState(id, { callers: [...stateOf(id)!.callers, address] });
         void startDebugging(id);
@@ -35,7 +35,7 @@ export function MissingRights({ id, connection, lacks: { login, requirements, st
                     : `The login ${login} can't debug yet: ${missing.length === 1 ? "1 thing is" : `${missing.length} things are`} missing.`}
                 <small className="muted">
                     Nothing was started.
-                    {mending !== "" && ` An administrator of ${connection.name} can run the statements.`}
+                    {fixes !== "" && ` An administrator of ${connection.name} can run the statements.`}
                 </small>
             </h1>
             <div className="debug-needs">
@@ -49,21 +49,21 @@ export function MissingRights({ id, connection, lacks: { login, requirements, st
                     ))}
                 </ol>
                 <div>
-                    {mending !== "" && (
+                    {fixes !== "" && (
                         <pre className="sql-box">
-                            <SqlText text={mending} />
+                            <SqlText text={fixes} />
                         </pre>
                     )}
                     <p>
-                        {mending !== "" && (
+                        {fixes !== "" && (
                             <>
-                                <button type="button" className="plain-button" onClick={() => void navigator.clipboard.writeText(mending)}>
+                                <button type="button" className="plain-button" onClick={() => void navigator.clipboard.writeText(fixes)}>
                                     Copy
                                 </button>
                                 <button
                                     type="button"
                                     className="plain-button"
-                                    onClick={() => openScript({ connection, database: undefined }, mending)}
+                                    onClick={() => openScript({ connection, database: undefined }, fixes)}
                                 >
                                     Open in a script
                                 </button>

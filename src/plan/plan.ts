@@ -23,7 +23,7 @@ export interface Operator {
     /** Whether it may have been stopped early, because the operator above had enough rows. Fewer rows than expected then mean nothing. */
     mayStop: boolean;
     /**
-     * The operator's own share without its inputs: in milliseconds, in the server's cost units or in rows to read, depending on the plan's
+     * The operator's own time or cost without its inputs: in milliseconds, in the server's cost units or in rows to read, depending on the plan's
      * `measure`.
      */
     own?: number;

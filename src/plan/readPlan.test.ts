@@ -139,7 +139,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         expect(plan).toMatchObject({ isReal: true, measure: "time" });
         expect(sharesOf(plan!)).toBeGreaterThan(0.8);
         expect(sharesOf(plan!)).toBeLessThan(1.2);
-        // One in a hundred amounts, from 91 to 99.
+        // Of a hundred different amounts, the query selects 91 to 99.
         expect(plan!.operators.find(({ on, kind }) => on === "orders" && kind === "wholeTable")).toMatchObject({ rows: 1800, runs: 1 });
 
         const update = "update orders set amount = 0 where customer = 3";

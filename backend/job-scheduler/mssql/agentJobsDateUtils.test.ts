@@ -6,7 +6,7 @@ test("the Agent's numbers are read exactly", () => {
     expect(readAgentMoment(20270102, 500)).toBe("2027-01-02T00:05:00");
     expect(readAgentMoment(20270102, 0)).toBe("2027-01-02T00:00:00");
     expect(readAgentMoment(0, 130500)).toBeUndefined();
-    // 26 hours, and 100 of them.
+    // 260304 is 26 hours, 3 minutes and 4 seconds; 1000001 is 100 hours and 1 second.
     expect([12, 1104, 260304, 1000001].map(readAgentDuration)).toEqual([12, 664, 93_784, 360_001]);
 });
 
