@@ -35,6 +35,7 @@ test.runIf(server)("a blocking session is found and can be ended after a questio
     await page.getByRole("treeitem").filter({ hasText: "Shop live" }).locator(".twist").click();
     await page.getByRole("treeitem").filter({ hasText: "Sessions" }).dblclick();
     await page.getByText(/^Session \d+ blocks 1 other\. It is sleeping/).waitFor();
+    await page.getByRole("row").last().getByText("This list").waitFor();
     const blocked = page.getByRole("row").filter({ hasText: "Order desk" });
     await blocked.click();
     await page.getByText("waits for").first().waitFor();
