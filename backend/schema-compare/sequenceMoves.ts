@@ -1,5 +1,6 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { grouped } from "../metaInfo/foundObjects.ts";
 import type { SchemaObject, Sequence, Table } from "../metaInfo/schemaModel.ts";
 import { countsDown } from "../ddl/pgsqlTableDdl.ts";
 import { isTable, type ChangeScope } from "./changeScope.ts";
@@ -25,6 +26,32 @@ function ownersIn(tables: readonly Table[]): (sequence: SchemaObject) => Owner |
 const isOfIdentity = ({ table, column }: Owner): boolean =>
     table.columns.some(({ name, value }) => name === column && value.from === "identity");
 
+/** Finds the columns among these tables whose defaults call a sequence. Partitions are counted by their whole table. */
+function callersIn(tables: readonly Table[]): (sequence: SchemaObject) => readonly Owner[] {
+    const calls = tables.flatMap((table) =>
+        table.columns.flatMap(({ name, value }) => {
+            const [, called] = /^nextval\('([^']+)'/.exec(value.from === "default" ? plain(value.expression) : "") ?? [];
+            return called === undefined || "partition of" in table.options ? [] : { called, table, column: name };
+        }),
+    );
+    const byName = grouped(calls, ({ called }) => called);
+    return ({ schema, name }) => byName.get(plain(`${schema}.${name}`)) ?? [];
+}
+
+/** Lets a sequence go on behind the numbers that rows already have. A text column may contain them within texts, such as ORD-17. */
+function continueAfter(sequence: Sequence, { table, column }: Owner): string[] {
+    const { type = "" } = table.columns.find(({ name }) => name === column) ?? {};
+    const path = pathInSql("pgsql", sequence.schema, sequence.name);
+    const [last, orBeyond] = countsDown(sequence.options) ? ["min", "<="] : ["max", ">="];
+    const number = `${last}(${nameInSql("pgsql", column)})${type.startsWith("numeric") ? "::bigint" : ""}`;
+    const rows = pathInSql("pgsql", table.schema, table.name);
+    return /^(?:text|character)/.test(type)
+        ? []
+        : [
+              `SELECT setval(${textInSql("pgsql", path)}, ${number}) FROM ${rows} HAVING ${number} ${orBeyond} (SELECT last_value FROM ${path})`,
+          ];
+}
+
 export interface SequenceMoves {
     /** Sequences that must be detached because they would be dropped with their column, or belong to another one by then. */
     freed: Sequence[];
@@ -45,6 +72,8 @@ export function sequenceMoves(
         ...created.filter(isTable),
     ];
     const [ownerNow, ownerAfter] = [ownersIn(tables), ownersIn(after)];
+    const callersAfter = callersIn(after);
+    const tablesByName = new Map(tables.map((table) => [`${table.schema}.${table.name}`, table]));
     /** Each sequence in its final form. Sequences that are no longer wanted are dropped with their tables. */
     const wanted = [...have, ...[...want].filter(([key]) => !have.has(key) && taken.has(key))].flatMap(([key]) => {
         const sequence = taken.has(key) ? want.get(key) : have.get(key);
@@ -67,29 +96,19 @@ export function sequenceMoves(
         replaced: new Set(replaced),
         freed: moved.flatMap(({ own }) => (own?.kind === "sequence" && own.options["owned by"] !== undefined ? own : [])),
         owned: () =>
-            moved.flatMap(({ own, sequence }) => {
+            moved.map(({ own, sequence }) => {
                 const owner = ownerAfter(sequence);
-                if (!owner) {
-                    return [];
-                }
-                const { table, column } = owner;
-                const path = pathInSql("pgsql", table.schema, table.name);
-                const name = nameInSql("pgsql", column);
-                const before = tables.find((other) => other.schema === table.schema && other.name === table.name);
-                const isNew = !own || (before && isOfIdentity({ table: before, column }));
-                const { type = "" } = table.columns.find((other) => other.name === column) ?? {};
-                // A text column may contain the number within a text, such as ORD-17.
-                const isText = /^(?:text|character)/.test(type);
-                const sequencePath = pathInSql("pgsql", sequence.schema, sequence.name);
-                const [last, orBeyond] = countsDown(sequence.options) ? ["min", "<="] : ["max", ">="];
-                const number = `${last}(${name})${type.startsWith("numeric") ? "::bigint" : ""}`;
-                const goOn = `SELECT setval(${textInSql("pgsql", sequencePath)}, ${number}) FROM ${path} HAVING ${number} ${orBeyond} (SELECT last_value FROM ${sequencePath})`;
+                const callers = callersAfter(sequence).filter(({ table, column }) => table !== owner?.table || column !== owner.column);
+                const counted = [...(owner ? [owner] : []), ...callers].filter(({ table, column }) => {
+                    const before = tablesByName.get(`${table.schema}.${table.name}`);
+                    return before && (!own || isOfIdentity({ table: before, column }));
+                });
+                const owns = owner && pathInSql("pgsql", owner.table.schema, owner.table.name, owner.column);
                 return {
                     sequence,
                     statements: [
-                        ownerOfSequence(sequence, `${path}.${name}`),
-                        // Otherwise the sequence would return numbers that rows already have.
-                        ...(isNew && before && !isText ? [goOn] : []),
+                        ...(owns === undefined ? [] : [ownerOfSequence(sequence, owns)]),
+                        ...counted.flatMap((column) => continueAfter(sequence, column)),
                     ],
                 };
             }),
