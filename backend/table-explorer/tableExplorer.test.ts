@@ -288,7 +288,7 @@ test.each(engines)("%s: a file longer than any statement can be stored in a colu
 
     expect(await explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).toBe(bytes.length);
     expect(readFileSync(taken).equals(bytes)).toBe(true);
-    await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).rejects.toThrow("there already");
+    await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).rejects.toThrow("already exists");
     await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["2"], 1, `${taken}2`)).rejects.toThrow("no longer exists");
     const missing = { ...insert, values: { id: "2", photo: `file:${given}.no` } };
     expect(await saveRows("tab", photos, [missing])).toMatchObject({ refused: { why: `${given}.no doesn't exist.` } });

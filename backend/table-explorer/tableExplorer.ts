@@ -94,7 +94,7 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
                 const text = valueInParts(engine, table.path, nameInSql(engine, shape.columns[column]!.name), where);
                 const file = wholePath(typed);
                 if (await files.ask("look", file)) {
-                    throw new Error(`${file} is there already.`);
+                    throw new Error(`${file} already exists.`);
                 }
                 const target = inDatabase(await targetOf(place.connection), place.database);
                 const order = { target, statement: { text, ...values }, file };

@@ -90,7 +90,7 @@ export class ColumnLayout {
         return low;
     }
 
-    /** Sets widths by place. Widths set by the user aren't changed to fit the content. */
+    /** Sets widths by place. With `isByHand`, automatic fitting won't change them later. */
     public setWidths(widths: ReadonlyMap<number, number>, isByHand = false): void {
         for (const [place, width] of widths) {
             if (isByHand) {

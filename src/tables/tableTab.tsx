@@ -67,7 +67,7 @@ export const tableTab: TabKind<TableState> = {
             keys: ["Ctrl+S"],
             applies(id, state) {
                 const model = modelInFront(id, state);
-                // Text in an open cell isn't part of the changes yet, so they can always be saved.
+                // Available even without changes, since text in an open cell isn't one of them yet.
                 return model !== undefined && !isSaving(model);
             },
             run: (id, state) => void saveChanges(id, modelInFront(id, state)!),

@@ -52,7 +52,7 @@ export const entitiesTab: TabKind<EntityState> = {
             keys: ["Ctrl+S"],
             applies(id) {
                 const model = entitiesOf(id);
-                // Text in an open cell isn't part of the changes yet, so they can always be saved.
+                // Available even without changes, since text in an open cell isn't one of them yet.
                 return model !== undefined && !isSaving(model);
             },
             run: (id) => void saveEntities(entitiesOf(id)!),

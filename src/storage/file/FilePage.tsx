@@ -142,7 +142,7 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
         <>
             <Sentence place={place} contents={contents} />
             {state.isRead ? (
-                <Split name="fileContent" direction="column" sized="last" size={320} least={120} label="Height of what is read">
+                <Split name="fileContent" direction="column" sized="last" size={320} least={120} label="Height of the content">
                     {list}
                     {panel}
                 </Split>
