@@ -220,6 +220,10 @@ async function main(): Promise<void> {
 
 // An error in the background work of one area must not end all sessions and their transactions.
 process.on("unhandledRejection", (reason) => console.error(reason));
+// Nor may an error that can't be written, because the terminal is gone: it would be the next error to write, without end.
+for (const output of [process.stdout, process.stderr]) {
+    output.on("error", () => {});
+}
 
 try {
     await main();
