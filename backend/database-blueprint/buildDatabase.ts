@@ -2,6 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
 import { sideOf, type Side } from "../database-clone/cloners/cloner.ts";
 import type { CloneOutcome, ClonePart, NewDatabase } from "../database-clone/cloneTypes.ts";
+import { makeAndTell } from "../database-clone/makeAndTell.ts";
 import { databaseIdentity } from "../database-clone/databaseIdentity.ts";
 import { makeMysqlDatabase, makePgsqlDatabase } from "../database-clone/newDatabase.ts";
 import { setSqliteSettings, sqliteSettings } from "../database-clone/sqliteSettings.ts";
@@ -149,7 +150,7 @@ export async function buildDatabase(
     signal.throwIfAborted();
 
     await send({ is: "step", step: "structure" });
-    const side = await makeDatabase(manifest, copy, scripts);
+    const side = await makeAndTell(copy, send, () => makeDatabase(manifest, copy, scripts));
     const cancel = (): void => side.session.cancel();
     signal.addEventListener("abort", cancel);
     const run = async ({ statements }: Step): Promise<void> => {
@@ -163,7 +164,6 @@ export async function buildDatabase(
         }
     };
     try {
-        await send({ is: "made" });
         await send({ is: "identified", identity: await databaseIdentity(copy) });
         const left = await runAll(before, run);
         signal.throwIfAborted();

@@ -4,6 +4,7 @@ import { cloners } from "./cloners/index.ts";
 import type { Cloner } from "./cloners/cloner.ts";
 import type { CloneOrder, CloneOutcome, ClonePart, CloneStep, TableName } from "./cloneTypes.ts";
 import { databaseIdentity } from "./databaseIdentity.ts";
+import { makeAndTell } from "./makeAndTell.ts";
 import { chosenObjects, structureSteps } from "./structureSteps.ts";
 
 /** The user is told no more often (ms). */
@@ -75,8 +76,7 @@ async function clone(
     const hasRows = (table: TableName): boolean => !withoutRows.has(keyOf(table));
 
     await begin("structure");
-    await cloner.make(chosen, tables.filter(hasRows));
-    await send({ is: "made" });
+    await makeAndTell(copy, send, () => cloner.make(chosen, tables.filter(hasRows)));
     await send({ is: "identified", identity: await databaseIdentity(copy) });
     await cloner.run(beforeRows);
     await cloner.prepare?.();

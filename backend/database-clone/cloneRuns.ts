@@ -9,6 +9,7 @@ import { createSavedItems } from "../savedItems.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { Listeners, watchChanges } from "../watchState.ts";
 import type { ClonePart, NewDatabase, TableName } from "./cloneTypes.ts";
+import { isKnownByNameOnly } from "./databaseIdentity.ts";
 import type { CloneChange, ClonePlace, CloneRun, CloneTable, CopyPlace, DatabaseCloneRequests } from "./requests.ts";
 
 /** A server may need a while to stop what it is doing (ms). */
@@ -107,6 +108,13 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
 
     function take(id: string, run: Run, part: ClonePart): void {
         switch (part.is) {
+            case "making":
+                change(id, run, { isMade: "perhaps" });
+                keep(id, run);
+                break;
+            case "refused":
+                change(id, run, { isMade: false });
+                break;
             case "made":
                 change(id, run, { isMade: true });
                 keep(id, run);
@@ -150,6 +158,18 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         return { server, name };
     }
 
+    /** What an ended run has left half made. */
+    async function leftCopy({ now: { isMade, status, copy: place }, server }: Run): Promise<NewDatabase | undefined> {
+        if (!isMade || (status !== "failed" && status !== "cancelled")) {
+            return undefined;
+        }
+        const copy = await copyOf(place);
+        if (place.connection !== undefined) {
+            checkPlace(withoutDatabase(copy.server.connection), server, `${copy.name} was made on another server and stays there.`);
+        }
+        return copy;
+    }
+
     async function carryOut(id: string, run: Run, withRights: boolean, signal: AbortSignal): Promise<void> {
         let copy: NewDatabase | undefined;
         const { state, ...told } = await endingOf(signal, async () => {
@@ -171,13 +191,14 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         if (outcome.status !== "succeeded" && run.now.isMade && copy && !run.keeps) {
             change(id, run, { status: "cancelling" });
             try {
-                await doJob(processes, "databaseRemove", copy, AbortSignal.timeout(longestRemoval));
+                const order = { ...copy, identity: run.identity, mustBeEmpty: run.now.isMade === "perhaps" };
+                await doJob(processes, "databaseRemove", order, AbortSignal.timeout(longestRemoval));
                 outcome.isMade = false;
             } catch (error) {
                 outcome.notes = [`${copy.name} couldn't be removed: ${(error as Error).message}`];
             }
         }
-        if (outcome.status === "succeeded" || outcome.isMade === false || run.keeps) {
+        if (outcome.status === "succeeded" || !(outcome.isMade ?? run.now.isMade) || run.keeps) {
             await unfinished.remove(id).catch((error: Error) => console.error(error.message));
         }
         change(id, run, outcome);
@@ -225,16 +246,22 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                     runs.cancel(id);
                 }
             },
+            lookInside: {
+                async lasting({ signal }, id) {
+                    const run = runs.get(id);
+                    const copy = run && (await leftCopy(run));
+                    return copy && isKnownByNameOnly(copy.server.connection.engine)
+                        ? doJob(processes, "databaseInside", copy, signal)
+                        : undefined;
+                },
+            },
             remove: {
                 async lasting({ signal }, id) {
                     const run = runs.get(id);
-                    if (run?.now.isMade && (run.now.status === "failed" || run.now.status === "cancelled")) {
-                        const copy = await copyOf(run.now.copy);
-                        if (run.now.copy.connection !== undefined) {
-                            const next = `${copy.name} was made on another server and stays there.`;
-                            checkPlace(withoutDatabase(copy.server.connection), run.server, next);
-                        }
-                        const isRemoved = await doJob(processes, "databaseRemove", { ...copy, identity: run.identity }, signal);
+                    const copy = run && (await leftCopy(run));
+                    if (copy) {
+                        const order = { ...copy, identity: run.identity, mustBeEmpty: run.now.isMade === "perhaps" };
+                        const isRemoved = await doJob(processes, "databaseRemove", order, signal);
                         change(id, run, { isMade: false, notes: [] });
                         await unfinished.remove(id);
                         if (!isRemoved) {

@@ -38,6 +38,10 @@ export interface TableCheck {
 export type CloneStep = "reading" | "structure" | "rows" | "keys" | "checking";
 
 export type ClonePart =
+    /** The server is asked to make the database. Its answer may be lost. */
+    | { is: "making" }
+    /** It has made none. */
+    | { is: "refused" }
     /** From now on there is something that must be removed when the clone doesn't come to its end. */
     | { is: "made" }
     /** What tells it from a later database with the same name. */

@@ -5,6 +5,8 @@ import { openEngineSession } from "../sessions/openEngineSession.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
 
 /** MySQL tells nothing but the name. */
+export const isKnownByNameOnly = (engine: EngineId): boolean => engine === "mysql";
+
 const identityQueries: Partial<Record<EngineId, string>> = {
     pgsql: "select oid from pg_database where datname = $1",
     mssql: "SELECT CONVERT(nvarchar(40), create_date, 126) FROM sys.databases WHERE name = @p1",

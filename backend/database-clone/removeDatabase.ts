@@ -1,41 +1,93 @@
 import { rmSync } from "node:fs";
+import { setTimeout as wait } from "node:timers/promises";
+import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
+import type { AskRows } from "../catalogQuery.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
 import { databaseIdentity } from "./databaseIdentity.ts";
 
-/** Who is still in there would keep it from going. */
-const sendAway = "select pg_terminate_backend(pid) from pg_stat_activity where datname = $1";
+/** Sessions in a database, which would keep it from going. */
+const guests: Partial<Record<EngineId, string>> = {
+    pgsql: "select pid from pg_stat_activity where pid <> pg_backend_pid() and datname = $1",
+    mysql: "select id from information_schema.processlist where id <> connection_id() and db = ?",
+};
+/** Sessions that are still making it. Nobody waits for them any more. */
+const makers: Partial<Record<EngineId, string>> = {
+    pgsql: "select pid from pg_stat_activity where state = 'active' and starts_with(query, 'create database ' || quote_ident($1) || ' ')",
+    mysql: "select id from information_schema.processlist where info like concat('create database `', replace(?, '`', '``'), '` %')",
+};
+/** They need a moment to go: so often they are looked for, with so long between (ms). */
+const mostLooks = 50;
+const pause = 200;
+
+async function sendAway(sessions: typeof guests, engine: EngineId, ask: AskRows, name: string): Promise<void> {
+    const text = sessions[engine];
+    for (let looks = 0; looks < mostLooks; looks++) {
+        const found = text ? await ask({ text, parameters: [name] }) : [];
+        if (found.length === 0) {
+            return;
+        }
+        for (const [id] of found) {
+            // It may have ended by itself.
+            await ask({ text: engine === "mysql" ? `kill ${String(id)}` : `select pg_terminate_backend(${String(id)})` }).catch(() => {});
+        }
+        await wait(pause);
+    }
+}
+
+const tables: Partial<Record<EngineId, string>> = {
+    pgsql: "select 1 from pg_class where oid >= 16384 limit 1",
+    mysql: "select 1 from information_schema.tables where table_schema = database() limit 1",
+    mssql: "SELECT TOP 1 1 FROM sys.tables",
+};
+
+async function isEmpty({ server, name }: NewDatabase): Promise<boolean> {
+    const session = await openEngineSession(inDatabase(server, name), () => {});
+    try {
+        return (await askSession(session)({ text: tables[server.connection.engine]! })).length === 0;
+    } finally {
+        await session.close();
+    }
+}
 
 export interface RemovalOrder extends NewDatabase {
     /** What `databaseIdentity` said when the clone made it. */
     identity?: string | undefined;
+    /** The clone got no further than asking for the database. One with tables is somebody else's. */
+    mustBeEmpty?: boolean;
 }
 
 /**
  * Removes what a clone has made and not finished. Answers false, and changes nothing, when somebody has put another database in
  * its place.
  */
-export async function removeDatabase({ server, name, identity }: RemovalOrder): Promise<boolean> {
+export async function removeDatabase({ server, name, identity, mustBeEmpty = false }: RemovalOrder): Promise<boolean> {
     const { engine } = server.connection;
-    const found = await databaseIdentity({ server, name });
-    if (found === undefined) {
-        return true;
-    }
-    if (identity !== undefined && found !== identity) {
-        return false;
-    }
     if (engine === "sqlite") {
-        ["", "-journal", "-wal", "-shm"].forEach((ending) => rmSync(name + ending, { force: true }));
-        return true;
+        const found = await databaseIdentity({ server, name });
+        const isOther = found !== undefined && identity !== undefined && found !== identity;
+        if (!isOther) {
+            ["", "-journal", "-wal", "-shm"].forEach((ending) => rmSync(name + ending, { force: true }));
+        }
+        return !isOther;
     }
     const session = await openEngineSession(server, () => {});
     try {
         const ask = askSession(session);
-        if (engine === "pgsql") {
-            await ask({ text: sendAway, parameters: [name] });
+        if (mustBeEmpty) {
+            await sendAway(makers, engine, ask, name);
         }
+        const found = await databaseIdentity({ server, name });
+        if (found === undefined) {
+            return true;
+        }
+        if ((identity !== undefined && found !== identity) || (mustBeEmpty && !(await isEmpty({ server, name })))) {
+            return false;
+        }
+        await sendAway(guests, engine, ask, name);
         if (engine === "mssql") {
             await ask({ text: `ALTER DATABASE ${nameInSql(engine, name)} SET SINGLE_USER WITH ROLLBACK IMMEDIATE` });
         }

@@ -56,8 +56,8 @@ export interface CloneRun {
     step: CloneStep;
     /** When that began, in milliseconds from the clone's own beginning. */
     stepBegan: number;
-    /** Whether something of the copy is there. */
-    isMade: boolean;
+    /** Whether something of the copy is there. "perhaps" while it isn't known whether the server has made the empty database. */
+    isMade: boolean | "perhaps";
     /** In milliseconds since 1970. */
     started: number;
     ms: number;
@@ -72,6 +72,13 @@ export interface CloneChange {
     id: string;
     run: CloneRun;
     tables: [place: number, table: CloneTable][];
+}
+
+/** What is in a database now. */
+export interface FoundTables {
+    names: string[];
+    /** When the last one was created, in milliseconds since 1970. */
+    latest?: number;
 }
 
 export interface DatabaseCloneRequests {
@@ -89,6 +96,8 @@ export interface DatabaseCloneRequests {
     watch: () => Lasting<CloneChange>;
     /** Ends a clone. What is there is removed unless `keeps` says otherwise. */
     cancel: (id: string, keeps: boolean) => void;
+    /** What `remove` would drop, where nothing can tell whether it is still the database that the clone made. */
+    lookInside: (id: string) => Lasting<never, FoundTables | undefined>;
     /** Removes what an ended clone has left half made. */
     remove: (id: string) => Lasting<never, void>;
     /** Nobody looks at an ended clone any more. */
@@ -100,6 +109,7 @@ export const DATABASE_CLONE_CHANNELS = {
     start: "database-clone:start",
     watch: "database-clone:watch",
     cancel: "database-clone:cancel",
+    lookInside: "database-clone:lookInside",
     remove: "database-clone:remove",
     forget: "database-clone:forget",
 } as const satisfies Channels<DatabaseCloneRequests>;

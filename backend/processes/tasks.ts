@@ -16,6 +16,7 @@ export const tasks = {
     databaseBuild: () => import("../database-blueprint/buildTask.ts"),
     databaseBlueprint: () => import("../database-blueprint/writeTask.ts"),
     databaseBlueprintFiles: () => import("../database-blueprint/filesTask.ts"),
+    databaseInside: () => import("../database-clone/insideTask.ts"),
     databaseRemove: () => import("../database-clone/removeTask.ts"),
     importLook: () => import("../data-import/lookTask.ts"),
     importLeftOut: () => import("../data-import/leftOutTask.ts"),

@@ -100,6 +100,14 @@ function doing(run: CloneRun, tables: readonly CloneTable[]): string {
     }
 }
 
+/** What an ended clone has left. */
+function leftText(run: CloneRun, whenMade: string): string {
+    if (run.isMade === "perhaps") {
+        return `The server didn't say whether it created ${copyLabel(run)}. If it did, the database is empty.`;
+    }
+    return run.isMade ? whenMade : "Nothing has been made.";
+}
+
 function Standing({ shown }: { shown: ShownClone }): ReactNode {
     const { run, tables } = shown;
     const name = copyLabel(run);
@@ -137,16 +145,14 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
             return (
                 <h1>
                     The clone was cancelled.
-                    <small className="muted">
-                        {run.isMade ? `${name} is still there, as far as it had been copied.` : "Nothing has been made."}
-                    </small>
+                    <small className="muted">{leftText(run, `${name} is still there, as far as it had been copied.`)}</small>
                 </h1>
             );
         case "failed":
             return (
                 <h1 role="alert">
                     <span className="failed">The clone stopped.</span> {run.why}
-                    <small className="muted">{run.isMade ? `${name} is still there, but incomplete.` : "Nothing has been made."}</small>
+                    <small className="muted">{leftText(run, `${name} is still there, but incomplete.`)}</small>
                 </h1>
             );
     }
@@ -215,9 +221,9 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                 void (detail < 2 && cloneRequests.cancel(id, keeps));
         return (
             <>
-                <h2>{run.isMade ? `${name} is incomplete` : "Nothing has been created yet"}</h2>
+                <h2>{run.isMade === true ? `${name} is incomplete` : "Nothing has been created yet"}</h2>
                 <span className="push" />
-                {run.isMade && (
+                {run.isMade === true && (
                     <button type="button" className="plain-button" disabled={isEnding} onClick={cancel(true)}>
                         Cancel, keep what is there
                     </button>
@@ -229,7 +235,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                     data-hint={hintOf("cancelClone")}
                     onClick={cancel(false)}
                 >
-                    {run.isMade ? `Cancel and remove ${name}` : "Cancel"}
+                    {run.isMade === true ? `Cancel and remove ${name}` : "Cancel"}
                 </button>
             </>
         );
@@ -259,7 +265,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                     Remove {name}…
                 </button>
             )}
-            {!isOther && run.isMade && (
+            {!isOther && run.isMade === true && (
                 <button
                     type="button"
                     className={run.status === "succeeded" ? "push-button" : "plain-button"}

@@ -1,9 +1,10 @@
 import { create } from "zustand";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import type { CloneChange, CloneRun, CloneTable } from "../../backend/database-clone/requests.ts";
+import type { CloneChange, CloneRun, CloneTable, FoundTables } from "../../backend/database-clone/requests.ts";
 import { connectionOf, connectionRequests, useConnectionStore } from "../connections/connectionStore.ts";
 import { openScriptOn } from "../connections/connectionForms.ts";
 import { compareTables } from "../data-compare/openCompare.ts";
+import { changeText } from "../files/fileFacts.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { listDatabases } from "../metaInfo/metaInfoStore.ts";
 import { ask } from "../pieces/questions.tsx";
@@ -96,7 +97,8 @@ function take({ id, run, tables: changed }: CloneChange): void {
     });
     useRuns.setState(({ runs }) => ({ runs: new Map(runs).set(id, { run, tables }) }));
     if (!before && run.isMade && run.status === "failed" && !useWorkspaceStore.getState().getTab(id)) {
-        tell(`${copyLabel(run)} is incomplete: Pelquin was closed before it was finished.`, {
+        const left = run.isMade === "perhaps" ? "may be there, but empty" : "is incomplete";
+        tell(`${copyLabel(run)} ${left}: Pelquin was closed before it was finished.`, {
             failed: true,
             action: removal(id, run),
         });
@@ -129,25 +131,44 @@ export async function forgetClone(id: string): Promise<void> {
     await cloneRequests.forget(id);
 }
 
+/** So many tables are named in a question. */
+const mostNamed = 5;
+
+/** For servers that can't tell a half-made copy from a database that somebody has created under the same name since. */
+export function contentText({ names, latest }: FoundTables, { copy, started }: CloneRun): string {
+    const server = connectionOf(copy.connection)?.name ?? "The server";
+    const begun = `${server} can't tell whether it is still the database of the clone that began at ${changeText(started)}.`;
+    if (names.length === 0) {
+        return `${begun} It has no tables now.`;
+    }
+    const more = names.length - mostNamed;
+    const named = `${names.slice(0, mostNamed).join(", ")}${more > 0 ? ` and ${more.toLocaleString("en")} more` : ""}`;
+    const newest = latest === undefined ? "" : ` The newest one was created at ${changeText(latest)}.`;
+    return `${begun} It has ${counted(names.length, "table")} now: ${named}.${newest}`;
+}
+
 /** Removes what an ended clone has left. Somebody may have begun to use it. */
 export async function removeCopy(id: string, run: CloneRun): Promise<void> {
     const name = copyLabel(run);
     const server = connectionOf(run.copy.connection);
-    const choice = await ask({
-        title: `Remove ${name}?`,
-        text: `It is half made${server ? `, on ${server.name}` : ""}. Everything in it will be lost.`,
-        stay: "Keep it",
-        choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
-    });
-    if (choice) {
-        try {
+    try {
+        const found = await cloneRequests.lookInside(id);
+        const choice = await ask({
+            title: `Remove ${name}?`,
+            text: found
+                ? `${contentText(found, run)} Everything in it will be lost.`
+                : `It is half made${server ? `, on ${server.name}` : ""}. Everything in it will be lost.`,
+            stay: "Keep it",
+            choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
+        });
+        if (choice) {
             await cloneRequests.remove(id);
             if (run.copy.connection !== undefined) {
                 void listDatabases(run.copy.connection);
             }
-        } catch (error) {
-            tell((error as Error).message, { failed: true });
         }
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
     }
 }
 

@@ -41,7 +41,7 @@ test("what an earlier clone left is removed; a database is cloned without the ro
     await page.getByRole("menuitem", { name: "Clone it" }).click();
     const rows = (table: string) => page.getByRole("checkbox", { name: `Copy the rows of ${table}` });
     await rows("customer").uncheck();
-    await page.getByText("orders points to rows of customer, which stays empty.").waitFor();
+    await page.getByText("orders refers to rows of customer, which stays empty.").waitFor();
     const start = page.getByRole("button", { name: "Clone to shop copy.db" });
     await expect.poll(() => start.isDisabled()).toBe(true);
     await rows("customer").check();
