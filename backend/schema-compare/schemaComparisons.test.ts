@@ -46,7 +46,7 @@ test("a script runs as it was shown, completely or not at all, and only if the d
     const source = await make("sqlite", "wanted", ["create table t (a integer not null)", "create table u (a integer, b text)"]);
     const found = await compare(target, source);
     const first = await handlers.plan.lasting(call, "tab", keysOf(found, "t", "u"));
-    expect(first.told.flatMap(({ fails }) => fails ?? [])).toEqual(["1 row has no value for a. Give them one first, or allow NULL."]);
+    expect(first.told.flatMap(({ fails }) => fails ?? [])).toEqual(["1 row has no value for a. Enter the values first, or allow NULL."]);
     expect(await handlers.run.lasting(call, "tab", first.number)).toMatchObject({ is: "refused", done: 0 });
     expect(differing(await compare(target, source))).toEqual(["different table t", "different table u"]);
 
