@@ -49,6 +49,8 @@ export class PartJudge {
     private readonly shapes = new PartMemory<PartFacts>();
     private readonly parts = new PartMemory<PartFacts>();
     private readonly judged = new PartMemory<StatementFacts>();
+    /** What a parser has found in the last part with mistakes, which is looked at closely at once. */
+    private lastFaulty: { text: string; errors: readonly Mistake[] } | undefined;
 
     /** The last one finds mistakes that a grammar lets pass. */
     public constructor(
@@ -214,8 +216,12 @@ export class PartJudge {
         const [before] = this.around(batch, stretch);
         const text = this.textOf(batch, stretch);
         const read = (): PartFacts => {
+            if (this.lastFaulty?.text === text) {
+                return { isSound: false, mistakes: [] };
+            }
             const parsed = this.parse(text);
             const hasNone = parsed.errors.length === 0;
+            this.lastFaulty = hasNone ? undefined : { text, errors: parsed.errors };
             return { isSound: hasNone, mistakes: hasNone ? [...this.pass(parsed, text), ...laxitiesIn(text, this.language.engine)] : [] };
         };
         const shape = this.shapes.of(repetitionsOf(this.language.engine).shapeOf(text), read);
@@ -236,7 +242,8 @@ export class PartJudge {
         const text = before + batch.text.slice(start, end) + (isOpen ? "" : behind);
         const ownEnd = before.length + end - start;
         const judge = (): StatementFacts => {
-            const marks = this.parse(text).errors.filter((mark) => !isOpen || mark.end < text.length);
+            const found = this.lastFaulty?.text === text ? this.lastFaulty.errors : this.parse(text).errors;
+            const marks = found.filter((mark) => !isOpen || mark.end < text.length);
             return this.whole.judge({ text, closing: "", variables }, marks);
         };
         const { errors, unchecked } = variables.length > 0 ? judge() : this.judged.of(`${text}${isOpen ? "…" : ""}`, judge);

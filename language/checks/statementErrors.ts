@@ -17,8 +17,8 @@ export const longestRead = 400_000;
 /** What is read of a longer statement. */
 const longestBeginning = 50_000;
 
-/** More than the window marks. Behind so many errors a text isn't read on. */
-export const mostErrors = 1000;
+/** As many as the window marks. Behind them a text isn't read on. */
+export const mostErrors = 500;
 
 /** An error and where it stands, in UTF-16 units. */
 export type Mistake = Pick<ScriptError, "message" | "start" | "end">;

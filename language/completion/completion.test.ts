@@ -201,3 +201,9 @@ test("the text of a routine in PostgreSQL is code, too", async () => {
     expect(offers.filter(({ kind }) => kind === "variable").map(({ text, detail }) => `${text} ${detail}`)).toEqual(["b text", "a int"]);
     expect(offers.some(({ text }) => text === "EXISTS")).toBe(true);
 }, 120_000);
+
+test("thousands of signs that no SQL has don't stop the suggestions", async () => {
+    const { completer } = await makeCompleter("mssql");
+    const text = `SELECT ${"` ".repeat(3000)}`;
+    expect(completer.at(new ScriptReader(text, "mssql"), text.length).names.kinds).toBeDefined();
+}, 120_000);

@@ -60,6 +60,7 @@ export class ExpectationFinder {
     private open(text: string): { parser: ScriptParser; start: number } {
         const { parser, tree, tokens } = this.parse("");
         const lexer = tokens.tokenSource as Lexer;
+        lexer.removeErrorListeners();
         lexer.inputStream = CharStream.fromString(text);
         // What a parser knows of its tokens stays as it is.
         const Parser = parser.constructor as new (tokens: ScriptTokens) => ScriptParser;
