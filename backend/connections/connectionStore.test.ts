@@ -87,7 +87,7 @@ test("without a keyring, the user is asked once and told why", async ({ skip }) 
     const used = await store.target("a");
     await store.refused("a", { code: "57P03", message: "the database system is starting up" }, used);
     expect((await store.target("a")).secrets).toEqual(secrets);
-    // This one was sent before the user typed another password.
+    // This refusal is for a password that the user has already replaced.
     const wrongPassword = { code: "28P01", message: 'password authentication failed for user "anna"' };
     expect(await store.refused("a", wrongPassword, { ...used, secrets: { password: "old" } })).toBe(true);
     expect((await store.target("a")).secrets).toEqual(secrets);
@@ -191,7 +191,7 @@ test("a secret that couldn't be deleted from a locked keyring is never used agai
     expect(await startAgain().read("a")).toBeUndefined();
     await expect.poll(() => readFileSync(outdated, "utf8")).toBe("[]");
     expect(keyring.get("a")).toBe("");
-    // One that the keyring never accepts costs no other its place there.
+    // A secret that the keyring never accepts doesn't prevent others from being stored.
     const start = startAgain();
     await start.write("b", tooLong);
     await start.write("c", "new");

@@ -38,7 +38,7 @@ export interface ConnectionStore {
     target(id: string): Promise<Target>;
     /**
      * Call this when a server refused a session. If the password was wrong, the next `target` asks the user for another one, unless `used`
-     * is no longer what is saved: several sessions may be refused, one of them after the user has answered. Returns whether to try again.
+     * is already outdated: several sessions may be refused, some of them after the user has answered. Returns whether to try again.
      */
     refused(id: string, refusal: Pick<Failure, "message" | "code">, used: Target): Promise<boolean>;
     /** Returns the same as `target` for a connection that isn't saved, or that differs from the saved one. Never asks the user. */

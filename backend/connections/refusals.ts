@@ -55,7 +55,7 @@ const silent = {
 const hungUp = {
     sign: /\bECONNRESET\b|\bEPIPE\b|PROTOCOL_CONNECTION_LOST|socket hang up|terminated unexpectedly|NJS-50[01]|NJS-521/,
     step: "sign-in",
-    what: "The server closed the connection during sign-in.",
+    what: "The connection was closed during sign-in.",
     advice: "The server may be starting, or down behind a proxy. Try again in a moment.",
     passes: true,
 } as const;

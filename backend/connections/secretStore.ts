@@ -115,7 +115,7 @@ export function createSecretStore(
                 }
                 names.forEach((name) => old.delete(name));
             }
-            // The keyring is open. A text that it doesn't accept, for example because it is too long, must not keep out the others.
+            // The keyring is open. If it doesn't accept a text, for example because it is too long, the others must still be stored.
             if (left.length > 0 && !(await isAccepted(left)) && left.length > 1) {
                 for (const secret of left) {
                     await isAccepted([secret]);

@@ -21,7 +21,7 @@ export function findInstancePort(host: string, instance: string, askedAt: number
         const ask = (): void => {
             if (asked++ === tries) {
                 fail(
-                    `${host} doesn't say which port its instance ${instance} uses.`,
+                    `${host} didn't report which port its instance ${instance} uses.`,
                     "Enter the port, or check the instance's name and whether the service SQL Server Browser is running there.",
                 );
                 return;

@@ -170,7 +170,7 @@ describe("proxies", () => {
         expect(await text(stream)).toBe("hello you");
         const fail = (host: string, password = proxy.password): Promise<Duplex> =>
             openStream(host, 1, targetOf({}, { proxy: { ...proxy, password } }));
-        await expect(fail("forbidden.example")).rejects.toThrow("doesn't connect to forbidden.example:1");
+        await expect(fail("forbidden.example")).rejects.toThrow("could not connect to forbidden.example:1");
         await expect(fail("db.example", "x")).rejects.toThrow("refused the sign-in");
         asked.length = 0;
         await expect(fail("db.inside.invalid")).rejects.toMatchObject({ step: "name" });

@@ -25,7 +25,7 @@ async function openTunnel(tunnel: SshTunnel, { secrets, trustedHostKey }: Target
         for (const server of tunnelServers(tunnel)) {
             const secret = secrets.tunnel?.[tunnelServerName(server)];
             if (server.sign === "system") {
-                // The system's ssh opens its own connection, so it can only be the first server.
+                // The system's ssh connects by itself, so it can only be the first server.
                 const { openSystemSsh } = await import("../ssh-tunnel/systemSsh.ts");
                 open = async (host, port) => openSystemSsh(server, secret, trustedHostKey, host, port);
             } else {

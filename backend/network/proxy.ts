@@ -43,7 +43,7 @@ async function askHttpProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>,
     }
     if (!status?.startsWith("2")) {
         throw refused(
-            `The proxy ${at} doesn't connect to ${destination}: ${status ? `${status} ${reason}`.trim() : "it doesn't speak HTTP"}.`,
+            `The proxy ${at} could not connect to ${destination}: ${status ? `${status} ${reason}`.trim() : "it doesn't speak HTTP"}.`,
         );
     }
 }
@@ -101,7 +101,7 @@ async function askSocksProxy(socket: Socket, proxy: NonNullable<Target["proxy"]>
         return sofar.length < 5 ? undefined : 6 + (kind === 1 ? 4 : kind === 4 ? 16 : 1 + first);
     });
     if (answer[1] !== 0) {
-        throw refused(`The proxy ${at} doesn't connect to ${host}:${port}: ${socksRefusals[answer[1] ?? 1] ?? "it failed"}.`);
+        throw refused(`The proxy ${at} could not connect to ${host}:${port}: ${socksRefusals[answer[1] ?? 1] ?? "it failed"}.`);
     }
 }
 

@@ -76,7 +76,7 @@ function typeOf(column: MssqlColumn): [type: string, kind: ValueKind] {
     }
 }
 
-/** Converts values that the driver reads exactly and returns in a form of its own. */
+/** Converts values that the driver reads exactly, but returns in a different form. */
 function cellOf(value: unknown): Cell {
     if (value === null || typeof value === "string" || value instanceof Uint8Array) {
         return value;

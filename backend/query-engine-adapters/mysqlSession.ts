@@ -33,7 +33,7 @@ const whichServer = "select concat(@@hostname, ':', @@port)";
 /** Properties that the driver's types leave out. */
 type Client = Connection & { serverStatus: number };
 
-/** Runs a query of Pelquin's own and returns its rows. */
+/** Runs one of Pelquin's own queries and returns its rows. */
 const ask = (client: Connection, text: string): Promise<string[][]> =>
     new Promise((resolve, reject) => {
         client.query(text, (error, rows) => {

@@ -61,7 +61,7 @@ class PgsqlSession implements EngineSession {
         return String(this.client.processID);
     }
 
-    /** Reads what every session needs to know. */
+    /** Reads the information that every session needs. */
     public async prepare(): Promise<void> {
         const [[version = "", database = ""] = []] = await this.ask("set datestyle to iso; select version(), current_database()");
         this.server = /^\S+ [\d.]+/.exec(version)?.[0] ?? version;
@@ -131,7 +131,7 @@ class PgsqlSession implements EngineSession {
             return pgsqlColumn(field, this.types);
         });
 
-    /** Runs a query of our own and returns its rows. */
+    /** Runs one of Pelquin's own queries and returns its rows. */
     private async ask(text: string): Promise<string[][]> {
         const rows: string[][] = [];
         let problem = "";
@@ -172,8 +172,8 @@ class PgsqlSession implements EngineSession {
     }
 
     /**
-     * Only the server knows what writes, and it only refuses writes in a transaction that can't leave its read-only mode. So each statement
-     * runs in such a transaction, unless the script has begun its own.
+     * Only the server knows which statements write, and it only refuses them in a transaction that can't leave its read-only mode. So each
+     * statement runs in such a transaction, unless the script has started its own.
      */
     private async runReadOnly(statement: Statement, sink: Sink): Promise<string | undefined> {
         if (this.transaction() !== "none") {

@@ -44,7 +44,7 @@ test.runIf(server)("a statement stopped by a signal also stops on the server, ev
     await expect(stopped).rejects.toThrow(Cancelled);
     expect(await watcher.rows(atWork)).toEqual([["0"]]);
     expect(own.isLost()).toBe(false);
-    // Whoever closes a session doesn't want a waiting statement to be repeated in another one.
+    // The caller closed the session, so a waiting statement must not be repeated in another one.
     const closed = Promise.allSettled([own.query("select pg_sleep(60)"), own.query("select 1")]);
     await Promise.all([own.close(), watcher.close()]);
     expect(await closed).not.toContainEqual(expect.objectContaining({ reason: expect.any(UnsentError) as UnsentError }));

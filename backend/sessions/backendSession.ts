@@ -91,7 +91,7 @@ interface Running {
 export async function openBackendSession(processes: Processes, target: Target, signal?: AbortSignal): Promise<BackendSession> {
     let running: Running | undefined;
     let lost: Error | undefined;
-    /** Whether somebody has closed the session while it worked. Then nobody waits for its statements. */
+    /** Whether the caller has closed the session. Its statements are no longer needed then. */
     let isClosed = false;
     let transaction: TransactionState = "none";
     const lose = (why: string): void => {

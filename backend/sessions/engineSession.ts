@@ -70,7 +70,7 @@ export interface Statement {
     withPlan?: boolean;
     /** With `withPlan`: rolls back the statement's changes. */
     takenBack?: boolean;
-    /** The next statement asks how many rows this one changed, so Pelquin must not send a query of its own in between. */
+    /** The next statement asks how many rows this one changed, so Pelquin must not send another query in between. */
     isCountAsked?: boolean;
     /** Switches the session to this database of its server. The statement has no text then. */
     database?: string;

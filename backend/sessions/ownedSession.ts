@@ -19,7 +19,9 @@ export interface SessionSurroundings {
     folder: () => string;
     /** Returns everything that is needed to reach the server of a saved connection. */
     targetOf: (connection: string) => Promise<Target>;
-    /** Called when a server would not open a session for `used`. Returns whether `targetOf` now gives or asks for another password. */
+    /**
+     * Called when a server refused to open a session for `used`. Returns whether `targetOf` will now return or ask for another password.
+     */
     refused: (connection: string, failure: Failure, used: Target) => Promise<boolean>;
     /** Called when a script has changed the structure of a database and the change is committed. */
     restructured: (connection: string, database: string | undefined) => void;

@@ -2,7 +2,7 @@ import type { ResultStore } from "../result-cache/resultStore.ts";
 import type { SessionReport } from "./protocol.ts";
 import type { Entry } from "./requests.ts";
 
-/** Once a run has this many entries, or messages with so many characters, only results and errors are added. */
+/** Once a run has this many entries, or messages with this many characters, only results and errors are added. */
 const mostEntries = 10_000;
 const mostText = 50_000_000;
 
@@ -66,7 +66,7 @@ export class RunEntries {
         this.all.push({ statement, kind: "message", severity: "error", text: why });
     }
 
-    /** Clears the log and deletes the results, as soon as nobody writes them any more. */
+    /** Clears the log and deletes the results as soon as they are no longer being written. */
     public forget(written: Promise<unknown>): Promise<void> {
         const ids = this.all.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
         this.all = [];

@@ -47,7 +47,7 @@ export function createHistories(): Histories {
             ),
         async write(path, bytes, from) {
             if (!(bytes instanceof Uint8Array) || !Number.isSafeInteger(from) || from < 0) {
-                throw new TypeError("A history is written as bytes, from a place that counts from 0.");
+                throw new TypeError("Writing a history needs bytes, and a position from 0.");
             }
             const length = from + bytes.length;
             if (length > LONGEST_HISTORY) {
