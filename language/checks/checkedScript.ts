@@ -8,7 +8,7 @@ import { mostErrors, type StatementFacts } from "./statementErrors.ts";
 /** What the checks of a script have found. */
 export interface Findings {
     errors: ScriptError[];
-    /** How many statements were not checked whole. */
+    /** How many statements were not fully checked. */
     unchecked: number;
 }
 

@@ -25,7 +25,7 @@ export type Mistake = Pick<ScriptError, "message" | "start" | "end">;
 
 export interface StatementFacts {
     errors: Mistake[];
-    /** How many statements were not checked whole. */
+    /** How many statements were not fully checked. */
     unchecked: number;
 }
 

@@ -7,14 +7,14 @@ import { activateTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 
 let mayClose = false;
 
-/** Once the user has been asked about everything that ends with the program. */
+/** Called once the user has answered the question about what ends with the program. */
 export function letWindowClose(may = true): void {
     mayClose = may;
 }
 
 /**
- * The program ends with its window, and tabs come back. What doesn't has the browser ask first: open transactions, queries that
- * run, imports, clones and files that are written. Who stays sees the tab that it is about.
+ * The program ends with its window, but tabs are restored. For anything that isn't, the browser asks first: open transactions, running
+ * queries, imports, clones and files that are being written. If the user stays, the tab in question is shown.
  */
 export function askBeforeClosing(): void {
     void backend.lost.then(() => letWindowClose());
@@ -25,7 +25,7 @@ export function askBeforeClosing(): void {
         });
         if (!mayClose && (tab || areImportsUnderWay() || areClonesUnderWay() || isWorkShown())) {
             event.preventDefault();
-            // Comes only after the answer.
+            // Runs only after the user has answered.
             setTimeout(() => tab && activateTab(tab.id));
         }
     });

@@ -1,7 +1,7 @@
 import { SHELL_CHANNELS, type ShellRequests } from "../../desktop/shellRequests.ts";
 import type { Connection } from "../backend/connection.ts";
 
-/** In ms. */
+/** In milliseconds. */
 const pause = 1000;
 
 const bytes = (text: string): Uint8Array<ArrayBuffer> => new TextEncoder().encode(text);
@@ -12,11 +12,11 @@ const base64Url = (signature: ArrayBuffer): string =>
         .replaceAll("/", "_")
         .replace("=", "");
 
-/** Whether this address is answered by Pelquin, and not by another program that has taken its port. */
+/** Whether Pelquin answers at this address, and not another program that now uses its port. */
 async function isBack(proofKey: string): Promise<boolean> {
     const asked = crypto.randomUUID();
     try {
-        // Without the cookie, which is for Pelquin alone.
+        // Without the cookie, which only Pelquin may get.
         const answer = await fetch(`/back?asked=${asked}`, { method: "POST", credentials: "omit", signal: AbortSignal.timeout(pause) });
         const proofs: unknown = await answer.json();
         const key = await crypto.subtle.importKey("raw", bytes(proofKey), { name: "HMAC", hash: "SHA-256" }, false, ["sign"]);
@@ -27,7 +27,10 @@ async function isBack(proofKey: string): Promise<boolean> {
     }
 }
 
-/** Loads the page anew once its back end, having ended, runs again. A window of its own ends with its back end, but a page in a browser stays. */
+/**
+ * Reloads the page once a back end that has ended is running again. The program's own window closes with its back end, but a page in a
+ * browser stays open.
+ */
 export async function comeBackWithBackEnd(backend: Connection): Promise<void> {
     const { ticket, proofKey } = await backend.client<ShellRequests>(SHELL_CHANNELS).returnTicket();
     if ((await backend.lost) === "ended") {

@@ -14,10 +14,10 @@ const shell = backend.client<ShellRequests>(SHELL_CHANNELS);
 
 const useDockBadge = create<{ badge: DockBadge }>(() => ({ badge: null }));
 
-/** Whether a newer Pelquin waits to take the place of this one. */
+/** Whether a newer version of Pelquin is ready to replace this one. */
 export const useUpdateReady = (): boolean => useDockBadge(({ badge }) => badge === "updateReady");
 
-/** Tabs come back, but a transaction ends with its session, and an import or a clone with the program. */
+/** Tabs are restored, but a transaction ends with its session, and an import or a clone with the program. */
 async function mayEnd(): Promise<boolean> {
     if (!(await mayImportsEnd()) || !(await mayClonesEnd())) {
         return false;
@@ -31,7 +31,7 @@ async function mayEnd(): Promise<boolean> {
     return true;
 }
 
-/** Ends this Pelquin; the newer one opens the next window, with all tabs in their places. */
+/** Ends this Pelquin. The newer version opens the next window with all tabs. */
 export async function restartAsNewer(): Promise<void> {
     if (!(await mayEnd())) {
         return;
@@ -45,7 +45,7 @@ export async function restartAsNewer(): Promise<void> {
     }
 }
 
-/** Has the window take part in what happens to the program around it. */
+/** Connects the window to the program around it: its badge, its end and its return. */
 export function followShell(): void {
     askBeforeClosing();
     const watching = shell.watchBadge().onPart((badge) => {
@@ -58,6 +58,6 @@ export function followShell(): void {
         }
     });
     const noticed = shell.takeNotice().then((notice) => notice !== null && tell(notice));
-    // Each fails only with the back end, which the window tells by itself.
+    // These fail only if the back end does, and the window reports that already.
     Promise.all([comeBackWithBackEnd(backend), watching, noticed]).catch(() => {});
 }

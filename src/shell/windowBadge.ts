@@ -24,7 +24,7 @@ async function markedIcon(address: string): Promise<string> {
 
 let plainIcon: string | undefined;
 
-/** Marks the window among others by its icon and its title, which is all that a browser's window can show there. */
+/** Shows the window's badge in its icon and its title, the only places that a browser's window has for it. */
 export async function showWindowBadge(badge: DockBadge): Promise<void> {
     const link = document.querySelector<HTMLLinkElement>("link[rel=icon]")!;
     plainIcon ??= link.href;

@@ -1,4 +1,4 @@
-/** What the program gives to the page of its own window alone, for the address of its back end. Nothing in any other browser. */
+/** Returns the key for the back end's address. The program gives it only to its own window, so in any other browser it is empty. */
 export function windowKey(): string {
     const own = globalThis as { pelquinWindow?: string };
     const key = own.pelquinWindow;

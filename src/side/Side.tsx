@@ -7,7 +7,7 @@ import { sideParts } from "./index.ts";
 import { useSideFilter } from "./sideFilter.ts";
 import "./side.css";
 
-/** The first tree in which something fits. */
+/** Focuses the first tree with a matching item. */
 function focusTree(side: Element): void {
     const trees = [...side.querySelectorAll<HTMLElement>('[role="tree"]')];
     (trees.find((tree) => tree.querySelector('[role="treeitem"]')) ?? trees[0])?.focus();
@@ -39,7 +39,7 @@ function SideHead(): ReactNode {
     );
 }
 
-/** Everything that can be opened, in one place. */
+/** Connections and storage: everything that can be opened. */
 export function Side(): ReactNode {
     return (
         <nav className="side" data-region="side" aria-label="Connections and storage">

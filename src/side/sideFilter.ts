@@ -1,4 +1,4 @@
 import { create } from "zustand";
 
-/** What was typed into the side's field. Every tree below it shows what fits. */
+/** The text in the side area's search field. All trees below it show only what matches. */
 export const useSideFilter = create<{ filter: string }>(() => ({ filter: "" }));

@@ -3,22 +3,22 @@ import { createJSONStorage, persist } from "zustand/middleware";
 import { normalizeThemePresetId, type ThemePresetId } from "../theme/presets.ts";
 import { APP_STORE_KEY, applyDarkMode, followSystemDarkMode, getPersistedThemeMode, isDark, type ThemeMode } from "../utils/darkMode.ts";
 
-/** The user's preferences, kept in the window's storage. */
+/** The user's preferences, stored in the window's local storage. */
 export interface AppState {
     themeMode: ThemeMode;
-    /** Whether the dark theme is applied at present. */
+    /** Whether the dark theme is active. */
     isDarkMode: boolean;
     themePreset: ThemePresetId;
-    /** The colour (#rrggbb) on which the preset "custom" builds. */
+    /** The colour (#rrggbb) for the preset "custom". */
     ownColour: string;
-    /** The sizes of regions (in pixels) that the user chose, by the names of their splits. */
+    /** The region sizes that the user has set, in pixels, by the name of their split. */
     splitSizes: Readonly<Record<string, number>>;
     isSideShown: boolean;
-    /** The nodes of the object tree that are open. */
+    /** The expanded nodes of the object tree. */
     openNodes: readonly string[];
-    /** Of the type in scripts and other code, in pixels. */
+    /** The font size in scripts and other code, in pixels. */
     codeSize: number;
-    /** Whether lines of code that are longer than their place go on below. */
+    /** Whether long lines of code wrap. */
     isCodeWrapped: boolean;
     setThemeMode: (mode: ThemeMode) => void;
     setThemePreset: (preset: ThemePresetId) => void;
@@ -66,7 +66,7 @@ export const useAppStore = create<AppState>()(
                 codeSize,
                 isCodeWrapped,
             }),
-            // The theme mode has been read already, the way the start page reads it.
+            // The theme mode has already been read, in the same way as on the start page.
             merge(stored, current) {
                 const { themePreset, ownColour, splitSizes, isSideShown, openNodes, codeSize, isCodeWrapped } = (stored ?? {}) as Record<
                     string,
@@ -102,7 +102,7 @@ export function toggleSide(): void {
     useAppStore.setState(({ isSideShown }) => ({ isSideShown: !isSideShown }));
 }
 
-/** Makes the type of code larger by so many pixels; without a number it becomes as it was at first. */
+/** Changes the font size of code by the given number of pixels, or resets it if there is none. */
 export function changeCodeSize(by?: number): void {
     useAppStore.setState(({ codeSize }) => ({ codeSize: by === undefined ? usualCodeSize : withinCodeSizes(codeSize + by) }));
 }

@@ -1,8 +1,8 @@
-// The window's own storage takes over what the back end could no longer save. Large texts go into a database, which needs some time; the others
-// are safe at once, even when the page is closing.
+// Local storage for texts that the back end can no longer save. Large texts go into a database, which takes some time. Small ones are safe
+// at once, even while the page is closing.
 
 const smallTexts = "pelquin-rescued-texts";
-/** In UTF-16 units, of all texts; that storage takes some 5 million. */
+/** In UTF-16 units, for all texts together. Local storage has room for about 5 million. */
 const mostInSmall = 1_000_000;
 const databaseName = "pelquin";
 const storeName = "rescued-texts";
@@ -30,7 +30,7 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
     }
 }
 
-/** Settles when the texts are safe. Those that were kept before are given up. */
+/** Resolves when the texts are safe. They replace the texts from earlier calls. */
 export async function keepRescuedTexts(texts: [id: string, text: string][]): Promise<void> {
     if (texts.reduce((sum, [, text]) => sum + text.length, 0) <= mostInSmall) {
         localStorage.setItem(smallTexts, JSON.stringify(texts));
@@ -43,7 +43,7 @@ export async function keepRescuedTexts(texts: [id: string, text: string][]): Pro
     localStorage.removeItem(smallTexts);
 }
 
-/** Gives the texts that are kept. They stay until they are dropped. */
+/** Returns the stored texts. They stay until they are dropped. */
 export async function rescuedTexts(): Promise<[id: string, text: string][]> {
     const found = new Map<string, string>();
     await change((store) => {
@@ -56,7 +56,7 @@ export async function rescuedTexts(): Promise<[id: string, text: string][]> {
             }
         });
     });
-    // What stands there is newer.
+    // Local storage has the newer texts.
     (JSON.parse(localStorage.getItem(smallTexts) ?? "[]") as [string, string][]).forEach(([id, text]) => found.set(id, text));
     return [...found];
 }

@@ -1,5 +1,5 @@
 const retryAfterMs = 3000;
-/** So long the back end may owe an answer before the user hears of it. */
+/** How long a write may take before the user is told. */
 const patienceMs = 2000;
 
 const pause = (ms: number): Promise<void> =>
@@ -7,24 +7,24 @@ const pause = (ms: number): Promise<void> =>
         setTimeout(resolve, ms);
     });
 
-/** Sends each value out of the window as soon as it changes, and again until it is saved. */
+/** Saves each value as soon as it changes, and retries until that has worked. */
 export interface Saver<Value> {
     changed(key: string, value: Value): void;
-    /** Settles when nothing of this key is left to save. */
+    /** Resolves when nothing is left to save for this key. */
     saved(key: string): Promise<void>;
-    /** The newest value that is not known to be saved. */
+    /** Returns the newest value that isn't known to be saved. */
     newest(key: string): Value | undefined;
-    /** What is gone needs no saving. */
+    /** Stops saving a value that has been deleted. */
     forget(key: string): void;
-    /** The newest values that are not known to be saved. */
+    /** Returns the newest values that aren't known to be saved. */
     unsaved(): [key: string, value: Value][];
 }
 
 interface SaverPort<Value> {
     write(key: string, value: Value): Promise<void>;
-    /** Gets the message of a write that failed, and nothing once that key's newest value has been saved. */
+    /** Called with the message of a failed write, and without one when the newest value of that key has been saved. */
     onProblem(key: string, message?: string): void;
-    /** Is called again and again while values wait and no write gets an answer. */
+    /** Called repeatedly while values are waiting and no write is answered. */
     onSilence(): void;
 }
 

@@ -3,41 +3,41 @@ import type { Client } from "../../desktop/requests.ts";
 import { createSaver, type Saver } from "./saver.ts";
 import { changeBetween } from "./textChange.ts";
 
-/** What has happened to a text since it was given to be saved last. */
+/** The changes to a text since it was last handed over for saving. */
 export interface TextStep {
-    /** The last place first, or one after the other. */
+    /** Either the last place first, or in the order in which they happened. */
     changes: TextChange[];
-    /** Of the whole text before, in UTF-16 units. */
+    /** The length of the text before the changes, in UTF-16 units. */
     length: number;
 }
 
 export interface NewText {
-    /** Gives the whole text. */
+    /** Returns the complete text. */
     read: () => string;
-    /** Makes it of the text before, if that is known. */
+    /** The changes since the previous text, if they are known. */
     step?: TextStep | undefined;
 }
 
-/** From this length on only what changed of a text is sent, so that the last key before the window closes is on its way at once. */
+/** From this length on, only the changes to a text are sent, so that the last key before the window closes is on its way at once. */
 const largeText = 30_000;
-/** More changes at once than this cost more than the text itself. */
+/** With more changes than this, sending the whole text is cheaper. */
 const mostChanges = 1000;
-/** Half of a character can't be sent. */
+/** Half a surrogate pair can't be sent. */
 const halfCharacter = /\p{Surrogate}/u;
 
-/** A text as the back end has it when all that was sent has arrived. */
+/** A text as the back end will have it once everything sent has arrived. */
 interface Sent {
     length: number;
-    /** Only of a large one that was sent whole. */
+    /** Only for a large text that was sent in full. */
     text?: string;
-    /** A change before the last one has failed, so that one may have met another text. */
+    /** An earlier change has failed, so the last one may have been applied to a different text. */
     isDoubtful?: boolean;
 }
 
 export interface TabTexts extends Saver<NewText> {
-    /** Tells how long a text is that the back end has just given. */
+    /** Records the length of a text that was just read from the back end. */
     noteRead(id: string, text: string): void;
-    /** Holds nothing more of a closed tab once its text is saved. */
+    /** Forgets a closed tab once its text is saved. */
     close(id: string): Promise<void>;
 }
 
@@ -97,7 +97,7 @@ export function createTabTexts(
             sent.delete(id);
         },
         noteRead(id, text) {
-            // What has been sent since the question is newer than the answer.
+            // Anything sent since the request is newer than the answer.
             if (!sent.has(id)) {
                 sent.set(id, { length: text.length });
             }

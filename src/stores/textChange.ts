@@ -2,7 +2,7 @@ import type { TextChange } from "../../backend/workspace/requests.ts";
 
 const isInsidePair = (text: string, at: number): boolean => (text.codePointAt(at - 1) ?? 0) > 0xffff;
 
-/** The one stretch in which two texts differ. It cuts no character in two, for half of one can't be sent. */
+/** Returns the part in which two texts differ. It never splits a surrogate pair, since half of one can't be sent. */
 export function changeBetween(before: string, after: string): TextChange {
     const shorter = Math.min(before.length, after.length);
     let from = 0;

@@ -37,7 +37,7 @@ afterAll(async () => {
     rmSync(userData, { recursive: true });
 });
 
-test("a tab is called what the user says, else what its content says, and comes back to its place", async () => {
+test("a tab's title is the user's own, or else comes from its content, and a closed tab reopens in its old place", async () => {
     const [first, second] = [openTab("script", "Script", null), openTab("script", "Script", null), openTab("script", "Script", null)];
     setTabSubject(first!, "dbo.Invoice");
     setTabSubject(second!, "orders.sql");
@@ -59,7 +59,7 @@ test("a tab is called what the user says, else what its content says, and comes 
     expect(useWorkspaceStore.getState().tabs.at(-1)).toMatchObject({ kind: "table", state: { name: "orders" } });
 });
 
-test("a large text is saved by its changes, whatever characters they touch", async () => {
+test("only the changes of a large text are sent, whatever characters they affect", async () => {
     const id = openTab("script", "Script", null);
     let text = "SELECT '🐘🦔';\n".repeat(20_000);
     for (const change of [
@@ -73,7 +73,7 @@ test("a large text is saved by its changes, whatever characters they touch", asy
         text = changed;
         writeTabText(id, () => changed);
     }
-    // What the editor tells: several places at once, the last one first, or one after the other.
+    // The editor reports several places at once, either the last one first or in order.
     const far = text.indexOf("SELECT", 200_000);
     for (const changes of [
         [
@@ -97,7 +97,7 @@ test("a large text is saved by its changes, whatever characters they touch", asy
     expect(savedText(id)).toBe(text);
 });
 
-test("a change leads from any text to any other and never halves a character", () => {
+test("a change turns any text into any other and never splits a character", () => {
     const letters = ["a", "b", "🐘", "🐗", "🦔"];
     const random = (): string =>
         Array.from({ length: Math.floor(Math.random() * 6) }, () => letters[Math.floor(Math.random() * letters.length)]).join("");
@@ -105,12 +105,12 @@ test("a change leads from any text to any other and never halves a character", (
         const [before, after] = [random(), random()];
         const { from, to, text } = changeBetween(before, after);
         expect(before.slice(0, from) + text + before.slice(to), `${before} to ${after}`).toBe(after);
-        // Half a character can't be encoded.
+        // Half a surrogate pair can't be encoded.
         expect(() => encodeURIComponent(text), `${before} to ${after}`).not.toThrow();
     }
 });
 
-test("as long as one text can't be saved the window says so, whatever else is saved, and the text can still be read", async () => {
+test("while one text can't be saved, the window reports it, whatever else is saved, and the text can still be read", async () => {
     writeTabText("no/id", () => "typed");
     await expect.poll(problem).toContain("can't be the id of a tab");
     const other = openTab("script", "Script", null);

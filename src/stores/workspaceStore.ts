@@ -14,19 +14,19 @@ import { createTabTexts, type TextStep } from "./tabTexts.ts";
 export type Tab = SavedTab;
 
 interface WorkspaceState extends SavedWorkspace {
-    /** Why the latest changes of some tabs could not be saved, by the tab's id. */
+    /** Why the latest changes to some tabs couldn't be saved, by the tab's id. */
     saveProblems: ReadonlyMap<string, string>;
-    /** Nothing when the tab has been closed. */
+    /** Returns undefined if the tab has been closed. */
     getTab: (id: string) => Tab | undefined;
 }
 
 const closedTabsKept = 100;
-/** Stands for the tabs themselves where their texts stand by their ids. */
+/** The key for the list of tabs, next to the texts, whose keys are the tabs' ids. */
 const workspaceKey = "workspace";
 
 const requests = backend.client<WorkspaceRequests>(WORKSPACE_CHANNELS);
 
-/** The work tabs. The back end keeps them, and the text of each, over a restart or a crash of the window. */
+/** The open tabs. The back end stores them and their texts, so they survive a restart or a crash of the window. */
 export const useWorkspaceStore = create<WorkspaceState>()((_, get) => ({
     tabs: [],
     closed: [],
@@ -50,7 +50,7 @@ function setProblem(key: string, message?: string): void {
 }
 
 const silence = "Pelquin's back end doesn't answer";
-/** What the window's own storage has while the back end hangs, which may end before it answers. */
+/** Unsaved texts that are also in the window's local storage, in case the back end ends before it answers. */
 let rescued: ReadonlyMap<string, string> = new Map();
 let rescuing: Promise<void> | undefined;
 
@@ -100,10 +100,13 @@ function workspaceChanged(): void {
 
 const newTabs = new Set<string>();
 
-/** Whether nothing was ever written into the tab. */
+/** Whether nothing has ever been written in the tab. */
 export const isNewTab = (id: string): boolean => newTabs.has(id);
 
-/** The text that belongs to a tab; at once for a new one, so that it takes the very next key, and while the newest is still being saved. */
+/**
+ * Returns a tab's text. It is synchronous for a new tab, which can then take the very next key, and while the newest text is still being
+ * saved.
+ */
 export function readTabText(id: string): string | Promise<string> {
     return newTabs.has(id) ? "" : (tabTexts.newest(id)?.read() ?? readSavedText(id));
 }
@@ -114,7 +117,7 @@ async function readSavedText(id: string): Promise<string> {
     return text;
 }
 
-/** Saves the text that belongs to a tab. `read` gives it, now or later; who knows what has changed since the last time says so. */
+/** Saves a tab's text. `read` returns it, now or later. `step` has the changes since the last call, if they are known. */
 export function writeTabText(id: string, read: () => string, step?: TextStep): void {
     newTabs.delete(id);
     tabTexts.changed(id, { read, step });
@@ -122,7 +125,7 @@ export function writeTabText(id: string, read: () => string, step?: TextStep): v
 
 export const tabTextSaved = tabTexts.saved;
 
-/** What the strip calls the tab: the user's own name for it, else what its content says it is. */
+/** The title in the strip: the user's own name for the tab, or else one from its content. */
 export const titleOf = ({ name, subject, title }: Tab): string => name ?? subject ?? title;
 
 const newId = (): string => crypto.randomUUID();
@@ -137,7 +140,7 @@ function nextNumber(name: string): number {
 
 let opensBehind = false;
 
-/** Leaves the tab in front where it is, whatever `open` opens or shows. */
+/** Keeps the active tab active while `open` opens or shows others. */
 export function openBehind<Result>(open: () => Result): Result {
     opensBehind = true;
     try {
@@ -147,7 +150,7 @@ export function openBehind<Result>(open: () => Result): Result {
     }
 }
 
-/** Opens a tab beside the one in front. Until its content gives it a better one, its title is the name and a number of its own. */
+/** Opens a tab next to the active one. Its title is the given name with a number, until its content provides a better one. */
 export function openTab(kind: string, name: string, state: unknown): string {
     const tab = { id: newId(), kind, title: `${name} ${nextNumber(name)}`, state };
     newTabs.add(tab.id);
@@ -166,14 +169,14 @@ const changeTab = (id: string, change: Partial<Tab>): void =>
 
 export const setTabState = (id: string, state: unknown): void => changeTab(id, { state });
 
-/** Tells what the tab's content is: a file's name, the first object that a script names. "" when it says nothing. */
+/** Sets what the tab's content is about, such as a file's name or the first object in a script. Empty if that isn't known. */
 export function setTabSubject(id: string, subject: string): void {
     if ((getState().getTab(id)?.subject ?? "") !== subject) {
         changeTab(id, { subject: subject || undefined });
     }
 }
 
-/** Gives the tab the user's own name; "" gives it back to its content. */
+/** Sets the user's own name for a tab. An empty name restores the title from its content. */
 export const renameTab = (id: string, name: string): void => changeTab(id, { name: name.trim() || undefined });
 
 export function activateTab(id: string): void {
@@ -182,7 +185,7 @@ export function activateTab(id: string): void {
     }
 }
 
-/** Goes to the next tab, or with -1 to the one before, and round at the ends. */
+/** Activates the next tab, or the previous one with -1. After the last tab comes the first. */
 export function stepTab(step: 1 | -1): void {
     setState(({ tabs, activeId }) => {
         const at = tabs.findIndex(({ id }) => id === activeId);
@@ -190,7 +193,7 @@ export function stepTab(step: 1 | -1): void {
     });
 }
 
-/** Puts the tab at another place, counted from 0. */
+/** Moves the tab to another place, counted from 0. */
 export function moveTab(id: string, place: number): void {
     setState(({ tabs }) => {
         const from = tabs.findIndex((tab) => tab.id === id);
@@ -201,7 +204,7 @@ export function moveTab(id: string, place: number): void {
 
 const closeListeners = new Set<(tab: Tab) => void>();
 
-/** Whoever keeps something for the open tabs of a kind lets go of it here. Returns what stops the listening. */
+/** For areas that store something for each open tab and must release it. Returns a function that removes the listener. */
 export function onTabClosed(listener: (tab: Tab) => void): () => void {
     closeListeners.add(listener);
     return () => closeListeners.delete(listener);
@@ -215,11 +218,14 @@ async function forgetClosed(ids: string[]): Promise<void> {
     }
 }
 
-/** A script that never had a text. One that was deleted before the tab was closed can be brought back; other tabs live by their state. */
+/**
+ * Whether the tab is a script that never had any text. If text was deleted before the tab was closed, it can be restored. Other tabs
+ * consist of their state.
+ */
 const isWorthless = async ({ id, kind }: Tab): Promise<boolean> =>
     kind === "script" && (newTabs.has(id) || ((await readTabText(id)) === "" && (await requests.readHistory(id)).length === 0));
 
-/** Closes a tab without a question. It can be reopened as it was; only an empty script is forgotten. */
+/** Closes a tab without asking. It can be reopened as it was, unless it is an empty script. */
 export async function closeTab(id: string): Promise<void> {
     const tab = getState().getTab(id);
     if (!tab) {
@@ -231,7 +237,7 @@ export async function closeTab(id: string): Promise<void> {
         const next = rest[place] ?? rest.at(-1);
         return { tabs: rest, closed: [...closed, { ...tab, place }], activeId: activeId === id ? (next?.id ?? null) : activeId };
     });
-    // At once, for it may be open again before the back end answers.
+    // Called at once, since the tab may be open again before the back end answers.
     closeListeners.forEach((listener) => listener(tab));
     const isEmpty = await isWorthless(tab);
     newTabs.delete(id);
@@ -241,7 +247,7 @@ export async function closeTab(id: string): Promise<void> {
     await forgetClosed([...closed.slice(0, -closedTabsKept).map((other) => other.id), ...(isEmpty && isStillClosed ? [id] : [])]);
 }
 
-/** Brings the tab that was closed last back to its place. */
+/** Reopens the tab that was closed last, in its old place. */
 export function reopenTab(): void {
     setState(({ tabs, closed }) => {
         const last = closed.at(-1);
@@ -253,14 +259,14 @@ export function reopenTab(): void {
     });
 }
 
-/** Reads the saved workspace and keeps it saved from then on. `recover` tells what opens a text whose tab is lost. */
+/** Loads the saved workspace and saves all changes from then on. `recover` is the kind and state for a text whose tab is lost. */
 export async function loadWorkspace(recover: { kind: string; state: unknown }): Promise<void> {
     const [{ workspace, unlisted }, rescued] = await Promise.all([requests.load(), rescuedTexts().catch(() => [])]);
     const recovered = unlisted.map((id, index): Tab => ({ ...recover, id, title: `Recovered ${index + 1}` }));
 
     for (const [id, text] of rescued) {
         if ((await requests.readText(id)) !== text) {
-            // What was saved may be newer, written by another window, so it stays.
+            // The saved text may be newer, written by another window, so it stays.
             const tab: Tab = { ...recover, title: "Script", ...workspace.tabs.find((saved) => saved.id === id), id: newId() };
             await requests.writeText(tab.id, text);
             recovered.push({ ...tab, name: `${titleOf(tab)} (recovered)` });
@@ -283,7 +289,7 @@ export async function loadWorkspace(recover: { kind: string; state: unknown }): 
     }
 }
 
-/** Gives what may not reach the back end any more to the window's own storage. Tells how many texts that were. */
+/** Puts texts that may no longer reach the back end into the window's local storage. Returns their number. */
 export async function rescueUnsaved(): Promise<number> {
     const unsaved = unsavedTexts();
     if (unsaved.length > 0) {

@@ -62,5 +62,5 @@ const kinds: Record<string, TabKind<unknown>> = {
     disks: disksTab,
 };
 
-/** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */
+/** All kinds of tabs, in the order of the menu for new tabs. The keys are stored with the tabs. */
 export const tabKinds: ReadonlyMap<string, TabKind<unknown>> = new Map(Object.entries(kinds));

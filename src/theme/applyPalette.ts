@@ -23,9 +23,9 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
         hover: mix(chrome, muted, 0.16),
         selected: mix(chrome, accent, 0.2),
         error: errorOf(isDarkMode),
-        // The edge of what can be typed into or ticked stands out 3:1.
+        // The borders of fields and check boxes have a contrast of 3:1.
         edge: mix(background, muted, 0.74),
-        // Changes that wait, and what is new.
+        // Unsaved changes and new rows.
         pending: builtIn,
         added: number,
         keyword,
@@ -49,7 +49,10 @@ function tellShell(mode: ThemeMode): void {
     shell.setBackground(mode === "system" ? `light-dark(${light}, ${dark})` : THEME_BACKGROUND_COLORS[mode]).catch(() => {});
 }
 
-/** Gives the colours in force to the style sheet, and the background to the next start's window, now and whenever they change. */
+/**
+ * Applies the current colours to the style sheet, and sends the background to the program for the next start. Repeats that whenever they
+ * change.
+ */
 export function followPalette(): void {
     const now = useAppStore.getState();
     apply(now);

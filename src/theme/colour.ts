@@ -12,19 +12,19 @@ function luminance(colour: string): number {
     return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
-/** From 1 (no difference) to 21 (black on white), as the web's accessibility guidelines count it. */
+/** The contrast from 1 (no difference) to 21 (black on white), as in the web's accessibility guidelines. */
 export function contrast(one: string, other: string): number {
     const [darker, lighter] = [luminance(one), luminance(other)].toSorted((a, b) => a - b) as [number, number];
     return (lighter + 0.05) / (darker + 0.05);
 }
 
-/** A share of 0 gives the first colour, 1 the second. */
+/** A share of 0 returns the first colour, 1 the second. */
 export function mix(one: string, other: string, share: number): string {
     const [from, to] = [rgbOf(one), rgbOf(other)];
     return hexOf(from.map((part, index) => part + (to[index]! - part) * share) as Rgb);
 }
 
-/** The colour itself, or the nearest shade of it that can be read on every one of the backgrounds. */
+/** Returns the colour, or the nearest shade that is readable on all the backgrounds. */
 export function readable(colour: string, backgrounds: string[], least = 4.5): string {
     const end = luminance(backgrounds[0]!) > 0.18 ? "#000000" : "#ffffff";
     for (let share = 0; share < 1; share += 0.05) {

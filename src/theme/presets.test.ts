@@ -13,7 +13,7 @@ const ownColours = ["#000000", "#ffffff", "#ffff00", "#0000ff", "#777777"];
 const tooFaintOn = (backgrounds: string[], texts: object): unknown[] =>
     Object.entries(texts).filter(([, colour]) => backgrounds.some((background) => contrast(colour, background) < 4.5));
 
-test.each(presets)("every text of the preset %s can be read", (preset) => {
+test.each(presets)("every text of the preset %s is readable", (preset) => {
     for (const dark of [false, true]) {
         for (const ownColour of preset === "custom" ? ownColours : ["#123456"]) {
             const { line: _, ...texts } = paletteOf(preset, ownColour, dark);
@@ -22,7 +22,7 @@ test.each(presets)("every text of the preset %s can be read", (preset) => {
     }
 });
 
-test.each(Object.entries(themePresets))("selected text of the preset %s can be read", (_, { light, dark }) => {
+test.each(Object.entries(themePresets))("selected text of the preset %s is readable", (_, { light, dark }) => {
     for (const palette of [light, dark]) {
         const { line: _line, muted: _muted, accent: _accent, ...inScripts } = palette;
         expect(tooFaintOn([selectionOf(palette, palette === dark)], inScripts)).toEqual([]);

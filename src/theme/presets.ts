@@ -3,7 +3,7 @@ import { mix, readable } from "./colour.ts";
 
 export interface Palette {
     text: string;
-    /** Secondary text; still readable on the background and on the chrome. */
+    /** For secondary text. Readable on the background and on the chrome. */
     muted: string;
     line: string;
     accent: string;
@@ -26,7 +26,7 @@ const neutral = {
     dark: { text: "#d9e0ea", muted: "#93a1b5", line: "#2a3446" },
 } as const;
 
-/** Background and chrome are the same in all of them: the start page paints those before it knows the preset. */
+/** Background and chrome are the same in all presets, since the start page paints them before it knows the preset. */
 export const themePresets = {
     default: {
         name: "Harbour",
@@ -140,7 +140,7 @@ export const errorOf = (dark: boolean): string => (dark ? "#ff9a8f" : "#b3261e")
 /** The background of selected text. */
 export const selectionOf = ({ accent }: Palette, dark: boolean): string => mix(backgroundsOf(dark)[0], accent, 0.2);
 
-/** The colours in force. A colour of the user's own takes the place of the default's, in the nearest shade that can be read. */
+/** Returns the current colours. The user's own colour replaces the default accent, in the nearest readable shade. */
 export function paletteOf(preset: ThemePresetId, ownColour: string, dark: boolean): Palette {
     if (preset !== "custom") {
         return themePresets[preset][dark ? "dark" : "light"];

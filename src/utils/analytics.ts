@@ -1,4 +1,4 @@
-/** What the user did, to be looked at on this machine. Nothing of it is sent anywhere. */
+/** Something that the user did, recorded for troubleshooting on this machine. It is never sent anywhere. */
 export interface RecordedEvent {
     name: string;
     /** In milliseconds since 1970. */
@@ -17,11 +17,11 @@ export function recordedEvents(): RecordedEvent[] {
     }
 }
 
-/** Keeps an event; the oldest goes when there are too many. */
+/** Records an event, and drops the oldest one if there are too many. */
 export function recordEvent(name: string, details: RecordedEvent["details"]): void {
     try {
         localStorage.setItem(key, JSON.stringify([...recordedEvents(), { name, at: Date.now(), details }].slice(-mostEvents)));
     } catch {
-        // Nobody's work depends on it.
+        // Nothing depends on these records.
     }
 }

@@ -1,9 +1,9 @@
 export type ThemeMode = "system" | "light" | "dark";
 
-/** The key of the application store in the window's storage. The start page reads it, too. */
+/** The key of the preferences in local storage. The start page reads it, too. */
 export const APP_STORE_KEY = "pelquin-app-store";
 
-// The start page paints these before anything else has loaded, so it repeats them; a browser test compares the two.
+// The start page paints these colours before anything else has loaded, so it repeats them. A browser test compares the two.
 export const THEME_BACKGROUND_COLORS = { light: "#ffffff", dark: "#0f1624" } as const;
 export const THEME_CHROME_COLORS = { light: "#edf2f6", dark: "#19202f" } as const;
 /** In pixels. */
@@ -13,7 +13,7 @@ const systemPrefersDark = (): MediaQueryList => matchMedia("(prefers-color-schem
 
 const isThemeMode = (value: unknown): value is ThemeMode => value === "system" || value === "light" || value === "dark";
 
-/** The mode that is stored. In what earlier versions stored, `darkMode` stands in place of `themeMode`. */
+/** Returns the stored theme mode. Earlier versions stored `darkMode` instead of `themeMode`. */
 export function getPersistedThemeMode(): ThemeMode {
     try {
         const { state } = JSON.parse(localStorage.getItem(APP_STORE_KEY) ?? "{}") as {
@@ -26,7 +26,7 @@ export function getPersistedThemeMode(): ThemeMode {
             return state.darkMode ? "dark" : "light";
         }
     } catch {
-        // An entry that can't be read names no mode.
+        // An unreadable entry counts as no choice.
     }
     return "system";
 }
@@ -37,12 +37,12 @@ export function applyDarkMode(dark: boolean): void {
     document.documentElement.classList.toggle("dark", dark);
 }
 
-/** Applies the stored mode; the start page has done so already unless it failed. */
+/** Applies the stored mode. The start page has already done that, unless it failed. */
 export function initDarkMode(): void {
     applyDarkMode(isDark(getPersistedThemeMode()));
 }
 
-/** Calls back when the system turns dark or light while the condition holds. */
+/** Calls `onChange` when the system switches between light and dark while the condition is true. */
 export function followSystemDarkMode(condition: () => boolean, onChange: (dark: boolean) => void): void {
     systemPrefersDark().addEventListener("change", ({ matches }) => {
         if (condition()) {

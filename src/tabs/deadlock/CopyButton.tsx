@@ -4,7 +4,7 @@ import { useEffect, useState, type ReactNode } from "react";
 interface Props {
     label: string;
     text: string;
-    /** Whether the label stands beside the icon. */
+    /** Whether the label is shown next to the icon. */
     isLabelled?: boolean;
 }
 

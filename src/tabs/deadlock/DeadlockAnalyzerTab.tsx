@@ -19,10 +19,10 @@ const steps = new Map([
     ["ArrowRight", 1],
 ]);
 
-/** In pixels; below it the list stands above the picture. */
+/** In pixels. In a narrower tab, the list is above the picture. */
 const roomForBoth = 840;
 
-/** The picture scrolls in a region of its own, which begins anew with each incident. */
+/** The picture scrolls in its own region, which starts at the top for each incident. */
 function Picture({ picture, isOneOfMany }: { picture: DeadlockPicture; isOneOfMany: boolean }): ReactNode {
     const region = useRef<HTMLDivElement>(null);
     const { height } = useRoom(region);
@@ -64,7 +64,7 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
         }
     }, [id, incident]);
 
-    // Takes the keys when the tab is shown, and again when what had them is gone.
+    // Takes the focus when the tab is shown, and again when the focused element is removed.
     useLayoutEffect(() => {
         const own = content.current!;
         if (document.activeElement === own || (mayTakeKeys(own) && !own.contains(document.activeElement))) {

@@ -6,9 +6,9 @@ import { arrowsIn, type Arrow } from "./arrows.ts";
 import { Resource } from "./Resource.tsx";
 import { FoldedSession, Session } from "./Session.tsx";
 
-/** In pixels: what a session takes with the resource below it, and what stands above and below them all. */
+/** In pixels: the height of a session with the resource below it, and the space above and below all of them. */
 const unfoldedHeight = 250;
-/** The same of a folded one, without the lines of its statement, and the height of such a line. */
+/** The height of a folded session without the lines of its statement, and the height of such a line. */
 const foldedHeight = 96;
 const lineHeight = 17;
 const restHeight = 54;
@@ -31,13 +31,13 @@ function Arrows({ arrows }: { arrows: Arrow[] }): ReactNode {
 interface Props {
     picture: DeadlockPicture;
     isOneOfMany: boolean;
-    /** Of the region that shows the picture, in pixels. */
+    /** The height of the region that shows the picture, in pixels. */
     height: number;
 }
 
 export function Incident({ picture, isOneOfMany, height }: Props): ReactNode {
     const { index, summary, left, middle, right, locks, warnings } = picture;
-    // Sessions are folded where they would not fit the region with all that they did.
+    // Sessions are folded if they don't fit the region with all their details.
     const rows = Math.max(left.filter(isSession).length, right.filter(isSession).length);
     const isFolded = rows > 1 && rows * unfoldedHeight + restHeight > height;
     const statementLines = Math.max(1, Math.floor(((height - restHeight) / rows - foldedHeight) / lineHeight));

@@ -13,7 +13,7 @@ interface Props {
     goTo: (incident: number) => void;
 }
 
-/** Keeps what is being typed, also while it names no incident. */
+/** Keeps what is being typed, even while it isn't the number of an incident. */
 function IncidentField({ incident, incidentCount, goTo }: Pick<Props, "incident" | "incidentCount" | "goTo">): ReactNode {
     const [typed, setTyped] = useState<string>();
     return (

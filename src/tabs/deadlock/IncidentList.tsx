@@ -49,7 +49,10 @@ function Group({ group, incident, goTo }: { group: IncidentGroup } & Omit<Props,
     );
 }
 
-/** Finds one incident among many: at which tables, whose victim, when. Equal ones stand together, with their times below the open one. */
+/**
+ * Helps to find one incident among many by its tables, its victim and its time. Similar incidents are grouped, and the open group lists
+ * their times.
+ */
 export function IncidentList({ groups, incident, goTo }: Props): ReactNode {
     const list = useRef<HTMLUListElement>(null);
     useEffect(() => {

@@ -5,7 +5,7 @@ import { deadlockServers } from "./serverDeadlocks.ts";
 interface Props {
     tab: string;
     open: (file: File) => void;
-    /** Stands above. */
+    /** Shown above the buttons. */
     children: ReactNode;
 }
 
@@ -32,7 +32,7 @@ export function ReportOpener({ tab, open, children }: Props): ReactNode {
                 accept=".xdl,.xml"
                 onChange={({ target }) => {
                     const [file] = target.files!;
-                    // Or the same file could not be chosen again.
+                    // Otherwise the same file couldn't be chosen again.
                     target.value = "";
                     if (file) {
                         open(file);

@@ -5,7 +5,7 @@ import type { PictureSession } from "../../deadlock/pictureSession.ts";
 import { CopyButton } from "./CopyButton.tsx";
 import { Name } from "./Name.tsx";
 
-/** A text of millions of letters would take long to lay out; a copy has all of it. */
+/** In characters. A text of millions of characters would take long to lay out. Copying always copies all of it. */
 const longestText = 20_000;
 const foldedText = 500;
 const shownText = (text: string): string =>
@@ -27,7 +27,7 @@ interface Props {
     locks: PictureLock[];
 }
 
-/** What it holds comes first: it had that before it waited. */
+/** Locks that the session holds come first, since it had them before it waited. */
 const byRole = (one: PictureLock, other: PictureLock): number => one.role.localeCompare(other.role);
 
 const verbs = { owner: "Holds", waiter: "Wants" } as const;
@@ -128,7 +128,7 @@ export function FoldedSession({ session, locks }: Props): ReactNode {
                 <summary>
                     <Title {...session} />
                     <span className="folded-modes">
-                        {/* The eye finds the names at the ends of the arrows. */}
+                        {/* The names of the resources are at the ends of the arrows, so only screen readers get them here. */}
                         <span aria-hidden="true">{[modesOf(locks, "owner"), modesOf(locks, "waiter")].filter(Boolean).join(", ")}</span>
                         <span className="only-spoken">
                             {locks

@@ -8,7 +8,7 @@ import { decodeReportBytes, reportTooLargeError } from "../../deadlock/reportInp
 import { analyzeXeDeadlockEvents, deadlockEventsIn } from "../../deadlock/xeEvents.ts";
 import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
 
-/** In characters. Saving a longer text would hold up the window; its file has to be opened again after a restart. */
+/** In characters. Saving a longer text would block the window, so its file has to be opened again after a restart. */
 const longestSaved = 4_000_000;
 
 let incidents: DeadlockIncident[] = [];
@@ -17,7 +17,7 @@ const reply = (message: AnalyzerReply): void => self.postMessage(message);
 
 async function readFile(file: File): Promise<Outcome<{ text: string }>> {
     const { maxBytes } = DEFAULT_DEADLOCK_LIMITS;
-    // Before it is read: it may be larger than the memory.
+    // Checked before reading, since the file may be larger than the memory.
     if (file.size > maxBytes) {
         return refused(reportTooLargeError(file.size, maxBytes));
     }
@@ -29,7 +29,7 @@ async function readFile(file: File): Promise<Outcome<{ text: string }>> {
     }
 }
 
-/** Where a list of events is refused as a whole, each is read on its own. */
+/** If a list of events is refused as a whole, each event is read separately. */
 function analyzeText(text: string): Outcome<{ found: DeadlockIncident[]; failures: string[] }> {
     const analysis = analyzeDeadlockReport(text);
     if (analysis.ok) {
@@ -60,7 +60,7 @@ async function analyze(report: string | File): Promise<void> {
 self.addEventListener("message", ({ data }: MessageEvent<AnalyzerRequest>) => {
     if ("report" in data) {
         analyze(data.report).catch((error: unknown) => {
-            // Outside of the promise it is a crash, which the window hears of.
+            // Thrown outside the promise, the error reaches the window as a crash of the worker.
             setTimeout(() => {
                 throw error;
             });

@@ -1,7 +1,7 @@
 import type { DeadlockPicture, PictureLock } from "../../deadlock/picture.ts";
 import { groupBy } from "../../utils/groupBy.ts";
 
-/** Paths in pixels from the corner of the graph. */
+/** SVG paths, in pixels from the corner of the graph. */
 export interface Arrow {
     line: string;
     head: string;
@@ -10,13 +10,13 @@ export interface Arrow {
 
 type Point = [x: number, y: number];
 
-/** Between two arrows side by side, at most. */
+/** The largest distance between two arrows side by side. */
 const distance = 20;
-/** From the corners of a box to its first arrow. */
+/** From the corner of a box to its first arrow. */
 const margin = 10;
 const headLength = 8;
 
-/** Brings places into a range, each as near to its wish as the others let it. Wishes and places are in ascending order. */
+/** Moves places into a range, each as close to its wish as the others allow. Wishes and places are in ascending order. */
 function spread(wishes: readonly number[], from: number, to: number): number[] {
     const step = Math.min(distance, (to - from) / wishes.length);
     let free = from;
@@ -38,7 +38,7 @@ function arrow({ role, isInCycle }: PictureLock, session: Point, resource: Point
     return { isInCycle, line: `M${x1} ${y1}C${middle} ${y1} ${middle} ${y2} ${x2 + back} ${y2}`, head: `M${x2} ${y2}l${back} -4v8z` };
 }
 
-/** Reads off where the browser has put the sessions and the resources, and joins them. */
+/** Reads from the page where the browser has placed the sessions and resources, and connects them. */
 export function arrowsIn(graph: HTMLElement, { locks }: DeadlockPicture): Arrow[] {
     const corner = graph.getBoundingClientRect();
     const boxes = new Map(

@@ -43,7 +43,7 @@ async function drop(path: string): Promise<void> {
     }
 }
 
-test("a long report is opened and stepped through by keys alone, and is still there after a restart", async () => {
+test("a long report can be opened and stepped through with the keyboard alone, and is still there after a restart", async () => {
     await newReport();
     await open(fixture("rid-and-page-locks.xdl"));
     await expect.poll(heading).toContain("SPID 52 and SPID 53 waited for each other. SPID 52 was the victim.");
@@ -69,13 +69,13 @@ test("a long report is opened and stepped through by keys alone, and is still th
     await expect.poll(analyzers).toBe(0);
 });
 
-test("reports are pasted and dropped, refused in words, and never replace another", async () => {
+test("reports can be pasted and dropped, are refused with a reason, and never replace another", async () => {
     await newReport();
     await paste("SELECT 1");
     await expect.poll(() => panel().getByRole("alert").innerText()).toContain("The text isn't XML: it doesn't begin with \"<\".");
     await paste(readFileSync(fixture("key-locks.xdl"), "utf8"));
     await expect.poll(heading).toContain("SPID 55 was the victim.");
-    // What is shown needs no analyzer any more.
+    // The incident on screen no longer needs an analyzer.
     await expect.poll(analyzers).toBe(0);
 
     await panel().getByRole("button", { name: "Copy the statement" }).last().click();
@@ -87,7 +87,7 @@ test("reports are pasted and dropped, refused in words, and never replace anothe
     await expect.poll(() => window.page.locator(".tab-words > span").allTextContents()).toEqual(["Script 1", "Deadlock 1", "Deadlock 2"]);
 });
 
-test("a report that takes too long is stopped and leaves the window free", async () => {
+test("a report that takes too long is stopped and never blocks the window", async () => {
     await window.page.clock.install();
     const slow = join(window.userData, "slow.xdl");
     writeFileSync(slow, `<deadlock ${Array.from({ length: 2_000_000 }, (_, number) => `a${number}=""`).join(" ")}/>`);
@@ -102,7 +102,7 @@ test("a report that takes too long is stopped and leaves the window free", async
     await expect.poll(analyzers).toBe(0);
 });
 
-/** The arrows that run across a session or a resource, or don't reach from one to another. */
+/** Arrows that cross a session or a resource, or don't connect two of them. */
 const misplacedArrows = (): Promise<string[]> =>
     panel()
         .locator(".wait-graph")
@@ -134,7 +134,7 @@ const lock = (
 ): string => `<keylock><owner-list>${holders.map((id) => `<owner id="${id}" mode="S"/>`).join("")}</owner-list>
     <waiter-list>${waiters.map((id) => `<waiter id="${id}" mode="X"/>`).join("")}</waiter-list></keylock>`;
 
-test("arrows join the boxes and run across none, in any window", async () => {
+test("arrows connect the boxes and cross none, whatever the window's size", async () => {
     const ids = [...Array(10).keys()];
     const many = `<deadlock victim="0"><process-list>${ids.map((id) => `<process id="${id}" spid="${id}"><inputbuf>${"SELECT 1; ".repeat(id * 9)}</inputbuf></process>`).join("")}</process-list>
         <resource-list>${ids.map((id) => lock([id], [(id + 9) % 10])).join("")}${lock([1, 2, 3, 7], [4, 5, 1])}${lock([0, 5, 9], [8])}</resource-list></deadlock>`;

@@ -15,7 +15,7 @@ export type DeadlockParseStatus =
 
 interface Analysis {
     status: DeadlockParseStatus;
-    /** The latest incident that has been drawn. */
+    /** The incident that was drawn last. */
     picture?: DeadlockPicture;
 }
 
@@ -23,11 +23,11 @@ interface Analysis {
 export const useDeadlockAnalyzerStore = create<{ analyses: ReadonlyMap<string, Analysis> }>()(() => ({ analyses: new Map() }));
 const { getState, setState } = useDeadlockAnalyzerStore;
 
-/** Nothing for a tab without a report. */
+/** Undefined for a tab without a report. */
 export const useDeadlockParseStatus = (tabId: string): DeadlockParseStatus | undefined =>
     useDeadlockAnalyzerStore(({ analyses }) => analyses.get(tabId)?.status);
 
-/** Each report has a worker of its own, which keeps its incidents and gives them out one by one. */
+/** Each report has its own worker, which stores the incidents and sends them one by one. */
 const workers = new Map<string, { worker: Worker; alarm?: ReturnType<typeof setTimeout> }>();
 
 function setAnalysis(tabId: string, analysis: Analysis): void {
@@ -46,7 +46,7 @@ const ask = (tabId: string, request: AnalyzerRequest): void => workers.get(tabId
 function analyze(tabId: string, report: string | File): void {
     endWorker(tabId);
     if (!useWorkspaceStore.getState().getTab(tabId)) {
-        // It was closed while the report was being read, and nobody would end the worker.
+        // The tab was closed while the report was being read. Nothing would end a new worker.
         return;
     }
     const worker = new Worker(new URL("./analyzerWorker.ts", import.meta.url), { type: "module", name: "deadlock" });
@@ -60,11 +60,11 @@ function analyze(tabId: string, report: string | File): void {
     worker.addEventListener("error", ({ message }) => refuse(`The analyzer failed: ${message || "it could not be loaded"}.`));
     worker.addEventListener("message", ({ data }: MessageEvent<AnalyzerReply>) => {
         if (workers.get(tabId)?.worker !== worker) {
-            // Sent before it was ended.
+            // The message was sent before the worker was ended.
             return;
         }
         if ("started" in data) {
-            // The analyzer itself looks at the clock only between its steps.
+            // The analyzer checks the time only between its steps, so the window sets an alarm, too.
             const { maxProcessingMs } = DEFAULT_DEADLOCK_LIMITS;
             workers.set(tabId, { worker, alarm: setTimeout(refuse, maxProcessingMs, overBudgetError(maxProcessingMs).message) });
         } else if ("refusal" in data) {
@@ -90,7 +90,7 @@ function analyze(tabId: string, report: string | File): void {
     ask(tabId, { report });
 }
 
-/** Analyzes a report in the given tab, or in a new one where that has a report already. */
+/** Analyzes a report in the given tab, or in a new tab if that one already has a report. */
 export function openReport(tabId: string, file: File): string {
     const state: DeadlockState = { source: file.name, incident: 0 };
     const { step = "refused" } = getState().analyses.get(tabId)?.status ?? {};
@@ -100,17 +100,17 @@ export function openReport(tabId: string, file: File): string {
     return target;
 }
 
-/** Analyzes again what the tab showed before it was closed. */
+/** Analyzes the report that the tab showed before it was closed. */
 export async function restoreReport(tabId: string): Promise<void> {
     let text = "";
-    let message = "The report is not kept with the tab. Open it again.";
+    let message = "The report wasn't saved with the tab. Open it again.";
     try {
         text = await readTabText(tabId);
     } catch (error) {
         message = `The saved report could not be read (${(error as Error).message}). Open it again.`;
     }
     if (getState().analyses.has(tabId)) {
-        // Another report has come meanwhile.
+        // Another report has been opened in the meantime.
         return;
     }
     if (text !== "") {

@@ -2,9 +2,9 @@ import { lazy } from "react";
 import type { TabKind } from "../tabKind.ts";
 
 export interface DeadlockState {
-    /** Where the report comes from: a file's name, or "" before there is one. */
+    /** The source of the report, such as a file's name. Empty before there is a report. */
     source: string;
-    /** The incident shown, counted from 0. */
+    /** The number of the incident on screen, counted from 0. */
     incident: number;
 }
 

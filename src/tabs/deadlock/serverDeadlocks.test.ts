@@ -25,7 +25,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify([connection]));
 });
 
-test("what a server has noted opens as a report", async () => {
+test("the deadlocks that a server has recorded open as a report", async () => {
     const { page } = window;
     await page.getByRole("treeitem").filter({ hasText: "Shop live" }).locator(".twist").click();
     await page.getByRole("treeitem").filter({ hasText: "Deadlocks" }).click({ button: "right" });

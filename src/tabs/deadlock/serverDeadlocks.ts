@@ -17,10 +17,13 @@ const times: { label: string; hours?: number }[] = [
     { label: "Deadlocks of the last hour", hours: 1 },
     { label: "Deadlocks of the last 24 hours", hours: 24 },
     { label: "Deadlocks of the last 7 days", hours: 7 * 24 },
-    { label: "All deadlocks that the server knows" },
+    { label: "All deadlocks that the server has recorded" },
 ];
 
-/** Shows the deadlocks that a server has noted, in the given tab or in a new one. Without hours all that it still knows. */
+/**
+ * Shows the deadlocks that a server has recorded, in the given tab or in a new one. Without `hours`, it shows all that the server still
+ * has.
+ */
 export async function openServerDeadlocks({ id, name }: SavedConnection, hours?: number, tab?: string): Promise<void> {
     const openNow = opensLater();
     const asked = requests.collect(id, hours);
@@ -33,16 +36,16 @@ export async function openServerDeadlocks({ id, name }: SavedConnection, hours?:
         const { count, isCut, report, since } = await asked;
         if (count === 0) {
             const back = since === undefined ? "" : ` Its records go back to ${new Date(since).toLocaleString("en-GB")}, your time.`;
-            tell(`${name} has noted no deadlock${hours === undefined ? "" : " in that time"}.${back}`);
+            tell(`${name} has recorded no deadlocks${hours === undefined ? "" : " in that time"}.${back}`);
             return;
         }
         const file = new File([report], `Deadlocks of ${name}`);
         const empty = { source: "", incident: 0 };
-        // The given tab may have been closed meanwhile.
+        // The given tab may have been closed in the meantime.
         const open = tab !== undefined && useWorkspaceStore.getState().getTab(tab) ? tab : undefined;
         openNow(() => openReport(open ?? openTab(DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, empty), file));
         if (isCut) {
-            tell(`These are the newest ${count} deadlocks; ${name} knows more.`);
+            tell(`These are the newest ${count} deadlocks. ${name} has recorded more.`);
         }
     } catch (error) {
         if (!isCancelled) {
@@ -60,7 +63,7 @@ export const deadlockTimes = (connection: SavedConnection, tab?: string): MenuEn
         run: () => void openServerDeadlocks(connection, hours, tab),
     }));
 
-/** The servers that note deadlocks, each with a choice of times. */
+/** Menu entries for the servers that record deadlocks, each with a choice of periods. */
 export const deadlockServers = (tab: string): MenuEntries =>
     useConnectionStore
         .getState()

@@ -2,7 +2,10 @@ import { useEffect, useEffectEvent, useState } from "react";
 
 const isField = (target: EventTarget | null): boolean => target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
 
-/** Takes a file that is dropped anywhere in the window, or pasted, while the component is shown; a pasted text becomes a file. Tells whether one is held over the window. */
+/**
+ * Calls `take` with a file that is dropped anywhere in the window or pasted, while the component is shown. Pasted text becomes a file.
+ * Returns whether a file is being dragged over the window.
+ */
 export function useGivenFiles(take: (file: File) => void, pastedName = "Pasted report"): boolean {
     const [isOver, setIsOver] = useState(false);
     const takeLatest = useEffectEvent(take);

@@ -21,21 +21,21 @@ import type { ScriptState } from "./scriptTab.tsx";
 
 function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
     const connection = useConnection(state.connection);
-    // An open menu is drawn again when the list comes.
+    // Renders an open menu again when the list of databases arrives.
     useMetaInfoStore(({ lists }) => lists.get(state.connection ?? ""));
     const { phase, ...session } = useSession(id, ({ state }) => state);
     /** The last session may have been on another connection. */
     const isOwn = session.connection === state.connection;
     const database = isOwn ? session.database : undefined;
     const isConnected = isOwn && phase !== "none" && phase !== "lost";
-    /** Where the next session begins, when there is none. */
+    /** The database in which the next session starts, if there is no session. */
     const next = state.database ?? connection?.database;
     const current = isConnected ? (database ?? next) : (next ?? database);
 
     async function choose(chosen: string, inDatabase?: string): Promise<void> {
         const { connections } = useConnectionStore.getState();
         const { engine } = connections.find((other) => other.id === chosen)!;
-        // Chosen once more, it leads out of a database that is gone.
+        // The database may be gone. Choosing the same connection again then leaves it.
         const isStuck = phase === "lost" && state.database !== undefined;
         const isSame = chosen === state.connection && (inDatabase === undefined ? !isStuck : inDatabase === current);
         if (isSame || !(await maySessionEnd(id, "this session", connection?.name ?? "the server"))) {
@@ -47,7 +47,7 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
         if (now) {
             setTabState(id, { ...now, language, connection: chosen, database: inDatabase, connectsAtOnce: false });
         }
-        // Last, since this may take a second, and a script that is started meanwhile must run on the chosen connection.
+        // Comes last, since this may take a second, and a script that is started in the meantime must run on the chosen connection.
         await sessionRequests.end(id, false);
     }
     const hasDatabases = connection !== undefined && namesDatabase(connection);
@@ -81,7 +81,7 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
     );
 }
 
-/** A transaction that only the user can end, or what became of the session. */
+/** Shows an open transaction, which only the user can end, or what has happened to the session. */
 function Standing({ id }: { id: string }): ReactNode {
     const { transaction, pendingRows, phase, why, lostAt, server } = useSession(id, (session) => session.state);
     if (phase === "opening") {
@@ -127,9 +127,9 @@ function Standing({ id }: { id: string }): ReactNode {
     );
 }
 
-/** The last glance before a run falls on the connection. */
+/** The bar above the script. It shows the connection, which people check before they run something. */
 export function ScriptBar(props: TabProps<ScriptState>): ReactNode {
-    // The buttons ask their commands whether they apply, which changes with the session and when the connection is removed.
+    // The buttons ask their commands whether they apply. That changes with the session, and when the connection is removed.
     useConnection(props.state.connection);
     const running = useSession(props.id, ({ state }) => isRunning(state));
     return (

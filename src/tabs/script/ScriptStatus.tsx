@@ -46,7 +46,7 @@ function Problems({ id, language }: { id: string; language: LanguageId }): React
     }
     const { errors, unchecked } = result;
     if (language === "sqlite" && errors === 0) {
-        // No parser knows all of it, so there is never more to say.
+        // No parser covers SQLite completely, so this never claims that a script has no errors.
         return null;
     }
     return (

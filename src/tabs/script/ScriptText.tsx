@@ -21,13 +21,13 @@ const menu = (): MenuEntries => commandEntries(scriptMenu);
 
 function LoadedText({ id, model, language }: { id: string; model: Model; language: LanguageId }): ReactNode {
     const host = useRef<HTMLDivElement>(null);
-    // The text may have begun to load when the tab had another one.
+    // The text may have started loading when the tab had another language.
     useLayoutEffect(() => setScriptLanguage(model, language), [model, language]);
     useLayoutEffect(() => showScript(host.current!, id, model, menu), [id, model]);
     return <div className="script-host" data-region="content" data-focus ref={host} />;
 }
 
-/** Has no other hook than `use`: React renders it again as soon as the model is there, and then this calls none. */
+/** Uses no hook except `use`: React renders this component again as soon as the model is there, and that render calls no hooks. */
 export function ScriptText({ id, state }: TabProps<ScriptState>): ReactNode {
     const model = scriptModel(id, state.language);
     return <LoadedText id={id} model={model instanceof Promise ? use(model) : model} language={state.language} />;

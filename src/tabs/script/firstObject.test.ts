@@ -14,13 +14,13 @@ test.each([
     ["SELECT a, type FROM t", "t"],
     ["IF NOT EXISTS (SELECT * FROM sys.objects WHERE id = OBJECT_ID('p'))\nEXEC('x')\nGO\nALTER PROCEDURE dbo.p AS SELECT 1", "dbo.p"],
     ["SELECT 1; /* FROM x */ COMMIT /* FROM y", ""],
-    // Once such a row of dots took hours.
+    // Such a row of dots once took hours.
     [`UPDATE chapter FROM page${" .".repeat(60)} 12`, "chapter"],
 ])("%s", (text, object) => {
     expect(firstObject(text)).toBe(object);
 });
 
-test("a Kusto script is called by the table of its first query", () => {
+test("a Kusto script is named after the table of its first query", () => {
     expect(firstTable("// Storms\nStormEvents\n| summarize count() by State")).toBe("StormEvents");
     expect(firstTable("let from = 1;")).toBe("");
 });

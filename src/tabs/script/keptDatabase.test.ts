@@ -22,7 +22,7 @@ describe.runIf(server)("with a server", () => {
         writeFileSync(join(userData, "connections.json"), JSON.stringify([shop, locked]));
     });
 
-    test("a script stays in the database that USE led it to, also with a new session or in a new tab", async () => {
+    test("a script stays in the database chosen by USE, even with a new session or in a new tab", async () => {
         const { page } = window;
         const { keyboard } = page;
         const isElsewhere = () => page.getByRole("gridcell", { name: "elsewhere", exact: true }).waitFor();
@@ -45,7 +45,7 @@ describe.runIf(server)("with a server", () => {
         await keyboard.press("F5");
         await isElsewhere();
 
-        // When it is gone, the connection leads out of it.
+        // When the database is gone, choosing the connection again leaves it.
         const run = async (text: string): Promise<void> => {
             await page.locator(".code-editor:visible").click();
             await keyboard.press("Control+A");
@@ -75,7 +75,7 @@ describe.runIf(server)("with a server", () => {
         await page.getByText("DROP done").locator("visible=true").waitFor();
     });
 
-    test("who mistypes a password is asked again at once", async () => {
+    test("a mistyped password is asked for again at once", async () => {
         const { page } = window;
         await page.getByRole("button", { name: "Choose a connection" }).click();
         await page.getByRole("menuitemradio", { name: "MySQL Shop" }).click();

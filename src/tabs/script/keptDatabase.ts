@@ -4,7 +4,7 @@ import { useSessionStore } from "../../sessions/sessionStore.ts";
 import { setTabState, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
-/** Where a script has led its session with USE, the tab's next session begins, too: the same statement must never change another database. */
+/** After USE, the tab's next session starts in the same database. Otherwise the same statement could change another database. */
 useSessionStore.subscribe(({ sessions }, before) => {
     for (const [id, { state }] of sessions) {
         const was = before.sessions.get(id)?.state;

@@ -19,10 +19,10 @@ const estimate = async (id: string, state: ScriptState) => {
     await showEstimate(id, state, now);
 };
 
-/** The name of the menu in which the script's connection is chosen. */
+/** The name of the menu for the script's connection. */
 export const connectionMenu = "connection";
 
-/** Who has not chosen a connection yet does so first. */
+/** Without a connection, the user chooses one first. */
 const onServer =
     (act: (id: string, state: ScriptState) => Promise<void>): TabCommand<ScriptState>["run"] =>
     (id, state) =>
@@ -31,13 +31,13 @@ const onServer =
 const isIdle = (id: string): boolean => !isRunning(sessionOf(id).state);
 const hasTransaction = (id: string): boolean => sessionOf(id).state.transaction !== "none" && !isRunning(sessionOf(id).state);
 
-/** The button goes when the session stands, and the keys with it. */
+/** The button disappears once the session is open, and the focus with it. */
 async function connectAgain(id: string, connection: string, database: string | undefined): Promise<void> {
     await connectSession(id, connection, database);
     setTimeout(() => document.activeElement === document.body && focusContent());
 }
 
-/** What concerns the session of the script in front. */
+/** Commands for the session of the active script. */
 export const runCommands: Record<string, TabCommand<ScriptState>> = {
     run: { label: "Run the script", keys: ["F5"], applies: isIdle, run: onServer(run("script")) },
     runStatement: {
@@ -53,13 +53,13 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
         run: (id) => void cancelRun(id),
     },
     plan: {
-        label: "Show the plan that the server would follow",
+        label: "Show the estimated plan",
         keys: ["Ctrl+L"],
         applies: isIdle,
         run: onServer(estimate),
     },
     realPlans: {
-        label: "Include the actual plan with each run, or don't",
+        label: "Turn the actual plan on or off for each run",
         keys: ["Ctrl+M"],
         applies: (_, { connection }) => hasRealPlans(connection),
         run: toggleRealPlans,

@@ -5,14 +5,14 @@ import { followPart, type Part, type Stretch } from "../../editor/stretches.ts";
 import { isRunning, sessionOf, useSessionStore, type Session } from "../../sessions/sessionStore.ts";
 import { onTabClosed, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 
-/** What of a run stands in its script: each statement where it is now, however the script has changed since. */
+/** A run as the script shows it. Each statement has its current place, however the script has changed since. */
 interface ShownRun {
     number: number;
     stretches: Stretch[];
-    /** Where a place in the text of a statement stood in the script when it was sent, counted from the statement's start. */
+    /** Maps a place in a statement's text to its place in the script as it was sent, counted from the statement's start. */
     placeOf: ((statement: number, place: number) => number) | undefined;
     running?: { statement: number; since: number };
-    /** The statements that have their mark of a failure. */
+    /** The statements that are already marked as failed. */
     failed: Set<number>;
 }
 
@@ -76,11 +76,11 @@ useSessionStore.subscribe(({ sessions }, before) => {
     }
 });
 
-/** Shows in the script how its statements stand, from now on. */
+/** Shows the state of each statement in the script from now on. */
 export function showRun(tabId: string, run: Pick<ShownRun, "number" | "stretches" | "placeOf">): void {
     forget(tabId);
     if (!useWorkspaceStore.getState().getTab(tabId)) {
-        // It was closed while the run began.
+        // The tab was closed while the run was starting.
         run.stretches.forEach((stretch) => stretch.release());
         return;
     }
@@ -89,7 +89,7 @@ export function showRun(tabId: string, run: Pick<ShownRun, "number" | "stretches
     update(tabId, shown, sessionOf(tabId));
 }
 
-/** The line that a statement of the last run begins in now; nothing once its text is gone. */
+/** Returns the line in which a statement of the last run starts now, or undefined if its text has been deleted. */
 export function lineOf(tabId: string, statement: number): number | undefined {
     const part = runs.get(tabId)?.stretches[statement]?.part();
     return part && openModelOf(tabId)?.getPositionAt(part.start).lineNumber;
@@ -102,7 +102,7 @@ export function goToStatement(tabId: string, statement: number): void {
     }
 }
 
-// A reload of the window finds the query running, and its statements where they stood.
+// After a reload, the window finds the running query and the places of its statements here.
 type Saved = [tabId: string, number: number, parts: (Part | null)[]][];
 
 addEventListener("pagehide", () => {

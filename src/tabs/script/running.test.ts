@@ -26,17 +26,17 @@ const messages = (): Promise<string[]> =>
 const cell = (text: string): Locator => window.page.getByRole("gridcell", { name: text, exact: true });
 
 beforeEach(async () => {
-    // Nothing can run yet, so it asks where. The menu finds a connection by its name.
+    // Without a connection, the command asks for one. The menu finds it by its name.
     await window.page.keyboard.press("F5");
     await window.page.getByRole("menuitemradio", { name: "SQLite Warehouse" }).waitFor();
     await window.page.keyboard.type("sh");
     await window.page.locator("[data-highlighted]", { hasText: "Shop" }).waitFor();
     await window.page.keyboard.press("Enter");
-    // By then the keys are back in the script.
+    // By then the focus is back in the script.
     await window.page.locator(".bar .connection", { hasText: "Shop" }).waitFor();
 });
 
-test("a script runs by keys alone; its rows, counts and mistakes stand where they belong, also after a reload", async () => {
+test("a script can be run with the keyboard alone, and its rows, counts and errors are in the right places, even after a reload", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText("begin;\nupdate product set price = price + 0 where id = 1;\nselect * from product;\nselec 1;");
     await keyboard.press("F5");
@@ -44,7 +44,7 @@ test("a script runs by keys alone; its rows, counts and mistakes stand where the
     await expect.poll(messages).toEqual(["Line 1BEGIN done", "Line 21 row changed", "Line 32 rows", 'Line 4near "selec": syntax error']);
     await window.page.locator(".code-note", { hasText: 'near "selec": syntax error' }).waitFor();
 
-    // The session, its transaction and its results are the back end's.
+    // The session, its transaction and its results belong to the back end, so they survive a reload.
     await window.page.reload();
     await cell("Cup").waitFor();
     await window.page.getByText("1 row not committed").waitFor();
@@ -56,7 +56,7 @@ test("a script runs by keys alone; its rows, counts and mistakes stand where the
     await expect.poll(() => window.page.getByRole("button", { name: "Commit" }).count()).toBe(0);
 });
 
-test("a long script that fails shows where, and what of it did not run", async () => {
+test("a long script that fails shows where it failed and what didn't run", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText(`${"update product set id = id where id = 0;".repeat(40)}selec 1;delete from product;select 1;`);
     await keyboard.press("F5");
@@ -67,7 +67,7 @@ test("a long script that fails shows where, and what of it did not run", async (
         .toBe(true);
 });
 
-test("keys go to the rows, and stay there when a result gets the whole area and gives it back", async () => {
+test("the rows get the focus, and keep it when a result is maximized and restored", async () => {
     const { keyboard } = window.page;
     const grids = window.page.getByRole("grid");
     await keyboard.insertText("select 1;select name from product;");
@@ -83,7 +83,7 @@ test("keys go to the rows, and stay there when a result gets the whole area and 
     await expect.poll(() => grids.first().evaluate((grid) => grid === document.activeElement)).toBe(true);
 });
 
-test("a filtered result says how many rows fit", async () => {
+test("a filtered result shows how many rows match", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText("select * from product");
     await keyboard.press("F5");
@@ -93,13 +93,13 @@ test("a filtered result says how many rows fit", async () => {
     await window.page.getByRole("button", { name: "Export all matching rows" }).waitFor();
 });
 
-test("the statement at the cursor runs alone, variables are asked for, and the rows go into a file", async () => {
+test("the statement at the cursor runs alone, asks for its variables, and its rows can be saved to a file", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText("delete from product;\n\nselect name\nfrom product where id = 1;");
-    // What will run is shown beforehand, on both of its lines.
+    // The statement that would run is marked in advance, on both of its lines.
     await expect.poll(() => window.page.locator(".meant-margin").count()).toBe(2);
     await keyboard.press("Control+Enter");
-    // Where the cursor goes next changes nothing.
+    // Moving the cursor afterwards changes nothing.
     await keyboard.press("Control+Home");
     await cell("Cup").waitFor();
     await window.page.getByRole("button", { name: "Export all rows" }).click();
@@ -108,7 +108,7 @@ test("the statement at the cursor runs alone, variables are asked for, and the r
     expect(await readFile(done.slice("1 row in ".length), "utf8")).toBe("name\r\nCup\r\n");
 });
 
-test("a script runs on the connection that was just chosen, though the session before still has to end", async () => {
+test("a script runs on the connection that was just chosen, even while the previous session is still ending", async () => {
     const { page } = window;
     await page.keyboard.insertText("with recursive n(i) as (select 1 union all select i + 1 from n) select max(i) from n");
     await page.keyboard.press("F5");
@@ -123,7 +123,7 @@ test("a script runs on the connection that was just chosen, though the session b
     await cell("warehouse.db").waitFor();
 });
 
-test("completion offers the connected database's tables, and their columns behind an alias", async () => {
+test("completion offers the connected database's tables, and their columns after an alias", async () => {
     const { keyboard } = window.page;
     const suggestion = (text: string): Locator => window.page.locator(".suggest-widget .monaco-list-row", { hasText: text });
     await keyboard.insertText("select 1;");
@@ -133,7 +133,7 @@ test("completion offers the connected database's tables, and their columns behin
     await suggestion("product").waitFor();
     await keyboard.press("Tab");
     await keyboard.type(" p where p.pr");
-    // An offer doesn't wait for a database that is slow to answer: the next letter asks again.
+    // Completion doesn't wait for a slow database. Typing the next letter asks again.
     await expect
         .poll(
             async () => {
@@ -151,7 +151,7 @@ test("completion offers the connected database's tables, and their columns behin
     await window.page.locator(".view-line", { hasText: "select * from product p where p.price" }).waitFor();
 });
 
-test("once its connection was edited, a script doesn't run in the old session", async () => {
+test("after its connection is edited, a script doesn't run in the old session", async () => {
     const { page } = window;
     await page.keyboard.insertText("update product set id = id");
     await page.keyboard.press("F5");

@@ -18,7 +18,7 @@ import type { ScriptFile } from "./scriptFile.ts";
 import { scriptStateOf } from "./scriptState.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
-/** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last, by the questions. */
+/** The variables of each tab: what DEFINE, \set and similar commands have set, and the user's last answer to each question. */
 const variables = new Map<string, Map<string, string>>();
 const lastAnswers = new Map<string, string>();
 onTabClosed(({ id }) => variables.delete(id));
@@ -46,40 +46,42 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
     return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
 }
 
-/** Gives the text of a script that another calls; a path that isn't whole begins in the folder of the caller. */
+/** Returns the text of a script that another script calls. A relative path starts in the folder of the calling script. */
 const readCalled =
     (caller: ScriptFile | undefined): ScriptSurroundings["read"] =>
     async (path, from) => {
         if (!isWholePath(path) && from === undefined) {
             throw new Error(
-                `"${path}" is looked for in the folder of the script that calls it, and this script has no file yet. Save it, or write the whole path.`,
+                `"${path}" is relative to the script that calls it, and this script has no file yet. Save it, or write the full path.`,
             );
         }
         return readLike(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path), caller?.format);
     };
 
-/** Why the tab needs a new session: the old one is lost, or the connection was edited and means another server, login or right now. */
+/**
+ * Returns why the tab needs a new session: the old one was lost, or the connection was edited and now has another server, login or right.
+ */
 function whyConnectAgain(state: SessionState, connection: SavedConnection | undefined): string | undefined {
     if (state.phase === "lost") {
         return state.why ?? "";
     }
     const isOutdated = state.phase === "idle" && connection?.id === state.connection && termsOf(connection!) !== state.terms;
     return isOutdated
-        ? `The connection was changed, and this tab still has a session of the old one. That session ends. ${whatIsLost(state)}`
+        ? `The connection was changed, but this tab still has a session with the old settings. That session will be ended. ${whatIsLost(state)}`
         : undefined;
 }
 
-/** Whether the tab is open and still on the connection that the user saw when he started its script. It tells if not. */
+/** Whether the tab is still open and on the connection that the user saw when starting the script. Shows a message if it isn't. */
 function isWhereStarted(tabId: string, { connection, database }: ScriptState): boolean {
     const now = scriptStateOf(tabId);
     const isSame = now?.connection === connection && now?.database === database;
     if (now && !isSame) {
-        tell("Nothing has run, since the connection was changed meanwhile. Run it again to use the new one.", { failed: true });
+        tell("Nothing has run, because the connection was changed in the meantime. Run it again to use the new one.", { failed: true });
     }
     return isSame;
 }
 
-/** A session is opened for a tab's first run, and in place of another one only when the user says so. */
+/** Opens a session for a tab's first run. It replaces an old session only if the user agrees. */
 export async function haveSession(tabId: string, started: ScriptState, aim = "run"): Promise<boolean> {
     if (!isWhereStarted(tabId, started)) {
         return false;
@@ -105,7 +107,7 @@ export async function haveSession(tabId: string, started: ScriptState, aim = "ru
 
 const isOpen = (tabId: string): boolean => useWorkspaceStore.getState().getTab(tabId) !== undefined;
 
-/** The tab may be closed meanwhile: then no session stays. */
+/** If the tab is closed in the meantime, the session is closed, too. */
 async function openFor(tabId: string, connection: string, database: string | undefined): Promise<boolean> {
     const isConnected = await connectSession(tabId, connection, database);
     if (isConnected && !isOpen(tabId)) {
@@ -115,14 +117,17 @@ async function openFor(tabId: string, connection: string, database: string | und
     return isConnected;
 }
 
-/** What fails because its tab was closed meanwhile is no news. */
+/** A failure isn't reported if its cause is that the tab was closed. */
 export function tellFailure(tabId: string, { message }: Error): void {
     if (isOpen(tabId)) {
         tell(message, { failed: true });
     }
 }
 
-/** The selection, or what else is meant, as it goes to the server. Nothing when there is none, which it tells, or the user gives up. */
+/**
+ * Returns the selection, or the given part of the script, as it goes to the server. Returns undefined if there is none (and shows a
+ * message) or if the user cancels.
+ */
 export async function stepsOf(
     tabId: string,
     { connection, file }: ScriptState,
@@ -144,7 +149,7 @@ export async function stepsOf(
             ask: askVariables,
             read: readCalled(file),
             variables: own,
-            // Nothing runs for a plan, so it needs no transaction.
+            // Showing a plan runs nothing, so it needs no transaction.
             isInTransaction: what === "batch" || sessionOf(tabId).state.transaction !== "none",
         },
     );
@@ -162,14 +167,14 @@ export async function stepsOf(
     return steps;
 }
 
-/** Runs the selection, else the statement at the cursor or the whole script. */
+/** Runs the selection, or else the statement at the cursor or the whole script. */
 export async function runScript(
     tabId: string,
     state: ScriptState,
     what: "script" | "statement",
     now: ScriptNow | undefined,
 ): Promise<void> {
-    /** Followed from the start, since somebody may type while the session opens. */
+    /** Tracked from the start, since the user may type while the session is being opened. */
     let stretches: Stretch[] = [];
     try {
         const steps = await stepsOf(tabId, state, what, now);

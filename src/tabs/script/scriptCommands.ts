@@ -7,17 +7,20 @@ type ScriptCommand = TabCommand<ScriptState>;
 
 type Editing = typeof import("../../editor/editing.ts");
 
-/** The editor's code comes with the first script. A command runs at once, for the next key may be meant for what it opens. */
+/**
+ * The editor's code loads with the first script. After that, commands run synchronously, since the next key may be meant for what a command
+ * opens.
+ */
 let editing: Editing | undefined;
 
 export function offerEditing(loaded: Editing): void {
     editing = loaded;
 }
 
-/** A command that is about the script means it as its key finds it, though its own code may have to be loaded first. */
+/** The script at the moment of the key press, even if the command's own code still has to be loaded. */
 export const scriptNow: Editing["scriptNow"] = (id) => editing?.scriptNow(id);
 
-/** One of the editor's own actions. Their keys are free for others where the focus isn't in a text. */
+/** One of the editor's own actions. Outside a text, its keys are free for other commands. */
 const inText = (label: string, action: string, ...keys: string[]): ScriptCommand => ({
     label,
     keys,
@@ -34,7 +37,7 @@ const readAs = (language: LanguageId): ScriptCommand => ({
 
 const files = (): Promise<typeof import("./scriptFiles.tsx")> => import("./scriptFiles.tsx");
 
-/** What can be done with the script in front. */
+/** The commands for the active script. */
 export const scriptCommands = {
     save: { label: "Save the script in its file", keys: ["Ctrl+S"], run: (id) => void files().then(({ saveScript }) => saveScript(id)) },
     saveAs: {
@@ -67,7 +70,7 @@ export const scriptCommands = {
     selectNext: inText("Add the next match to the selection", "editor.action.addSelectionToNextFindMatch", "Ctrl+D"),
     selectEqual: inText("Select all matches", "editor.action.selectHighlights", "Ctrl+F2"),
     bracket: inText("Go to the matching bracket", "editor.action.jumpToBracket", "Ctrl+Shift+\\"),
-    wrap: { label: "Wrap long lines, or don't", keys: ["Alt+Z"], run: toggleCodeWrap },
+    wrap: { label: "Turn line wrapping on or off", keys: ["Alt+Z"], run: toggleCodeWrap },
     larger: {
         label: "Larger font in scripts (zoom in)",
         keys: ["Ctrl++", "Ctrl+=", "Ctrl+Shift++"],
@@ -79,5 +82,5 @@ export const scriptCommands = {
     ...Object.fromEntries(Object.keys(scriptLanguages).map((id) => [`readAs-${id}`, readAs(id as LanguageId)])),
 } satisfies Record<string, ScriptCommand>;
 
-/** What a right click in the script offers behind cut, copy and paste. */
+/** The entries of a script's context menu after cut, copy and paste. */
 export const scriptMenu: (keyof typeof scriptCommands | null)[] = [null, "comment", "upperCase", "lowerCase", null, "find", "replace"];

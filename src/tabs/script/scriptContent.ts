@@ -5,14 +5,14 @@ import { firstObject, firstTable } from "./firstObject.ts";
 import { hasPrint } from "./scriptFile.ts";
 import { changeFile, scriptStateOf } from "./scriptState.ts";
 
-/** In milliseconds; a title doesn't follow every letter. */
+/** In milliseconds. The title isn't updated on every key press. */
 const pauseAfterTyping = 400;
-/** In UTF-16 units; what a script is about stands at its beginning. */
+/** In UTF-16 units. The beginning of a script is enough for its title. */
 const readForTitle = 10_000;
 
 const { LF } = monaco.editor.EndOfLinePreference;
 
-/** Tells the strip what the script is, and whether its file has another text. */
+/** Updates the tab's title, and whether the script differs from its file. */
 function read(tabId: string, model: Model): void {
     const state = scriptStateOf(tabId);
     if (!state || model.isDisposed()) {
@@ -30,7 +30,7 @@ function read(tabId: string, model: Model): void {
     }
 }
 
-/** What the text of a script says of its tab. */
+/** Keeps the titles and marks of script tabs up to date with their texts. */
 export function followScriptContent(): void {
     onScriptModel((tabId, model) => {
         let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,15 +1,15 @@
 import type { TextFormat } from "../../../backend/files/requests.ts";
 
-/** The file that a script belongs to, as it was when it was read or written last. */
+/** The file of a script, as it was when it was last read or written. */
 export interface ScriptFile {
     path: string;
     format: TextFormat;
     stamp: string;
-    /** Of its text. */
+    /** A hash of the file's text. */
     print: string;
-    /** Whether the script had another text after the last pause in typing. */
+    /** Whether the script differed from its file after the last pause in typing. */
     isChanged: boolean;
-    /** Another program has written the file meanwhile, or it is gone; the script's own changes stay. */
+    /** Another program has changed or deleted the file. The script keeps its own changes. */
     isOutdated?: boolean;
 }
 
@@ -27,7 +27,7 @@ export function restoreFile(stored: unknown): ScriptFile | undefined {
 
 const lengthIn = (print: string): number => Number(print.split(" ")[0]);
 
-/** Equal for equal texts, and hardly ever for others. Their line ends don't matter. */
+/** Returns a hash that ignores line endings. Different texts almost never have the same one. */
 export function printOf(text: string): string {
     let [one, other] = [0x9e3779b9, 0x85ebca6b];
     for (let at = 0; at < text.length; at++) {
@@ -38,6 +38,6 @@ export function printOf(text: string): string {
     return `${text.length} ${(one >>> 0).toString(36)}${(other >>> 0).toString(36)}`;
 }
 
-/** Reads a text whole only where its length doesn't tell the difference already. */
+/** Reads the text only if the lengths are equal. */
 export const hasPrint = (print: string, length: number, read: () => string): boolean =>
     lengthIn(print) === length && printOf(read()) === print;

@@ -12,12 +12,12 @@ import { differsFromFile } from "./scriptTextNow.ts";
 /** In milliseconds. */
 const pauseBeforeRetry = 5000;
 
-/** A script without changes of its own follows its file; one undo brings back what it was. */
+/** Updates a script without unsaved changes from its file. One undo restores the previous text. */
 async function readAgain(tabId: string, { path, format: before, stamp }: ScriptFile): Promise<void> {
     const { text, format, state } = await readLike(path, before);
     const isChanged = await differsFromFile(tabId);
     const now = scriptStateOf(tabId)?.file;
-    // Meanwhile the script may have been saved, or belong to another file.
+    // In the meantime, the script may have been saved or given another file.
     if (now?.path !== path || now.stamp === state.stamp) {
         return;
     }
@@ -28,7 +28,7 @@ async function readAgain(tabId: string, { path, format: before, stamp }: ScriptF
     } else {
         replaceText(tabId, text);
         changeFile(tabId, { path, format, stamp: state.stamp, print: printOf(text), isChanged: false });
-        tell(`${nameOfPath(path)} was changed by another program, and its script with it.`);
+        tell(`${nameOfPath(path)} was changed by another program. The script has been updated.`);
     }
 }
 
@@ -76,7 +76,7 @@ function watch(): void {
     });
 }
 
-/** Hears from now on when another program writes the file of an open script. */
+/** Watches the files of open scripts for changes by other programs. */
 export function watchScriptFiles(): void {
     watch();
     useWorkspaceStore.subscribe(({ tabs }, before) => tabs !== before.tabs && watch());

@@ -5,7 +5,7 @@ import { windowForEachTest } from "../../../tools/windowTest.ts";
 
 const window = windowForEachTest();
 
-test("a script keeps to its file, and the file to its encoding, and nobody's words are written over without a question", async () => {
+test("a script stays linked to its file, the file keeps its encoding, and other people's changes are never overwritten without asking", async () => {
     const { page, scriptText } = window;
     const { keyboard } = page;
     const folder = join(window.userData, "scripts");
@@ -25,7 +25,7 @@ test("a script keeps to its file, and the file to its encoding, and nobody's wor
 
     await keyboard.type("-- é");
     await page.getByLabel("Not saved").waitFor();
-    // The second save doesn't take the first one for another program's.
+    // The second save doesn't mistake the first one for a change by another program.
     await keyboard.press("Control+S");
     await keyboard.type("\n");
     await keyboard.press("Control+S");

@@ -28,7 +28,7 @@ import { scriptTab, type ScriptState } from "./scriptTab.tsx";
 
 type Problem = Error & { kind?: string };
 
-/** In bytes, as for files that are opened by their path. */
+/** In bytes, the same limit as for files that are opened by their path. */
 const longestScript = 100 << 20;
 
 const newFormat: TextFormat = { encoding: "utf-8", hasMark: false, lineEnd: "\n" };
@@ -46,7 +46,7 @@ const languagesByEnding: Partial<Record<string, LanguageId>> = {
 const { getState } = useWorkspaceStore;
 const fail = (error: unknown): void => void tell((error as Error).message, { failed: true });
 
-/** The file as it has just been read, and as the script is now. */
+/** The state of a file that has just been read, when the script has the same text. */
 const fileAsRead = ({ path, format, state, text }: TextFile): ScriptFile => ({
     path,
     format,
@@ -66,14 +66,14 @@ async function readFile(path: string): Promise<TextFile | undefined> {
     const name = nameOfPath(path);
     const answer = await ask({
         title: `Read ${name} as Windows-1252?`,
-        text: "It isn't text in UTF-8 or UTF-16. Older scripts of Western Europe and America are written in Windows-1252. Saving keeps that encoding.",
+        text: "It isn't UTF-8 or UTF-16 text. Older scripts from Western Europe and America often use Windows-1252. Saving keeps that encoding.",
         stay: "Don't open",
         choices: [{ id: "read", label: "Read it as Windows-1252", kind: "next" }],
     });
     return answer && fileRequests.readText(path, "windows-1252");
 }
 
-/** What a new script takes over from the one in front. */
+/** Returns the state of a new script, with the settings that it takes from the active one. */
 function stateFor(name: string): ScriptState {
     const { activeId } = getState();
     const inFront = scriptStateOf(activeId);
@@ -82,7 +82,7 @@ function stateFor(name: string): ScriptState {
     return language && language !== state.language ? { language } : state;
 }
 
-/** An untouched new script makes room for what is opened over it. */
+/** Opens a script, in place of the active one if that is new and untouched. */
 function openScript(text: string, name: string, more: Partial<ScriptState>): void {
     if (looksLikePlan(text)) {
         openPlans([{ raw: text }], { source: name, origin: "file", at: Date.now() });
@@ -111,7 +111,7 @@ export async function openFile(path: string): Promise<void> {
     }
     try {
         const file = await readFile(path);
-        // The path may have been typed; the file tells it whole.
+        // The user may have typed the path. The file has the full one.
         if (file && !showIfOpen(file.path)) {
             openScript(file.text, nameOfPath(file.path), { file: fileAsRead(file) });
         }
@@ -130,7 +130,7 @@ export async function chooseAndOpen(): Promise<void> {
 async function openCopy(file: File): Promise<void> {
     if (file.size > longestScript) {
         const size = Math.ceil(file.size / (1 << 20));
-        throw new Error(`${file.name} has ${size} MB; the limit for scripts is ${longestScript >> 20} MB. Split it into parts.`);
+        throw new Error(`${file.name} is ${size} MB. The limit for scripts is ${longestScript >> 20} MB. Split the file.`);
     }
     const bytes = new Uint8Array(await file.arrayBuffer());
     const mark = `${bytes[0]} ${bytes[1]}`;
@@ -147,14 +147,14 @@ async function openCopy(file: File): Promise<void> {
     openScript(text.replaceAll(/\r\n?/g, "\n"), file.name, { copyOf: file.name });
 }
 
-/** A browser tells no paths of files that are dropped, so the scripts are copies until they are saved. */
+/** A browser doesn't reveal the paths of dropped files, so these scripts are copies until they are saved. */
 export async function openDropped(files: File[]): Promise<void> {
     for (const file of files) {
         await openCopy(file).catch(fail);
     }
 }
 
-/** Shows both texts and lets the user choose. Answers whether the script is in its file then. */
+/** Shows both texts and lets the user choose. Returns whether the file then contains the script. */
 async function settle(id: string, path: string, format: TextFormat, stamp: string): Promise<boolean> {
     const [mine, theirs] = await Promise.all([scriptTextNow(id), readLike(path, format).catch(() => undefined)]);
     const name = nameOfPath(path);
@@ -166,7 +166,7 @@ async function settle(id: string, path: string, format: TextFormat, stamp: strin
         title: `${name} was changed by another program`,
         text: (
             <>
-                <p>− marks what only the file has, + what only your script has. F7 goes to the next difference.</p>
+                <p>− marks text that only the file has, + text that only your script has. F7 goes to the next difference.</p>
                 {theirs && (
                     <Suspense>
                         <TextComparison before={theirs.text} after={mine} language={scriptStateOf(id)!.language} label="File and script" />
@@ -213,7 +213,7 @@ async function write(id: string, path: string, format: TextFormat, known: string
     }
 }
 
-/** The saves of each tab, one after the other: only then the next one knows the file as the last one left it. */
+/** The saves of each tab, which run one after the other, so that each one knows the file as the previous one left it. */
 const saving = new Map<string, Promise<boolean>>();
 
 function inTurn(id: string, save: () => Promise<boolean>): Promise<boolean> {
@@ -224,7 +224,7 @@ function inTurn(id: string, save: () => Promise<boolean>): Promise<boolean> {
     return own;
 }
 
-/** Answers whether the script is in its file then. */
+/** Returns whether the file then contains the script. */
 export const saveScript = (id: string): Promise<boolean> =>
     inTurn(id, async () => {
         const file = scriptStateOf(id)?.file;
@@ -233,7 +233,7 @@ export const saveScript = (id: string): Promise<boolean> =>
 
 export const saveScriptAs = (id: string): Promise<boolean> => inTurn(id, () => saveElsewhere(id));
 
-/** Shows what another program has made of the file, and lets the user choose. One that is gone is written anew. */
+/** Shows what another program has changed in the file, and lets the user choose. A deleted file is written again. */
 export async function settleFile(id: string): Promise<void> {
     const file = scriptStateOf(id)?.file;
     try {
@@ -265,7 +265,7 @@ async function saveElsewhere(id: string): Promise<boolean> {
     return chosen !== undefined && write(id, chosen.path, file?.format ?? newFormat, chosen.state?.stamp ?? null);
 }
 
-/** Asks where the script has what its file hasn't. Answers whether the tab may close. */
+/** Asks before a script with unsaved changes is closed. Returns whether the tab may close. */
 export async function mayLeaveFile(id: string, file: ScriptFile): Promise<boolean> {
     if (!(await differsFromFile(id))) {
         return true;

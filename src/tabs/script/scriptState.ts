@@ -4,13 +4,13 @@ import { restoredTab } from "../restoredTab.ts";
 import type { ScriptFile } from "./scriptFile.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
-/** What is known of an open script now; nothing for a tab that is closed or of another kind. */
+/** Returns the current state of an open script, or undefined for a tab that is closed or of another kind. */
 export function scriptStateOf(tabId: string | null): ScriptState | undefined {
     const tab = tabId === null ? undefined : useWorkspaceStore.getState().getTab(tabId);
     return tab?.kind === "script" ? ((restoredTab(tab) as { state?: unknown }).state as ScriptState | undefined) : undefined;
 }
 
-/** Ties an open script to a file, or tells what has become of it. */
+/** Assigns a file to an open script, or updates its state. */
 export function changeFile(tabId: string, file: ScriptFile): void {
     const state = scriptStateOf(tabId);
     if (state) {

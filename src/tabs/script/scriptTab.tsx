@@ -12,16 +12,16 @@ export interface ScriptState {
     language: LanguageId;
     /** The id of the saved connection that it runs on. */
     connection?: string;
-    /** Where it begins there, in place of the connection's own. */
+    /** The database in which sessions start, if it isn't the connection's own. */
     database?: string;
     file?: ScriptFile;
-    /** The name of the file that it was copied from, for one that was dropped on the window. */
+    /** The name of the file that was dropped on the window and copied into this script. */
     copyOf?: string;
-    /** Each run also gives the plans that the server followed. */
+    /** Whether each run also returns the actual plans. */
     realPlans?: boolean;
-    /** The user has just chosen the connection, by opening the tab from it. */
+    /** The tab was opened from its connection, so it connects without asking. */
     connectsAtOnce?: boolean;
-    /** The first tab of all, which greets until something has run. */
+    /** The very first tab, which shows a welcome until something has run. */
     isFirstLook?: boolean;
 }
 
