@@ -88,7 +88,7 @@ afterAll(async () => {
     }
 });
 
-test.each(Object.entries(engines))("%s: who needs whom, and why", async (engine, { connection, statements, more }) => {
+test.each(Object.entries(engines))("%s: dependencies and their reasons", async (engine, { connection, statements, more }) => {
     const session = await open([engine, { connection }], engine === "mysql" ? "mysql" : undefined);
     const ask = askSession(session);
     for (const text of statements) {

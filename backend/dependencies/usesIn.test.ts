@@ -34,7 +34,7 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
     ["mysql", "begin delete from `a b`.`c`; replace into d values (1); call e(); end", ["Changes a b.c", "Changes d", "Calls e"]],
 ];
 
-test.each(cases)("%s: what a text reads, changes and calls", (engine, text, uses) => {
+test.each(cases)("%s: names that a text reads, changes and calls", (engine, text, uses) => {
     const found = usesIn(text, engine).map(({ does, path }) => `${does} ${path.join(".")}`);
     expect(uses.filter((use) => !found.includes(use))).toEqual([]);
     // Names that match no object, such as columns and variables, aren't reported as sources.

@@ -5,7 +5,7 @@ import type { Cell, EngineSession, Message } from "../sessions/engineSession.ts"
 /** The error code of MySQL and MariaDB after waiting too long for a locked table. */
 export const lockTimeout = "1205";
 const incomplete =
-    "Another session keeps a table locked, so the server can't tell the whole structure. Try again when that session is done.";
+    "Another session has locked a table, so the server can't return the complete structure. Try again when that session has finished.";
 
 /** The number of statements that are sent to the server at once. */
 const atOnce = 50;
@@ -45,7 +45,7 @@ export const askEach =
             if (refusal) {
                 answers.push(undefined);
             } else if (!worked) {
-                throw new Error("The question was cancelled.");
+                throw new Error("The query was cancelled.");
             }
         }
         return answers;
@@ -86,7 +86,7 @@ export const askSession =
             throw new Error(incomplete);
         }
         if (!worked) {
-            throw failure ?? new Error("The question was cancelled.");
+            throw failure ?? new Error("The query was cancelled.");
         }
         return results[0] ?? [];
     };

@@ -45,7 +45,7 @@ const follow = (store: MetaInfoStore, connection: string): Promise<MetaInfoState
     });
 const orders = { kind: "table", schema: "", name: "orders", signature: "" } as const;
 
-test("names come first, then everything, and the next start shows at once what the last one knew", async () => {
+test("names come first, then everything, and the next start immediately shows the saved structure", async () => {
     const first = open();
     const states = await follow(first, "shop");
     expect(states.map(({ provenance }) => provenance?.source)).toEqual([undefined, undefined, "names", "catalog"]);
@@ -75,12 +75,12 @@ test("names come first, then everything, and the next start shows at once what t
     expect(readdirSync(join(folder, "metaInfo"))).toEqual([]);
 });
 
-test("a failure is told, and what was known stays", async () => {
+test("a failure is reported, and the known structure stays", async () => {
     const states = await follow(open(), "gone");
     expect(states.at(-1)).toMatchObject({ isReading: false, failure: { message: "This connection is no longer saved." } });
 });
 
-test("a connection that is changed to another database shows that one's structure, to whoever follows it, too", async () => {
+test("after a connection is changed to another database, everything that watches it gets the new structure", async () => {
     const store = open();
     await store.keepOnly([connectionOf("moved")]);
     await follow(store, "moved");

@@ -106,7 +106,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         expect(find("table", "parts")).toMatchObject({ options: { definition: expect.stringContaining("PARTITION BY HASH") } });
     });
 
-    test("everything else, with what it needs", () => {
+    test("all other objects, with their needs", () => {
         expect(find("sequence", "free")).toMatchObject({ options: { definition: expect.stringContaining("increment by -5") } });
         expect(find("function", "tax")).toMatchObject({
             comment: "it's",
@@ -127,13 +127,13 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         expect(find("view", "z_first")!.needs).toEqual(['["function","","tax",""]', '["table","","orders",""]']);
     });
 
-    test("one table read alone is the same", async () => {
+    test("a table that is read alone is the same", async () => {
         for (const table of schema.objects.filter(({ kind }) => kind === "table")) {
             expect({ ...(await readTable("mysql", ask, table)), needs: table.needs }).toEqual(table);
         }
     });
 
-    test("names alone, one table's indexes, and what a login with few rights sees", async () => {
+    test("names alone, the indexes of one table, and the view of a login with few rights", async () => {
         expect(await askCatalog(ask, mysqlQueries.names)).toContainEqual({ kind: "BASE TABLE", schema: "", name: "orders" });
         expect((await askCatalog(ask, mysqlQueries.databases)).map(({ name }) => name)).toContain("structures");
         const indexes = await ask({ text: mysqlTableIndexesSql, parameters: ["orders"] });

@@ -139,7 +139,7 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
         });
     });
 
-    test("everything else, with what it needs", () => {
+    test("all other objects, with their needs", () => {
         expect(schema).toMatchObject({ engine: "pgsql", options: { encoding: "UTF8" } });
         expect(find("schema", "app")).toMatchObject({ comment: "it's here" });
         expect(find("type", "mood")).toMatchObject({ body: { form: "enum", values: ["sad", "it's ok"] } });
@@ -178,13 +178,13 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
         expect(find("policy", "mine")).toMatchObject({ definition: expect.stringContaining("for select to public using ((id > 0))") });
     });
 
-    test("one table read alone is the same", async () => {
+    test("a table that is read alone is the same", async () => {
         for (const table of schema.objects.filter(({ kind }) => kind === "table")) {
             expect({ ...(await readTable("pgsql", ask, table)), needs: table.needs }).toEqual(table);
         }
     });
 
-    test("names alone, and one table's indexes", async () => {
+    test("names alone, and the indexes of one table", async () => {
         const names = await askCatalog(ask, pgsqlQueries.names);
         expect(names).toContainEqual({ kind: "r", schema: "app", name: "orders" });
         expect(names).toContainEqual({ kind: "routine f", schema: "app", name: "tax" });

@@ -17,7 +17,7 @@ const paces: Record<number, string> = {
     3600: "Every hour",
 };
 const hints: Record<QueryTile["tileType"], string> = {
-    number: "The first column of the first row is the number, the others stand below it.",
+    number: "The first column of the first row is the number, and the others are shown below it.",
     chart: "The first column is the horizontal axis. The numbers in the columns after it are drawn as lines over times, or as bars over names.",
     table: "The first 1,000 rows.",
 };
@@ -63,7 +63,7 @@ export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile })
         <form
             className="panel tile-form"
             data-region="panel"
-            aria-label={isNew ? "A new tile" : tile.title}
+            aria-label={isNew ? "New tile" : tile.title}
             onSubmit={(event) => {
                 event.preventDefault();
                 if (!why) {
@@ -72,7 +72,7 @@ export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile })
             }}
         >
             <div className="panel-head">
-                <h2>{isNew ? "A new tile" : "Change the tile"}</h2>
+                <h2>{isNew ? "New tile" : "Change the tile"}</h2>
                 <div className="segments" role="radiogroup" aria-label="What it shows">
                     {(Object.keys(types) as Tile["tileType"][]).map((tileType) => (
                         <label key={tileType}>
@@ -83,7 +83,7 @@ export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile })
                 </div>
                 <span className="push" />
                 <button type="button" className="plain-button" onClick={() => setDraft(dashboard, undefined)}>
-                    {isNew ? "Don't add it" : "Leave it as it was"}
+                    {isNew ? "Don't add" : "Don't change"}
                 </button>
                 <button type="submit" className="push-button" disabled={why !== undefined} data-hint={why}>
                     {isNew ? "Add the tile" : "Change the tile"}

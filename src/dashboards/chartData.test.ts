@@ -5,7 +5,7 @@ import { chartData } from "./chartData.ts";
 
 const columns = (...kinds: ValueKind[]) => kinds.map((kind, at) => ({ name: `c${at}`, type: "", kind }));
 
-test("times and numbers give lines, names give bars, and what has no number gives no chart", () => {
+test("times and numbers are drawn as lines and names as bars, and rows without numbers have no chart", () => {
     const rows = [
         ["2026-01-01", "5", null],
         ["2026-01-02", "x", "-2.5"],

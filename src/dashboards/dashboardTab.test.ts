@@ -12,7 +12,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
 });
 
-test("tiles read their queries, fail alone, and are there after a restart", async () => {
+test("tiles show the results of their queries, fail separately, and are still there after a restart", async () => {
     const add = async (name: string, sql: string): Promise<void> => {
         await window.page.getByRole("button", { name: "Add a tile…" }).first().click();
         await window.page.getByRole("textbox", { name: "Name" }).fill(name);

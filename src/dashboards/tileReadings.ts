@@ -85,7 +85,7 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
         const { entries } = await executeQueryV2(sql, { ...place, id: execution, onlyReads: true, signal });
         const result = entries.find((entry) => entry.kind === "result");
         if (!result) {
-            throw new Error("The query gives no rows.");
+            throw new Error("The query returned no result.");
         }
         const count = Math.min(result.rows, mostRows[tileType]);
         const { rows } = count > 0 ? await sessionRequests.rows(result.id, 0, count, 0, result.columns.length) : { rows: [] };

@@ -212,7 +212,7 @@ export default function DependencyViewerTab(props: TabProps<DependencyState>): R
     const key = objectKey(state.object);
     const centre = useMemo(() => graph?.objects.findIndex((object) => objectKey(object) === key) ?? -1, [graph, key]);
     const problem = connection
-        ? (failure ?? (graph && centre < 0 ? `${state.object.name} isn't there any more, or its login may not see it.` : undefined))
+        ? (failure ?? (graph && centre < 0 ? `${state.object.name} no longer exists, or your login may not see it.` : undefined))
         : "This tab's connection is gone.";
     return (
         <div className="dependencies-page">

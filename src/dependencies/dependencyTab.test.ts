@@ -12,7 +12,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
 });
 
-test("the way goes by keys from an object to what needs it, and back", async () => {
+test("keys lead from an object to the ones that need it, and back", async () => {
     const { page } = window;
     const row = (label: string) => page.getByRole("treeitem").filter({ has: page.getByText(label, { exact: true }) });
     await row("Shop").locator(".twist").click();

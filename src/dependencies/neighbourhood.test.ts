@@ -15,7 +15,7 @@ const graphOf = (...pairs: string[]): DependencyGraph & { at: number } => {
     };
 };
 
-test("what needs an object stands at its right, what it needs at its left, and circles once", () => {
+test("objects that need one are to its right, the ones it needs are to its left, and circles appear once", () => {
     const graph = graphOf(
         "line invoice",
         "invoice customer",
@@ -38,7 +38,7 @@ test("what needs an object stands at its right, what it needs at its left, and c
     expect(linesOf(graphOf("a t", "b a", "b t", "d b"), 1, 2)).toEqual(["0 a", "1 b below", "0 b", "1 d"]);
 });
 
-test("of a thousand only the nearest are shown, and none is forgotten in the number", () => {
+test("only the nearest of a thousand objects are shown, and the total counts all of them", () => {
     const graph = graphOf(...Array.from({ length: 1000 }, (_, at) => `user${at} log`), "far user0");
     const { neighbours, total } = around(graph, 1, 2);
     expect([neighbours.length, total]).toEqual([mostShown + 1, 1002]);

@@ -4,7 +4,7 @@ import { openBackend } from "../../tools/backendTest.ts";
 import { backend } from "../backend/index.ts";
 import { loadObjects, useMetaInfoStore } from "./metaInfoStore.ts";
 
-test("an object that isn't known yet changes nothing, or the tree would ask again for ever", async () => {
+test("loading an unknown object changes nothing, so that the tree doesn't load it for ever", async () => {
     const end = await openBackend(backend, (ipc) =>
         ipc.handle<Pick<MetaInfoRequests, "objects">>(META_INFO_CHANNELS, { objects: async () => [] }),
     );

@@ -29,6 +29,6 @@ test.each([
     ],
     [pgsqlEnumExtractor, { checks: ["(state = ANY (ARRAY[1, '-2'::integer]))"] }, ["1", "-2"]],
     [pgsqlEnumExtractor, { checks: ["(length(state) > 1)"] }, undefined],
-] as const)("the values that a column may hold: %o %j", ({ enumValues }, column: Partial<EnumColumn>, expected) => {
+] as const)("the allowed values of a column: %o %j", ({ enumValues }, column: Partial<EnumColumn>, expected) => {
     expect(enumValues({ name: "state", checks: [], ...column })).toEqual(expected);
 });
