@@ -17,23 +17,24 @@ import { blueprintEmitters } from "./ddl-emit/index.ts";
 import { objectPaths } from "./objectPaths.ts";
 import type { SchemaFetcher } from "../database-clone/schemaFetcher.ts";
 
-/** Files that nobody could read any more; databases with more are cloned (UTF-16 units). */
+/** In UTF-16 units. Nobody could read a longer file, so larger databases should be cloned instead. */
 const longestFile = 200_000_000;
 
 export interface Bundle {
-    /** Each is made when it is asked for. The same schema and rows give the same files. */
+    /** Each file is created on request. The same schema and rows always produce the same files. */
     files: AsyncIterable<BlueprintFile>;
     count: number;
-    /** What can't be written, each with its reason as a sentence. */
+    /** Objects that can't be written, each with its reason, as sentences. */
     missing: string[];
 }
 
 const asScript = (engine: EngineId, statements: readonly string[]): string => `${scriptText(engine, statements)}\n`;
 
-/** All rows of a table in the order of its key, or of all its values. */
+/** All rows of a table, sorted by its key or by all its values. */
 async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter: BlueprintEmitter, table: Table): Promise<string> {
     const { key: own } = keyOf(table);
-    // Rows can't be put upon others by a key that may be checked later. Nothing refers to such a key, so that all rows may go first.
+    // An upsert can't use a deferrable key. Without another key, all rows are deleted first, which is safe because no foreign key can refer
+    // to a deferrable one.
     const arbiter = keyOf({ ...table, indexes: table.indexes.filter(({ options }) => !("deferrable" in options)) }).key;
     const number = own.length > 0 ? undefined : emitter.rowNumber?.(table);
     const columns = [
@@ -62,9 +63,7 @@ async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter:
                 length += rows.at(-1)!.values.length;
             }
             if (length > longestFile) {
-                throw new Error(
-                    `The rows of ${table.name} are too many for a file that people read. Leave them out, or clone the database.`,
-                );
+                throw new Error(`${table.name} has too many rows for a readable file. Leave them out, or clone the database.`);
             }
         }
     } finally {
@@ -84,7 +83,7 @@ async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter:
     return [...note, ...before, upsertText(frame, rows), ...after].join("\n");
 }
 
-/** A database as readable files, one for each object, that make another one like it. */
+/** Writes a database as readable files, one for each object, from which an equal database can be created. */
 export function buildBundle(fetcher: SchemaFetcher, hasRows: (table: Table) => boolean): Bundle {
     const { engine, options, objects } = fetcher.schema;
     const emitter = blueprintEmitters[engine];

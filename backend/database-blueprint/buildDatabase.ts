@@ -20,14 +20,17 @@ export interface BuildOrder {
 
 const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
-/** What rows need, which may be told apart by a unique index. All else waits for them: it would act on them, or is quicker then. */
+/**
+ * Statements that must run before the rows are inserted, including unique indexes, which upserts may need. All others run afterwards,
+ * because they would affect the rows or are faster then.
+ */
 const neededByRows =
     /^create\s+(?:or\s+replace\s+)?(?:(?:temp|temporary|unlogged|global|virtual|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s`'])+)\s+)*(?:schema|extension|collation|type|domain|sequence|function|procedure|aggregate|package|table|unique\s+index)\b/i;
 
 const isData = ({ path }: { path: string }): boolean => path.startsWith(`${dataFolder}/`);
 const isSetting = (text: string): boolean => /^set\s/i.test(text);
 
-/** Statements that only mean what they mean together. */
+/** Statements that only work together. */
 interface Step {
     path: string;
     statements: Statement[];
@@ -41,18 +44,18 @@ function statementsOf(engine: EngineId, path: string, text: string): Statement[]
         if (piece.kind === "command" || piece.commands) {
             const { start, end } = piece.kind === "command" ? piece : piece.commands![0]!;
             const line = text.slice(start, end).split("\n")[0]!;
-            throw new Error(`${path} has a command for a console, which a blueprint can't have: ${line}`);
+            throw new Error(`${path} contains a console command, which isn't allowed in a blueprint: ${line}`);
         }
         const rows = piece.rows && text.slice(piece.rows.start, piece.rows.end);
         return { text: text.slice(piece.start, piece.end), ...(rows !== undefined && { rows }) };
     });
 }
 
-/** Takes apart what would need two things to be there before each other. */
+/** Splits a statement if its parts must run at different times, because objects need each other. */
 function takenApart(engine: EngineId, { text }: Statement): [needed: string, later: string[]] {
     const plain = text.replace(leadingComments, "");
     if (engine !== "sqlite" && /^create\s+(?:\w+\s+)?table\b/i.test(plain)) {
-        // MySQL passes over those that stand beside a column.
+        // MySQL ignores foreign keys that are defined with a column.
         const { create, foreignKeys, path } = parseInlineConstraints(plain, engine !== "mysql");
         return [create, foreignKeys.length > 0 ? [`ALTER TABLE ${path} ${foreignKeys.map((key) => `ADD ${key}`).join(", ")}`] : []];
     }
@@ -63,7 +66,10 @@ function takenApart(engine: EngineId, { text }: Statement): [needed: string, lat
     return [text, []];
 }
 
-/** A script's steps before and after the rows. A setting belongs to the statement behind it, and one at the end to the last. */
+/**
+ * The steps of a script that run before the rows, and those that run after them. A setting belongs to the next statement, or to the last
+ * one if none follows.
+ */
 export function stepsOf(engine: EngineId, path: string, text: string): { before: Step[]; after: Step[] } {
     const [before, after]: [Step[], Step[]] = [[], []];
     let settings: Statement[] = [];
@@ -85,8 +91,8 @@ export function stepsOf(engine: EngineId, path: string, text: string): { before:
 }
 
 /**
- * Runs steps in an order that they find themselves: one that needs another waits for it. Answers those that can't run, with
- * the reasons.
+ * Runs steps in any order that works: a step that needs another one is tried again after it. Returns the steps that can't run, with the
+ * reasons.
  */
 async function runAll(steps: readonly Step[], run: (step: Step) => Promise<void>): Promise<{ step: Step; why: string }[]> {
     let waiting: { step: Step; why: string }[] = steps.map((step) => ({ step, why: "" }));
@@ -125,11 +131,14 @@ async function makeDatabase(
             return side;
         }
         default:
-            throw new Error("Databases of this engine can't be made from a blueprint yet.");
+            throw new Error("Databases of this engine can't be created from a blueprint yet.");
     }
 }
 
-/** Makes a database out of a blueprint. Rejects when its tables or rows can't be made; what is there then stays for whoever removes it. */
+/**
+ * Creates a database from a blueprint. Rejects if its tables or rows can't be created. The caller then decides whether to remove the
+ * incomplete database.
+ */
 export async function buildDatabase(
     { bundle, copy }: BuildOrder,
     send: (part: ClonePart) => Promise<void>,
@@ -156,7 +165,7 @@ export async function buildDatabase(
     const run = async ({ statements }: Step): Promise<void> => {
         signal.throwIfAborted();
         if (engine === "mysql") {
-            // What each file was written under, unless it says otherwise.
+            // The SQL mode of each file, unless the file sets another one.
             await side.ask({ text: "set sql_mode = ''" });
         }
         for (const statement of statements) {
@@ -169,7 +178,7 @@ export async function buildDatabase(
         signal.throwIfAborted();
         const table = left.find(({ step }) => step.path.startsWith("tables/"));
         if (table) {
-            throw new Error(`${table.step.path} can't be made: ${table.why}`);
+            throw new Error(`${table.step.path} can't be created: ${table.why}`);
         }
 
         await send({ is: "step", step: "rows" });
@@ -196,7 +205,7 @@ export async function buildDatabase(
     } finally {
         signal.removeEventListener("abort", cancel);
         if (side.session.transaction() === "open") {
-            // The user may want to keep what is there.
+            // The user may want to keep what has been created so far.
             await side.ask({ text: "commit" });
         }
         await side.session.close();

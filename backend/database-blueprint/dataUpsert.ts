@@ -3,18 +3,18 @@ import { quotedName } from "../../language/sqlNames.ts";
 export const qualifiedBlueprintName = (schema: string | undefined, name: string): string =>
     (schema ? `${quotedName("pgsql", schema)}.` : "") + quotedName("pgsql", name);
 
-/** What stands before the rows of a statement, and behind them. */
+/** The texts before and after the rows of a statement. */
 export interface UpsertFrame {
     before: string;
     after: string;
 }
 
-/** A statement ends with a row whose key says so, so that one more row moves no other line. On average it has this many. */
+/** The average number of rows in a statement. The keys decide where a statement ends, so that an added row doesn't change other lines. */
 const rowsOnAverage = 200;
-/** Where the keys never say so. `length` counts UTF-16 units. */
+/** The limits if no key ends the statement. `length` is in UTF-16 units. */
 const most = { rows: 1000, length: 400_000 };
 
-/** A number that the same text always gives. */
+/** A hash that is always the same for the same text. */
 function sumOf(text: string): number {
     let sum = 0;
     for (let at = 0; at < text.length; at++) {
@@ -23,7 +23,7 @@ function sumOf(text: string): number {
     return sum;
 }
 
-/** The rows of a table as statements, a row a line. */
+/** Writes the rows of a table as statements, with one row per line. */
 export function upsertText({ before, after }: UpsertFrame, rows: readonly { key: string; values: string }[]): string {
     const statements: string[] = [];
     let lines: string[] = [];

@@ -38,7 +38,7 @@ function newFolder(name: string): string {
 }
 
 test.each(testedEngines)(
-    "a blueprint makes a database whose blueprint is the same, and its rows can be put in twice: %s",
+    "a database created from a blueprint has the same blueprint, and its rows can be inserted twice: %s",
     async (engine) => {
         const { texts, exact } = filled[engine]!;
         const source = await original(engine, "drawn", texts);
@@ -69,7 +69,7 @@ test.each(testedEngines)(
     },
 );
 
-test("a file that is the same isn't touched, and those of objects that are gone are removed only when wanted", async () => {
+test("unchanged files aren't touched, and files of dropped objects are only removed on request", async () => {
     const source = await original("sqlite", "changing", ["create table kept (id integer primary key)", "create table gone (id int)"]);
     const path = newFolder("changing");
     writeFileSync(join(path, "README.md"), "ours");
@@ -82,7 +82,7 @@ test("a file that is the same isn't touched, and those of objects that are gone 
 });
 
 test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
-    "numbers that a column takes from a sequence go on behind those of the rows: %s",
+    "numbers that a column takes from a sequence continue after those of the rows: %s",
     async (engine) => {
         const next = engine === "pgsql" ? "nextval('bills')" : "(nextval(bills))";
         const take = "insert into bill (id) values (1), (2), (3)";
@@ -103,7 +103,7 @@ test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
     },
 );
 
-test.runIf(hasPostgresql)("files that people write are built in the order that they need", async () => {
+test.runIf(hasPostgresql)("files written by people run in the order that they need", async () => {
     const path = newFolder("by_hand");
     const files = {
         "blueprint.json": '{ "format": 1, "engine": "pgsql" }',

@@ -3,38 +3,38 @@ import type { Options } from "../metaInfo/schemaModel.ts";
 
 /** A file of a blueprint. */
 export interface BlueprintFile {
-    /** From the blueprint's own folder on, with "/" between the names. */
+    /** Relative to the blueprint's folder, with "/" as the separator. */
     path: string;
     text: string;
 }
 
-/** What a blueprint says of itself, in the file `blueprint.json`. */
+/** The contents of the file `blueprint.json`. */
 export interface BlueprintManifest {
     format: 1;
     engine: EngineId;
-    /** The database's own, such as the order of its texts. */
+    /** The options of the database itself, such as its collation. */
     options: Options;
 }
 
 export const manifestName = "blueprint.json";
-/** Its files have rows. */
+/** The folder of the files with rows. */
 export const dataFolder = "data";
 
-/** A sequence as its statement defines it, taken apart. */
+/** The parts of a statement that defines a sequence. */
 export interface ParsedSequence {
-    /** Makes it without an owner. */
+    /** Creates the sequence without an owner. */
     create: string;
-    /** Gives it its owner, which must be there then. */
+    /** Assigns the sequence to its owner, which must already exist. */
     own?: string;
 }
 
 export interface WrittenBundle {
     files: number;
-    /** Files of a folder that was there, whose objects are gone. */
+    /** Files that were already in the folder, and whose objects no longer exist. */
     obsolete: string[];
 }
 
 export interface WrittenBlueprint extends WrittenBundle {
-    /** What can't be written, each with its reason as a sentence. */
+    /** Objects that can't be written, each with its reason, as sentences. */
     missing: string[];
 }

@@ -1,4 +1,4 @@
-// Looks into blueprints in a process of its own: their disk may be one of the network that no longer answers.
+// Reads blueprints in a separate process, since they may be on a network drive that no longer answers.
 import type { EngineId } from "../../language/engines.ts";
 import { job } from "../processes/job.ts";
 import { readBundle } from "./readBundle.ts";
@@ -6,7 +6,7 @@ import { removeObsolete } from "./writeBundle.ts";
 
 export interface BlueprintFilesOrder {
     path: string;
-    /** A script whose text is wanted. */
+    /** The script whose text is requested. */
     script?: string;
     /** Files to remove. */
     obsolete?: string[];
@@ -23,7 +23,7 @@ export default job(async ({ path, script, obsolete = [] }: BlueprintFilesOrder):
     const { manifest, scripts } = await readBundle(path);
     const wanted = scripts.find((other) => other.path === script);
     if (script !== undefined && !wanted) {
-        throw new Error(`${script} isn't there any more.`);
+        throw new Error(`${script} no longer exists.`);
     }
     return { engine: manifest.engine, scripts: scripts.map((other) => other.path), ...(wanted && { text: await wanted.read() }) };
 });

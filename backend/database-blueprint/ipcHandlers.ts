@@ -7,7 +7,7 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import type { BlueprintFilesAnswer, BlueprintFilesOrder } from "./filesTask.ts";
 import { DATABASE_BLUEPRINT_CHANNELS, type DatabaseBlueprintRequests } from "./requests.ts";
 
-/** A disk that hasn't answered until then won't (ms). */
+/** In milliseconds. A disk that hasn't answered by then won't answer. */
 const longestLook = 30_000;
 
 export function registerDatabaseBlueprintIpcHandlers(

@@ -24,10 +24,10 @@ const folders: Record<ObjectKind, string> = {
 
 export const blueprintFolders: ReadonlySet<string> = new Set(Object.values(folders));
 
-/** What some system takes for something else, or not at all. */
+/** Characters and endings that some operating systems don't allow or treat specially. */
 const unsafe = /[<>:"/\\|?*%\p{Cc}]|^\.|[. ]$/gu;
 const ownNames = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
-/** Of a file's name, without its ending; systems take 255 bytes. */
+/** For a file's name without its extension. Operating systems allow 255 bytes. */
 const longestName = 180;
 
 const escaped = (sign: string): string => [...Buffer.from(sign)].map((byte) => `%${byte.toString(16).padStart(2, "0")}`).join("");
@@ -43,7 +43,7 @@ function wholeName({ kind, schema, name, signature }: ObjectName): string {
     return `${schema && `${schema}.`}${own}${parameters}`;
 }
 
-/** Where each object stands. Some systems don't tell letters by their case, so that such names get a number. */
+/** Assigns a path to each object. Some file systems ignore case, so names that differ only in case get a number. */
 export function objectPaths<Named extends ObjectName>(objects: readonly Named[]): [path: string, object: Named][] {
     const taken = new Map<string, number>();
     const sorted = objects.toSorted((one, other) => (objectKey(one) < objectKey(other) ? -1 : 1));

@@ -6,13 +6,13 @@ import { dataFolder, manifestName, type BlueprintManifest } from "./databaseBlue
 import { blueprintFolders } from "./objectPaths.ts";
 import { isArchive, scriptsIn } from "./writeBundle.ts";
 
-/** Of one file (bytes): what is larger wasn't written here, and might fill the memory. */
+/** In bytes. Pelquin doesn't write larger files, and they could fill the memory. */
 const largestFile = 500_000_000;
 const mostFiles = 200_000;
 
 export interface ReadBundle {
     manifest: BlueprintManifest;
-    /** All scripts, by their paths; each is read when it is asked for. */
+    /** All scripts, by their paths. Each is read on request. */
     scripts: { path: string; read: () => Promise<string> }[];
 }
 
@@ -24,7 +24,7 @@ const isScript = (name: string): boolean => {
 type Files = Map<string, () => Promise<string>>;
 
 const tooLarge = (name: string): Error =>
-    new Error(`${name} has more than ${largestFile / 1e6} MB. A blueprint's files are meant to be read: write it without these rows.`);
+    new Error(`${name} has more than ${largestFile / 1e6} MB. A blueprint's files should be readable, so write it without these rows.`);
 
 async function filesOfArchive(path: string): Promise<Files> {
     const entries = [...(await zipEntries(path))].filter(([name]) => !name.endsWith("/"));
@@ -47,7 +47,7 @@ async function filesOfArchive(path: string): Promise<Files> {
     );
 }
 
-/** A blueprint may come from a stranger: its links lead to no other file of this computer. */
+/** A blueprint may come from a stranger, so its links mustn't lead to other files on this computer. */
 async function filesOfFolder(folder: string): Promise<Files> {
     const scripts = await scriptsIn(folder);
     const home = await realpath(folder);
@@ -57,7 +57,7 @@ async function filesOfFolder(folder: string): Promise<Files> {
             async () => {
                 const path = await realpath(join(folder, name));
                 if (!path.startsWith(home.endsWith(sep) ? home : home + sep)) {
-                    throw new Error(`${name} is a link that leads out of the blueprint's folder. Put the file itself there.`);
+                    throw new Error(`${name} is a link to a file outside the blueprint's folder. Put the file itself there.`);
                 }
                 if ((await stat(path)).size > largestFile) {
                     throw tooLarge(name);
@@ -74,7 +74,7 @@ function asManifest(text: string): BlueprintManifest {
         throw new Error(`This blueprint has the format ${String(format)}. This Pelquin reads the format 1: a newer one may read it.`);
     }
     if (engine === undefined || !Object.hasOwn(engines, engine)) {
-        throw new Error(`The blueprint names an engine that isn't known: ${String(engine)}.`);
+        throw new Error(`The blueprint is for an unknown engine: ${String(engine)}.`);
     }
     const known = Object.entries(options ?? {}).filter(([, value]) => typeof value === "string");
     return { format, engine, options: Object.fromEntries(known) };

@@ -4,21 +4,21 @@ import type { TableName } from "../database-clone/cloneTypes.ts";
 import type { ClonePlace } from "../database-clone/requests.ts";
 import type { WrittenBlueprint } from "./databaseBlueprintTypes.ts";
 
-/** What a blueprint has, before anything is made of it. */
+/** The contents of a blueprint, before a database is created from it. */
 export interface SeenBlueprint {
     engine: EngineId;
     /** The paths of its scripts. */
     scripts: string[];
 }
 
-/** `path` is that of an archive (.zip), or of the manifest in a blueprint's folder; "~" is the user's own folder. */
+/** `path` is an archive (.zip), or the manifest in a blueprint's folder. "~" is the user's home folder. */
 export interface DatabaseBlueprintRequests {
-    /** Writes a database as readable files. The parts tell how far it is, from 0 to 1. */
+    /** Writes a database as readable files. Reports the progress, from 0 to 1. */
     write: (source: ClonePlace, withRows: TableName[], path: string) => Lasting<number, WrittenBlueprint>;
-    /** Removes files that `write` has called obsolete. */
+    /** Removes files that `write` has reported as obsolete. */
     removeObsolete: (path: string, files: string[]) => void;
     look: (path: string) => SeenBlueprint;
-    /** A script's text. */
+    /** Returns the text of a script. */
     script: (path: string, script: string) => string;
 }
 

@@ -7,7 +7,7 @@ import { createZipFile } from "../results-export/zipFile.ts";
 import { dataFolder, type BlueprintFile, type WrittenBundle } from "./databaseBlueprintTypes.ts";
 import { blueprintFolders } from "./objectPaths.ts";
 
-/** Others may read them: they are for a team. */
+/** Other users may read the files, since they are meant for a team. */
 const forAll = 0o644;
 
 export const isArchive = (path: string): boolean => /\.zip$/i.test(path);
@@ -31,7 +31,7 @@ async function writeArchive(files: AsyncIterable<BlueprintFile>, path: string): 
     return count;
 }
 
-/** What stands in a blueprint's own folders. Other scripts beside them aren't part of it. */
+/** The scripts in a blueprint's own folders. Scripts outside them aren't part of it. */
 export async function scriptsIn(folder: string): Promise<string[]> {
     const found = await Promise.all(
         [...blueprintFolders, dataFolder].map(async (name) =>
@@ -48,13 +48,13 @@ async function writeFile(file: string, text: string): Promise<void> {
             await replaceFile(file, text, forAll);
         });
     } catch (error) {
-        // Files before this one are written.
+        // The files before this one have already been written.
         const { message } = error as Error;
         throw Object.assign(error as Error, { message: message.replace(/ Nothing was changed\.$/, "") });
     }
 }
 
-/** Writes a blueprint into an archive, or into the folder of its manifest. A file that is the same stays untouched. */
+/** Writes a blueprint to an archive, or to the folder of its manifest. Files that haven't changed aren't touched. */
 export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: string): Promise<WrittenBundle> {
     if (isArchive(path)) {
         return { files: await explained(path, () => writeArchive(files, path)), obsolete: [] };
@@ -77,7 +77,7 @@ export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: str
     return { files: written.size, obsolete: (await scriptsIn(folder)).filter((name) => !written.has(name)) };
 }
 
-/** Removes files that `writeBundle` has called obsolete. */
+/** Removes files that `writeBundle` has reported as obsolete. */
 export async function removeObsolete(path: string, obsolete: readonly string[]): Promise<void> {
     const known = new Set(await scriptsIn(dirname(path)));
     await Promise.all(obsolete.filter((name) => known.has(name)).map((name) => rm(join(dirname(path), name), { force: true })));

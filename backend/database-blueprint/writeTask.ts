@@ -11,13 +11,13 @@ import { writeBundle } from "./writeBundle.ts";
 
 export interface BlueprintOrder {
     source: Target;
-    /** Tables whose rows come along. */
+    /** Tables whose rows are included. */
     withRows: TableName[];
     /** An archive, or the manifest in a folder. */
     path: string;
 }
 
-/** The user is told no more often (ms). */
+/** In milliseconds. Progress is reported no more often than this. */
 const tellEvery = 100;
 
 export default job(
@@ -45,7 +45,7 @@ export default job(
         await fetcher.session.close();
         const histories = fetcher.schema.objects.flatMap((object) =>
             object.kind === "table" && isChosen(object) && historyColumns(object)
-                ? [`The rows of ${object.name} are written as they are now, without what they once were.`]
+                ? [`The rows of ${object.name} are written as they are now, without their history.`]
                 : [],
         );
         return { ...written, missing: [...missing, ...histories, ...unwritten] };

@@ -21,7 +21,7 @@ async function structure(target: Target): Promise<unknown> {
         objects: Object.fromEntries(
             objects.map((object) => [
                 `${object.kind} ${object.schema}.${object.name}(${object.signature})`,
-                // Indexes that came later stand behind the others.
+                // Indexes that were created later are listed after the others.
                 "indexes" in object ? { ...object, indexes: object.indexes.toSorted(byName) } : object,
             ]),
         ),
@@ -78,7 +78,7 @@ const shop = [
 ];
 const schemaOf = (engine: EngineId): string => (engine === "pgsql" ? "public" : "");
 
-test.each(testedEngines)("a table can come without its rows, or stay out with what needs it: %s", async (engine) => {
+test.each(testedEngines)("a table can be copied without its rows, or left out with the objects that need it: %s", async (engine) => {
     const source = await original(engine, "shop", shop);
     const schema = schemaOf(engine);
     const { notes, parts, target } = await clone(source, nameOf(engine, "shop_part"), {
@@ -89,7 +89,7 @@ test.each(testedEngines)("a table can come without its rows, or stay out with wh
     });
     const path = (name: string): string => [schema, name].filter(Boolean).join(".");
     expect(notes).toEqual([
-        // SQLite doesn't tell what a view needs, and takes one that needs nothing that is there.
+        // SQLite doesn't report what a view needs, and accepts a view whose tables don't exist.
         ...(engine === "sqlite" ? [] : [`The view ${path("named")} is left out, because it needs a table that is left out.`]),
         `The table ${path("orders")} refers to a table that is left out, so the copy doesn't have this foreign key.`,
     ]);
@@ -98,7 +98,7 @@ test.each(testedEngines)("a table can come without its rows, or stay out with wh
     await expect(ask(target, "select * from customer")).rejects.toThrow(/customer/);
 });
 
-test.each(testedEngines)("a clone that is cancelled can be removed whole, and a name that is taken changes nothing: %s", async (engine) => {
+test.each(testedEngines)("a cancelled clone can be removed completely, and nothing changes if the name is taken: %s", async (engine) => {
     const source = await original(engine, "kept", shop);
     const name = nameOf(engine, "kept_copy");
     const cancelled = new AbortController();
@@ -106,7 +106,7 @@ test.each(testedEngines)("a clone that is cancelled can be removed whole, and a 
     await expect(clone(source, name, { signal: cancelled.signal, onPart: cancelAtRows })).rejects.toThrow();
     await removeDatabase({ server: serverOf(engine), name });
     await expect(ask(within(engine, name), "select 1")).rejects.toThrow();
-    // The user may have removed the copy by hand.
+    // The user may already have removed the copy by hand.
     expect(await removeDatabase({ server: serverOf(engine), name })).toBe(true);
 
     const parts: ClonePart[] = [];
@@ -119,7 +119,7 @@ test.each(testedEngines)("a clone that is cancelled can be removed whole, and a 
     expect(await ask(source, "select count(*) from orders")).toEqual([["2"]]);
 });
 
-test.runIf(hasPostgresql)("the check finds a row that became another one, and the clone is of one moment", async () => {
+test.runIf(hasPostgresql)("the check finds a row that has changed, and the clone is a snapshot of one moment", async () => {
     const source = await original("pgsql", "moment", shop);
     const copy = within("pgsql", "moment_copy");
     const { parts } = await clone(source, "moment_copy", {
@@ -135,7 +135,7 @@ test.runIf(hasPostgresql)("the check finds a row that became another one, and th
     expect(await ask(copy, "select name from customer order by id")).toEqual([["Ada"], ["Zoe"]]);
 });
 
-test.runIf(testedEngines.includes("mysql"))("what rows of MariaDB once were comes along", async () => {
+test.runIf(testedEngines.includes("mysql"))("the history of MariaDB's rows is copied", async () => {
     const source = await original("mysql", "versioned", [
         "create table price (id int primary key, net int) with system versioning",
         "create table own (id int, a timestamp(6) as row start, b timestamp(6) as row end, period for system_time (a, b)) with system versioning",
@@ -154,7 +154,7 @@ test.runIf(testedEngines.includes("mysql"))("what rows of MariaDB once were come
     }
 });
 
-test.runIf(hasPostgresql)("rights come along when they are wanted, and a login without them is told before anything is made", async () => {
+test.runIf(hasPostgresql)("rights are copied on request, and missing rights are reported before anything is created", async () => {
     const source = await original("pgsql", "guarded", [
         ...shop,
         "create role copyist login createdb",

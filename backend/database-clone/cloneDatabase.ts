@@ -7,17 +7,17 @@ import { databaseIdentity } from "./databaseIdentity.ts";
 import { makeAndTell } from "./makeAndTell.ts";
 import { chosenObjects, structureSteps } from "./structureSteps.ts";
 
-/** The user is told no more often (ms). */
+/** In milliseconds. Progress is reported no more often than this. */
 const tellEvery = 100;
 
-/** Of a statement that failed. */
+/** In UTF-16 units. Messages show this much of a failed statement. */
 const longestTold = 120;
 
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
 const isTable = (object: SchemaObject): object is Table => object.kind === "table";
 
-/** Those that others refer to come first, for what some keys forbid even before they are all there. */
+/** Tables that others refer to come first, because some actions of foreign keys are refused before all tables exist. */
 const inOrder = (tables: readonly Table[]): Table[] =>
     orderByNeeds(tables, ({ schema, foreignKeys }) =>
         foreignKeys.map(({ targetSchema, targetTable }) =>
@@ -26,8 +26,8 @@ const inOrder = (tables: readonly Table[]): Table[] =>
     );
 
 /**
- * Copies a database: what its rows need, the rows, then keys, indexes and all that acts on rows, and compares the two. Rejects
- * when it doesn't come to its end; what is there then stays for whoever removes it.
+ * Copies a database: first the objects that the rows need, then the rows, then keys, indexes and everything that reacts to changes. Finally
+ * compares the two. Rejects if it can't finish. The caller then decides whether to remove the incomplete copy.
  */
 export async function cloneDatabase(
     order: CloneOrder,
@@ -106,7 +106,7 @@ async function clone(
     const problems: string[] = [];
     for (const text of afterRows) {
         signal.throwIfAborted();
-        // One view that nobody has looked at for years shall not cost all that is in.
+        // A single broken view shouldn't ruin the complete copy.
         await cloner.run([text]).catch((error: Error) => {
             signal.throwIfAborted();
             problems.push(`${error.message}: ${text.length > longestTold ? `${text.slice(0, longestTold)}…` : text}`);

@@ -22,7 +22,7 @@ const targetOf = async (id: string) => ({
     secrets: {},
 });
 
-test("only what a clone has left half made is removed, not what has taken its place since", async () => {
+test("only an incomplete clone is removed, not a database that has taken its place", async () => {
     const pathOf = (name: string): string => join(folder, `${name}.db`);
     const names = ["own", "other", "remade", "shop"];
     names.forEach((name) => writeFileSync(pathOf(name), ""));

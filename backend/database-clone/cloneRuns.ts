@@ -12,28 +12,28 @@ import type { ClonePart, NewDatabase, TableName } from "./cloneTypes.ts";
 import { isKnownByNameOnly } from "./databaseIdentity.ts";
 import type { CloneChange, ClonePlace, CloneRun, CloneTable, CopyPlace, DatabaseCloneRequests } from "./requests.ts";
 
-/** A server may need a while to stop what it is doing (ms). */
+/** In milliseconds. A server may need a while to stop. */
 const longestStop = 20_000;
 const longestRemoval = 10 * 60_000;
-/** The program's own end can't wait so long. */
+/** Pelquin can't wait that long when it closes. */
 const longestAtEnd = 3000;
 
 interface Run {
     now: CloneRun;
     tables: CloneTable[];
-    /** Where each table stands in the list. */
+    /** The position of each table in the list. */
     places: Map<string, number>;
     keeps: boolean;
-    /** Where the copy's server was when it was made. */
+    /** The server of the copy at the time when it was created. */
     server?: string | undefined;
-    /** Tells the copy from a later database with the same name. */
+    /** Distinguishes the copy from a later database with the same name. */
     identity?: string | undefined;
 }
 
 type Unfinished = { id: string; run: CloneRun } & Pick<Run, "server" | "identity">;
 
 interface Surroundings {
-    /** Keeps what isn't finished for the next start, which may come sooner than its end. */
+    /** Stores unfinished clones for the next start, in case Pelquin ends unexpectedly. */
     file: string;
     processes: Processes;
     targetOf: (connection: string) => Promise<Target>;
@@ -51,13 +51,13 @@ const newRun = (now: CloneRun, tables: readonly CloneTable[]): Run => ({
     keeps: false,
 });
 
-/** Whichever database the connection begins in. */
+/** The connection's default database doesn't matter. */
 const withoutDatabase = ({ database: _database, ...connection }: SavedConnection): SavedConnection => connection;
 const serverOf = (connection: SavedConnection): string => placeOf(withoutDatabase(connection));
 
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
-/** Clones that run, or have run since the program's start. Each goes on whether a window shows it or not. */
+/** Clones that are running, or have run since Pelquin started. Each continues whether a window shows it or not. */
 export function createCloneRuns({ file, processes, targetOf }: Surroundings): CloneRuns {
     const runs = new BackgroundRuns<Run>();
     const changes = new Listeners<[CloneChange]>();
@@ -81,7 +81,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         changes.tell({ id, run: run.now, tables });
     }
 
-    /** One that has been made since the user chose is new in the list. */
+    /** A table that was created after the user's choice is added to the list. */
     function placeOf(run: Run, table: TableName): number {
         const key = keyOf(table);
         const place = run.places.get(key) ?? run.tables.length;
@@ -95,7 +95,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
     const keep = (id: string, { now, server, identity }: Run): void =>
         void unfinished.save({ id, run: now, server, identity }).catch((error: Error) => console.error(error.message));
 
-    /** An older clone of the same name must be gone by now, so it can no longer be removed. */
+    /** An older clone of the same name must already be gone, so it can no longer be removed. */
     function replaceOlder(id: string, { now: { copy }, server }: Run): void {
         for (const [other, older] of runs.all()) {
             const { isMade, status, copy: its } = older.now;
@@ -153,7 +153,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
             throw new Error(`${server.connection.name} is a read-only connection. Choose another one for the copy.`);
         }
         if (engine !== undefined && server.connection.engine !== engine) {
-            throw new Error(`${server.connection.name} is a server of another kind. Choose one of the same.`);
+            throw new Error(`${server.connection.name} has a different engine. Choose a connection with the same engine as the original.`);
         }
         return { server, name };
     }
@@ -265,7 +265,9 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                         change(id, run, { isMade: false, notes: [] });
                         await unfinished.remove(id);
                         if (!isRemoved) {
-                            throw new Error(`${copy.name} stays: it is another database now, not the one that the clone made.`);
+                            throw new Error(
+                                `${copy.name} was not removed: it is now another database, not the one that the clone created.`,
+                            );
                         }
                     }
                 },

@@ -3,7 +3,7 @@ import type { ObjectName } from "../metaInfo/schemaModel.ts";
 
 export type TableName = Pick<ObjectName, "schema" | "name">;
 
-/** What of a table comes into the copy. */
+/** The part of a table that is copied. */
 export type Taken = "rows" | "structure" | "nothing";
 
 export interface ChosenTable extends TableName {
@@ -11,27 +11,27 @@ export interface ChosenTable extends TableName {
 }
 
 export interface CloneOrder {
-    /** The connection, in the database that is copied. */
+    /** The connection, with the database to copy. */
     source: Target;
     copy: NewDatabase;
-    /** In the order in which they are copied. Tables that aren't named come with their rows, too. */
+    /** In the order in which they are copied. Tables that aren't listed are copied with their rows, too. */
     tables: ChosenTable[];
-    /** Whether those who may use the original may use the copy, too. */
+    /** Whether the rights on the original are also granted on the copy. */
     withRights: boolean;
 }
 
 export interface NewDatabase {
-    /** The connection to the server that gets the copy; for SQLite only its engine counts. */
+    /** The connection to the server of the copy. For SQLite, only its engine matters. */
     server: Target;
-    /** The database's name, or the whole path of its file. */
+    /** The database's name, or the full path of its file. */
     name: string;
 }
 
-/** What a table of the copy is like beside the original as it was when the clone began. */
+/** How a table of the copy compares with the original at the time when the clone began. */
 export interface TableCheck {
-    /** Rows in the copy. */
+    /** The number of rows in the copy. */
     rows: number;
-    /** Absent where nothing differs. */
+    /** Undefined if both are equal. */
     difference?: string;
 }
 
@@ -44,14 +44,14 @@ export type ClonePart =
     | { is: "refused" }
     /** From now on there is something that must be removed when the clone doesn't come to its end. */
     | { is: "made" }
-    /** What tells it from a later database with the same name. */
+    /** Distinguishes the copy from a later database with the same name. */
     | { is: "identified"; identity: string | undefined }
     | { is: "step"; step: CloneStep }
-    /** The table that is now copied, and how many of its rows are in the copy. */
+    /** The table that is being copied, and the number of its rows in the copy. */
     | { is: "copying"; table: TableName; rows: number; isDone: boolean }
     | { is: "checked"; table: TableName; check: TableCheck };
 
 export interface CloneOutcome {
-    /** What the copy lacks, each as a sentence. */
+    /** What is missing in the copy, as sentences. */
     notes: string[];
 }

@@ -13,7 +13,7 @@ const identityQueries: Partial<Record<EngineId, string>> = {
     mysql: "select schema_name from information_schema.schemata where schema_name = ?",
 };
 
-/** Tells a database from a later one with the same name. Answers nothing when there is none. */
+/** Distinguishes a database from a later one with the same name. Returns undefined if the database doesn't exist. */
 export async function databaseIdentity({ server, name }: Pick<NewDatabase, "server" | "name">): Promise<string | undefined> {
     const { engine } = server.connection;
     if (engine === "sqlite") {

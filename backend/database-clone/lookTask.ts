@@ -13,7 +13,7 @@ import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import type { SeenDatabase, SeenTable } from "./requests.ts";
 
-/** What the catalog guesses without reading the tables: schema, name, rows, bytes. */
+/** The catalog's estimates, without reading the tables: schema, name, rows, bytes. */
 const sizeQueries: Partial<Record<EngineId, string>> = {
     pgsql: `select n.nspname, c.relname, case when c.reltuples < 0 then null else c.reltuples::bigint end, pg_table_size(c.oid)
         from pg_class c join pg_namespace n on n.oid = c.relnamespace where c.relkind = 'r' and c.oid >= 16384`,
@@ -51,7 +51,7 @@ async function copiesBeside(file: string): Promise<string[]> {
     return names.filter((other) => other.startsWith(`${name} copy`)).map((other) => join(dir, other));
 }
 
-/** Tells what there is to copy, for whoever chooses. */
+/** Lists everything that can be copied, so that the user can choose. */
 export default job(async (target: Target, _: unknown, signal): Promise<SeenDatabase> => {
     const { engine } = target.connection;
     const session = await openEngineSession({ ...target, connection: { ...target.connection, readOnly: true } }, () => {});

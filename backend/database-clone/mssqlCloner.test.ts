@@ -1,4 +1,4 @@
-// What can be shown without a SQL Server: the order of the statements, that each is valid SQL, and what becomes of the answers.
+// Tests everything that doesn't need a SQL Server: the order of the statements, whether each is valid SQL, and how the answers are handled.
 import { expect, test } from "vitest";
 import { scriptMakers } from "../../language/scripts.ts";
 import { exampleMssqlCatalog } from "../../tools/exampleCatalogs.ts";
@@ -7,7 +7,7 @@ import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
 import { cloneDatabase } from "./cloneDatabase.ts";
 import type { ClonePart } from "./cloneTypes.ts";
 
-/** Rows may leave out their last values. */
+/** Rows may omit their last values. */
 function answer(rows: readonly (readonly (string | null)[])[], width = Math.max(1, ...rows.map((row) => row.length))): Buffer {
     const columns = Array.from({ length: width }, (_, at) => at);
     return Buffer.concat([
@@ -18,7 +18,7 @@ function answer(rows: readonly (readonly (string | null)[])[], width = Math.max(
 }
 const done = say.done({ last: true });
 
-test("a database of SQL Server is copied: structure, rows as exact texts, keys and numbers, and what differs is told", async () => {
+test("a SQL Server database is copied with its structure, exact rows, keys and counters, and differences are reported", async () => {
     const statements: string[] = [];
     const questions = Object.values({ ...mssqlQueries, ...mssqlBulkTableQueries });
     const catalog = new Map(
@@ -74,7 +74,11 @@ test("a database of SQL Server is copied: structure, rows as exact texts, keys a
 
     expect(outcome.notes).toEqual(["The function dbo.Tax is left out: your login isn't allowed to read its text."]);
     expect(parts.filter((part) => part.is === "checked")).toEqual([
-        { is: "checked", table: { schema: "dbo", name: "Customers" }, check: { rows: 2, difference: "Same count, other values" } },
+        {
+            is: "checked",
+            table: { schema: "dbo", name: "Customers" },
+            check: { rows: 2, difference: "Same number of rows, but different values" },
+        },
         { is: "checked", table: { schema: "sales", name: "Orders" }, check: { rows: 0 } },
     ]);
     const inOrder = [

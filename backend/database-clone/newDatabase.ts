@@ -6,14 +6,14 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import { sideOf, type Side } from "./cloners/cloner.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
 
-/** Of a name in PostgreSQL (bytes). It would cut a longer one without a word. */
+/** In bytes. PostgreSQL silently truncates longer names. */
 const longestName = 63;
 
 const pgsqlFacts = `
     select (select rolsuper or rolcreatedb from pg_roles where rolname = current_user),
         exists (select from pg_database where datname = $1), (select json_agg(name) from pg_available_extensions)`;
 
-/** Fails where it can be known that a database can't be made there. */
+/** Fails if it is already known that the database can't be created there. */
 async function checkPgsqlServer({ ask }: Side, { server, name }: NewDatabase, extensions: readonly string[]): Promise<void> {
     const bytes = Buffer.byteLength(name);
     if (bytes > longestName) {
@@ -21,7 +21,7 @@ async function checkPgsqlServer({ ask }: Side, { server, name }: NewDatabase, ex
     }
     const [[mayMake, isTaken, known] = []] = await ask({ text: pgsqlFacts, parameters: [name] });
     if (isTaken === "true") {
-        throw new Error(`There is a database ${name} already. Choose another name.`);
+        throw new Error(`A database named ${name} already exists. Choose another name.`);
     }
     if (mayMake !== "true") {
         const login = nameInSql("pgsql", server.connection.user ?? "postgres");
@@ -30,25 +30,25 @@ async function checkPgsqlServer({ ask }: Side, { server, name }: NewDatabase, ex
     const available = new Set(JSON.parse(String(known ?? "[]")) as string[]);
     const lacking = extensions.filter((extension) => !available.has(extension));
     if (lacking.length > 0) {
-        throw new Error(`The server lacks the extension ${lacking.join(", ")}. Install it there first.`);
+        throw new Error(`The server doesn't have the extension ${lacking.join(", ")}. Install it there first.`);
     }
 }
 
 const text = (value: string): string => textInSql("pgsql", value);
 
-/** In which order a database has its texts. */
+/** How a database sorts its texts. */
 export interface PgsqlLocale {
     encoding: string;
     collate: string;
     ctype: string;
-    /** "i" for ICU, "b" for the server's own. */
+    /** "i" for ICU, "b" for the server's own provider. */
     provider?: string | null;
     locale?: string | null;
 }
 
 /**
- * Makes a database by `make` and opens a session in it. Where the login may do the one but not the other, nothing stays: nobody
- * would be told of it.
+ * Creates a database with `make` and opens a session in it. If the login may create it but not open it, it is dropped again, since nobody
+ * would know about it.
  */
 export async function madeDatabase(
     copy: NewDatabase,
@@ -69,7 +69,7 @@ export async function madeDatabase(
     }
 }
 
-/** Makes an empty database and opens a session in it. */
+/** Creates an empty database and opens a session in it. */
 export async function makePgsqlDatabase(copy: NewDatabase, facts: PgsqlLocale, extensions: readonly string[]): Promise<Side> {
     const { encoding, collate, ctype, provider, locale } = facts;
     const own = { i: `icu icu_locale ${text(locale ?? "und")}`, b: `builtin builtin_locale ${text(locale ?? "C")}` }[provider ?? ""];

@@ -4,10 +4,10 @@ import { openSqliteSession, type SqliteSession } from "../query-engine-adapters/
 
 const megabytes = (bytes: number): string => `${Math.ceil(bytes / 1e6).toLocaleString("en")} MB`;
 
-/** Makes an empty database in a new file and opens it. `size` is what it will take, as far as that is known (bytes). */
+/** Creates an empty database in a new file and opens it. `size` is its expected size in bytes, as far as that is known. */
 export async function makeSqliteDatabase(file: string, size: number): Promise<SqliteSession> {
     if (existsSync(file)) {
-        throw new Error(`There is a file ${file} already. Choose another name.`);
+        throw new Error(`The file ${file} already exists. Choose another name.`);
     }
     const { bavail, bsize } = statfsSync(dirname(file));
     const free = bavail * bsize;

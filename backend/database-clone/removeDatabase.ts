@@ -54,7 +54,7 @@ async function isEmpty({ server, name }: NewDatabase): Promise<boolean> {
 }
 
 export interface RemovalOrder extends NewDatabase {
-    /** What `databaseIdentity` said when the clone made it. */
+    /** The result of `databaseIdentity` when the clone created it. */
     identity?: string | undefined;
     /** The clone got no further than asking for the database. One with tables is somebody else's. */
     mustBeEmpty?: boolean;

@@ -1,38 +1,38 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { ChosenTable, CloneStep, TableName } from "./cloneTypes.ts";
 
-/** A database that is there. */
+/** An existing database. */
 export interface ClonePlace {
     connection: string;
-    /** Nothing for the one that the connection begins in. */
+    /** Undefined for the connection's default database. */
     database?: string;
 }
 
-/** A blueprint: the path of its archive, or of the manifest in its folder. */
+/** The path of a blueprint's archive, or of the manifest in its folder. */
 export interface BlueprintPlace {
     blueprint: string;
 }
 
-/** One that will be. */
+/** The database to create. */
 export interface CopyPlace {
-    /** Nothing for SQLite, where the name is a file's path. */
+    /** Undefined for SQLite, where the name is a file's path. */
     connection?: string;
     name: string;
 }
 
-/** A table as somebody who chooses wants to know it. Both numbers are the catalog's estimates. */
+/** A table with the details that help the user choose. Both numbers are the catalog's estimates. */
 export interface SeenTable extends TableName {
     rows?: number;
     bytes?: number;
-    /** Tables whose rows its own point to. */
+    /** Tables that its foreign keys refer to. */
     refersTo: TableName[];
 }
 
 export interface SeenDatabase {
     tables: SeenTable[];
-    /** What can't be copied, each with its reason as a sentence. */
+    /** Objects that can't be copied, each with its reason, as sentences. */
     missing: string[];
-    /** Paths of files that lie beside a database of SQLite and are called like copies of it. */
+    /** For SQLite: files in the same folder that are named like copies of the database. */
     copies?: string[];
     /** When it was read, in milliseconds since 1970. */
     at: number;
@@ -42,7 +42,7 @@ export interface CloneTable extends ChosenTable {
     rows?: number;
     bytes?: number;
     state: "waiting" | "copying" | "copied" | "checked";
-    /** Rows that are in the copy. */
+    /** The number of rows in the copy. */
     copied: number;
     /** How the copy differs from the original. */
     difference?: string;
@@ -51,10 +51,10 @@ export interface CloneTable extends ChosenTable {
 export interface CloneRun {
     source: ClonePlace | BlueprintPlace;
     copy: CopyPlace;
-    /** A cancelled or failed one is removed again, unless the user has kept what was there. */
+    /** A cancelled or failed clone is removed, unless the user has chosen to keep it. */
     status: "running" | "cancelling" | "succeeded" | "failed" | "cancelled";
     step: CloneStep;
-    /** When that began, in milliseconds from the clone's own beginning. */
+    /** When the current step began, in milliseconds since the start of the clone. */
     stepBegan: number;
     /** Whether something of the copy is there. "perhaps" while it isn't known whether the server has made the empty database. */
     isMade: boolean | "perhaps";
@@ -63,11 +63,11 @@ export interface CloneRun {
     ms: number;
     /** Why it failed. */
     why?: string;
-    /** What the copy lacks, each as a sentence. */
+    /** What is missing in the copy, as sentences. */
     notes: string[];
 }
 
-/** `tables` has those that have changed, by their places in the list; all of them at first. */
+/** `tables` contains the changed tables, by their positions in the list. The first message contains all of them. */
 export interface CloneChange {
     id: string;
     run: CloneRun;
@@ -82,9 +82,9 @@ export interface FoundTables {
 }
 
 export interface DatabaseCloneRequests {
-    /** What there is to copy. */
+    /** Lists everything that can be copied. */
     look: (place: ClonePlace) => Lasting<never, SeenDatabase>;
-    /** Begins a clone. It belongs to the back end and goes on without the tab whose id it has. */
+    /** Starts a clone. It belongs to the back end, and continues if the tab with its id is closed. */
     start: (
         id: string,
         source: ClonePlace | BlueprintPlace,
@@ -92,15 +92,15 @@ export interface DatabaseCloneRequests {
         tables: (ChosenTable & Pick<SeenTable, "rows" | "bytes">)[],
         withRights: boolean,
     ) => void;
-    /** Tells of every clone, first as it is, then as it changes, until the window ends. */
+    /** Reports the state of every clone, immediately and after each change, until the window closes. */
     watch: () => Lasting<CloneChange>;
-    /** Ends a clone. What is there is removed unless `keeps` says otherwise. */
+    /** Cancels a clone. Removes the incomplete copy, unless `keeps` is set. */
     cancel: (id: string, keeps: boolean) => void;
     /** What `remove` would drop, where nothing can tell whether it is still the database that the clone made. */
     lookInside: (id: string) => Lasting<never, FoundTables | undefined>;
     /** Removes what an ended clone has left half made. */
     remove: (id: string) => Lasting<never, void>;
-    /** Nobody looks at an ended clone any more. */
+    /** To be called when no tab shows an ended clone any more. */
     forget: (id: string) => void;
 }
 

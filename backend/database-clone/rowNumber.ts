@@ -1,6 +1,6 @@
 import type { Table } from "../metaInfo/schemaModel.ts";
 
-/** In SQLite, the name for the rows' own numbers that no column has taken; nothing for tables without such numbers. */
+/** The name under which a SQLite table's row ids can be read, which no column may use. Undefined for tables without row ids. */
 export const rowNumber = ({ columns, options }: Table): string | undefined =>
     "without rowid" in options
         ? undefined

@@ -7,14 +7,16 @@ import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { EngineSession } from "../sessions/engineSession.ts";
 
-/** A database as it is at one moment, whoever goes on writing. */
+/** A database as of one moment. Others can continue to write to it. */
 export interface SchemaFetcher {
     session: EngineSession;
     ask: AskRows;
     schema: DatabaseSchema;
 }
 
-/** Begins the moment that everything is read from. In PostgreSQL, rows that a policy hides would be missing without a word. */
+/**
+ * Starts the transaction from which everything is read. In PostgreSQL, rows hidden by a policy would otherwise be missing without an error.
+ */
 const beginnings: Record<EngineId, readonly string[]> = {
     pgsql: ["set row_security = off", "begin isolation level repeatable read"],
     mysql: ["set session transaction isolation level repeatable read", "start transaction with consistent snapshot"],
@@ -23,7 +25,7 @@ const beginnings: Record<EngineId, readonly string[]> = {
     oracle: [],
 };
 
-/** Nothing that a view or a default calls can change the database. */
+/** Read-only, so that nothing that a view or a default calls can change the database. */
 export async function openSchemaFetcher({ connection, ...more }: Target): Promise<SchemaFetcher> {
     const session = await openExactSession({ ...more, connection: { ...connection, readOnly: true } }, () => {});
     const ask = askSession(session);

@@ -2,7 +2,7 @@ import { textInSql } from "../../language/sqlTexts.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Options } from "../metaInfo/schemaModel.ts";
 
-/** What a file of SQLite says of itself. The first must be there before the first table. */
+/** Settings that SQLite stores in the file. The first group must be set before the first table is created. */
 export const sqliteSettings = { beforeTables: ["page_size", "encoding", "auto_vacuum"], afterTables: ["user_version", "application_id"] };
 
 export async function readSqliteSettings(ask: AskRows): Promise<Options> {
@@ -14,7 +14,7 @@ export async function readSqliteSettings(ask: AskRows): Promise<Options> {
     return settings;
 }
 
-/** Those that the options have. */
+/** Sets those that the options contain. */
 export async function setSqliteSettings(ask: AskRows, names: readonly string[], settings: Options): Promise<void> {
     for (const name of names) {
         if (settings[name] !== undefined) {

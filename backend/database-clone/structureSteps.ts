@@ -6,23 +6,25 @@ import { tableDdl } from "../ddl/tableDdls.ts";
 import { objectKey, type Index, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import type { ChosenTable } from "./cloneTypes.ts";
 
-/** The DDL of a database in two parts: what its rows need, and what is quicker or only right once they are in. */
+/**
+ * The DDL of a database in two parts: objects that the rows need, and objects that are faster or only correct when created after the rows.
+ */
 export interface StructureSteps {
     beforeRows: string[];
     afterRows: string[];
-    /** What can't be written, each with its reason as a sentence. */
+    /** Objects that can't be written, each with its reason, as sentences. */
     missing: string[];
 }
 
 const isTable = (object: SchemaObject): object is Table => object.kind === "table";
 
-/** These would act on the rows that come in. */
+/** These would react to the rows that are inserted. */
 const actors: ReadonlySet<SchemaObject["kind"]> = new Set(["trigger", "rule", "policy", "event"]);
 
-/** Whose rows only some may see or write. */
+/** Options that restrict access to a table's rows. */
 const guards: ReadonlySet<string> = new Set(["row level security", "force row level security"]);
 
-/** MySQL takes a column that counts only with its index. */
+/** MySQL requires an index for an AUTO_INCREMENT column. */
 const isNeeded = (table: Table, index: Index): boolean =>
     isKey(index)
     || table.columns.some(
@@ -37,7 +39,7 @@ function forRows(object: SchemaObject): SchemaObject {
             options,
             foreignKeys: [],
             indexes: object.indexes.filter((index) => isNeeded(object, index)),
-            // Older rows don't keep to these.
+            // Older rows may violate these.
             checks: object.checks.filter((check) => !("not valid" in check.options)),
             columns: object.columns.map(({ options: { "not null not valid": _rule, ...own }, ...column }) => ({ ...column, options: own })),
         };
@@ -45,7 +47,7 @@ function forRows(object: SchemaObject): SchemaObject {
     return "indexes" in object ? { ...object, indexes: [] } : object;
 }
 
-/** The statements that aren't among the others, in their order. */
+/** The statements of `all` that aren't in `others`, in the same order. */
 function without(all: readonly string[], others: readonly string[]): string[] {
     const left = new Map<string, number>();
     others.forEach((text) => left.set(text, (left.get(text) ?? 0) + 1));
@@ -56,15 +58,15 @@ function without(all: readonly string[], others: readonly string[]): string[] {
     });
 }
 
-/** All at once, since the server may write the table anew for each. */
+/** In one statement, since the server may rebuild the table for each. */
 const addAll = (table: Table, texts: readonly string[]): string[] =>
     texts.length === 0 ? [] : [`ALTER TABLE ${pathInSql("mysql", table.name)} ${texts.map((text) => `ADD ${text}`).join(", ")}`];
 
-/** Its keys stand in the very text of a table. */
+/** MySQL's keys are part of the CREATE TABLE statement. */
 function mysqlSteps(objects: readonly SchemaObject[]): Omit<StructureSteps, "missing"> {
     const tables = objects.filter(isTable);
     const parts = objects.filter(({ kind }) => kind === "table" || kind === "sequence");
-    // Such a table is known by its text alone.
+    // The other tables are only known by their text.
     const written = tables.filter(({ options }) => !options.definition);
     return {
         beforeRows: schemaDdl("mysql", parts.map(forRows)).statements,
@@ -85,7 +87,7 @@ export function structureSteps(engine: EngineId, objects: readonly SchemaObject[
         return { ...mysqlSteps(objects), missing };
     }
     const own = engine === "sqlite" ? objects.filter(isTable) : objects.filter(({ kind }) => !actors.has(kind));
-    // SQLite writes foreign keys into the table's text, and looks at them only when asked to.
+    // In SQLite, foreign keys are part of the table's text, and are only checked on request.
     const beforeRows = schemaDdl(
         engine,
         own.map((object) => ({
@@ -97,7 +99,8 @@ export function structureSteps(engine: EngineId, objects: readonly SchemaObject[
     return {
         beforeRows,
         afterRows: [
-            // They were made while there were no rows, in an order in which each can be filled from those before it.
+            // Materialized views were created before there were any rows. They are refreshed in an order in which each only needs earlier
+            // ones.
             ...(engine === "pgsql"
                 ? refreshed
                       .map((view) => ({ view, at: beforeRows.findIndex((text) => text === (view as { definition?: string }).definition) }))
@@ -112,7 +115,7 @@ export function structureSteps(engine: EngineId, objects: readonly SchemaObject[
 
 const nameOf = ({ kind, schema, name }: SchemaObject): string => `${kind} ${[schema, name].filter(Boolean).join(".")}`;
 
-/** The objects that come into the copy. Whatever needs a table that doesn't come stays out with it, and is told. */
+/** The objects to copy. Objects that need an excluded table are left out with it, and reported. */
 export function chosenObjects(
     engine: EngineId,
     objects: readonly SchemaObject[],

@@ -20,7 +20,7 @@ import { useWriting, writeBlueprint, type Writing } from "./writings.ts";
 import "../database-clone/databaseClone.css";
 import { keepFree } from "../pieces/toasts.tsx";
 
-/** Asks where the blueprint shall lie. In a folder it is known by its manifest. */
+/** Asks where to save the blueprint. A blueprint in a folder is identified by its manifest. */
 async function choosePath(state: BlueprintState, isArchive: boolean, subject: string): Promise<string | undefined> {
     const chosen = await chooseFile({
         title: isArchive ? "Write the blueprint into one archive" : "Write the blueprint into a folder",
@@ -78,7 +78,7 @@ function Standing({ writing }: { writing: Writing }): ReactNode {
                 <p className="sentence" role="status">
                     Writing the blueprint.
                 </p>
-                <Track share={share} label="How much of the blueprint is written" />
+                <Track share={share} label="How much of the blueprint has been written" />
             </>
         );
     }
@@ -92,7 +92,7 @@ function Standing({ writing }: { writing: Writing }): ReactNode {
     return written ? (
         <p className="sentence" role="status">
             {counted(written.files, "file")} {written.files === 1 ? "is" : "are"} in {blueprintName(path ?? "")}.
-            <small className="muted">The same schema and rows give the same files, so a difference is a change.</small>
+            <small className="muted">The same schema and rows always produce the same files, so every difference is a real change.</small>
         </p>
     ) : null;
 }
@@ -126,7 +126,7 @@ function Tables({ state, setState, seen }: TabProps<BlueprintState> & { seen: Se
     );
 }
 
-/** A database before and after it is written as a blueprint. */
+/** Shows a database before and after it is written as a blueprint. */
 export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNode {
     const { id, state } = props;
     const { source, path, withRows } = state;
@@ -163,7 +163,7 @@ export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNod
                 <>
                     <Standing writing={writing} />
                     {missing.length > 0 && (
-                        <ul className="clone-notes" aria-label="What the blueprint lacks">
+                        <ul className="clone-notes" aria-label="What is missing in the blueprint">
                             {missing.map((text) => (
                                 <li key={text}>{text}</li>
                             ))}

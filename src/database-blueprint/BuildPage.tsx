@@ -23,7 +23,7 @@ import { buildFromBlueprint } from "./openBlueprint.ts";
 import "../database-clone/databaseClone.css";
 import "./databaseBlueprint.css";
 
-/** Nobody has to run what he hasn't read. */
+/** Lets users read a script before they run it. */
 async function showScript({ path }: BuildState, { engine }: SeenBlueprint, script: string): Promise<void> {
     try {
         const text = await blueprintRequests.script(path, script);
@@ -50,7 +50,7 @@ function Choice({ id, state, setState, seen }: TabProps<BuildState> & { seen: Se
         }
     }, [server, isFile]);
     const why = !drawnEngines.has(engine)
-        ? `Databases of ${engines[engine].name} can't be made from a blueprint yet`
+        ? `Databases of ${engines[engine].name} can't be created from a blueprint yet`
         : !isFile && !server
           ? `Choose a ${engines[engine].name} server first`
           : name.trim() === ""
@@ -58,7 +58,7 @@ function Choice({ id, state, setState, seen }: TabProps<BuildState> & { seen: Se
                 ? "Choose the new file first"
                 : "The database needs a name"
             : !isFile && Array.isArray(list) && (list as readonly string[]).includes(name.trim())
-              ? `There is a database ${name.trim()} already`
+              ? `A database named ${name.trim()} already exists`
               : undefined;
     const start = (): void => {
         const copy = isFile ? { name } : { connection: server!.id, name: name.trim() };
@@ -77,7 +77,7 @@ function Choice({ id, state, setState, seen }: TabProps<BuildState> & { seen: Se
                         data-hint={name || "Choose the new database's file"}
                         onClick={() =>
                             void chooseFile({
-                                title: "Make a database in a new file",
+                                title: "Create a database in a new file",
                                 verb: "Make",
                                 newName: `${blueprintName(state.path).replace(/\.zip$/i, "")}.db`,
                             }).then((chosen) => chosen && setState({ ...state, name: chosen.path }))
@@ -148,7 +148,7 @@ function Choice({ id, state, setState, seen }: TabProps<BuildState> & { seen: Se
     );
 }
 
-/** A blueprint before a database is made of it, and while that happens. */
+/** Shows a blueprint before and while a database is created from it. */
 export default function BuildPage(props: TabProps<BuildState>): ReactNode {
     const { id, state } = props;
     const clone = useClone(id);

@@ -1,18 +1,18 @@
 import type { ClonePlace } from "../../backend/database-clone/requests.ts";
 
-/** A database that is written as a blueprint. */
+/** A database to write as a blueprint. */
 export interface BlueprintState {
     source?: ClonePlace;
     /** The path of an archive, or of the manifest in a folder. */
     path?: string;
-    /** The tables whose rows come along, by `tableKey`. */
+    /** The tables whose rows are included, by `tableKey`. */
     withRows: string[];
 }
 
-/** A database that is made from a blueprint. */
+/** A database to create from a blueprint. */
 export interface BuildState {
     path: string;
-    /** The connection to the server that gets it. */
+    /** The connection to the server of the new database. */
     server?: string;
     name?: string;
 }

@@ -12,7 +12,7 @@ const BuildPage = lazy(() => import("./BuildPage.tsx"));
 export const blueprintTab: TabKind<BlueprintState> = {
     name: "Blueprint",
     icon: "blueprint",
-    // It begins with a database of the tree.
+    // The tab is opened from a database in the tree.
     beginnings: [],
     restore: restoreBlueprint,
     useSigns(id, { source }) {
@@ -58,7 +58,7 @@ export const buildTab: TabKind<BuildState> = {
     },
     commands: {
         cancelBuild: {
-            label: "Cancel, and remove what is there of the database",
+            label: "Cancel, and remove the incomplete database",
             keys: ["Alt+Break"],
             applies: (id) => cloneOf(id)?.run.status === "running",
             run: (id) => void cloneRequests.cancel(id, false),

@@ -20,7 +20,7 @@ async function chooseFile(path: string): Promise<void> {
     await window.page.keyboard.press("Enter");
 }
 
-test("a blueprint is written into a folder, follows the database, and makes another one", async () => {
+test("a blueprint is written to a folder, follows the database's changes, and can create another database", async () => {
     const { page, userData } = window;
     const manifest = join(userData, "drawn", "blueprint.json");
     await page.getByRole("treeitem").filter({ hasText: "Shop" }).click({ button: "right" });
@@ -37,7 +37,7 @@ test("a blueprint is written into a folder, follows the database, and makes anot
     database.exec("drop table gone");
     database.close();
     await page.getByRole("button", { name: "Write to drawn" }).click();
-    await page.getByText("Remove 1 file whose objects are gone?").waitFor();
+    await page.getByText("Remove 1 file of objects that no longer exist?").waitFor();
     await page.getByRole("button", { name: "Remove 1 file" }).click();
     const drawn = (): string[] => readdirSync(join(userData, "drawn"), { recursive: true, encoding: "utf8" });
     await expect.poll(() => drawn().filter((name) => name.includes("gone"))).toEqual([]);
@@ -50,7 +50,7 @@ test("a blueprint is written into a folder, follows the database, and makes anot
     await page.getByRole("button", { name: "a new file" }).click();
     await chooseFile(join(userData, "built.db"));
     await page.getByRole("button", { name: "Make built.db" }).click();
-    await page.getByText("built.db is made from the blueprint.").waitFor();
+    await page.getByText("built.db has been created from the blueprint.").waitFor();
     const built = new DatabaseSync(join(userData, "built.db"), { readOnly: true });
     expect(built.prepare("select name from sqlite_schema").all()).toHaveLength(1);
     expect({ ...(built.prepare("select * from region").get() as object) }).toEqual({ id: 1, name: "North" });

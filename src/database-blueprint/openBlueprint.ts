@@ -5,7 +5,7 @@ import type { MenuItem } from "../pieces/menus.tsx";
 import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
 import { blueprintName, type BlueprintState, type BuildState } from "./blueprintState.ts";
 
-/** Shows what a blueprint of a database would have. */
+/** Opens a tab for writing a database as a blueprint. */
 export function newBlueprint(place: DatabasePlace | undefined): void {
     const { connection, database } = place ?? {};
     const state: BlueprintState = {
@@ -18,7 +18,7 @@ export function newBlueprint(place: DatabasePlace | undefined): void {
     }
 }
 
-/** Has the user choose a blueprint, and shows what it would make. */
+/** Asks for a blueprint, and opens a tab for creating a database from it. */
 export async function buildFromBlueprint(server?: SavedConnection): Promise<void> {
     const chosen = await chooseFile({ title: "Choose a blueprint: its blueprint.json, or its archive", verb: "Open" });
     if (chosen) {

@@ -7,9 +7,9 @@ import { onTabClosed } from "../stores/workspaceStore.ts";
 import { blueprintRequests } from "./blueprintRequests.ts";
 import type { BlueprintState } from "./blueprintState.ts";
 
-/** A blueprint that is written, or has been. */
+/** The state of a blueprint that is being written or has been written. */
 export interface Writing {
-    /** From 0 to 1, while it is written. */
+    /** From 0 to 1. Only set while it is being written. */
     share?: number;
     written?: WrittenBlueprint;
     /** Where it was written. The user may have chosen another place since. */
@@ -30,15 +30,15 @@ const put = (tab: string, writing: Writing): void =>
 export const forgetWriting = (tab: string): void =>
     useWritings.setState(({ writings }) => ({ writings: new Map([...writings].filter(([other]) => other !== tab)) }));
 
-/** Files that lie there from an earlier time go only when the user wants it. */
+/** Files from an earlier blueprint are only removed if the user agrees. */
 async function offerRemoval(path: string, obsolete: string[]): Promise<void> {
     if (obsolete.length === 0) {
         return;
     }
     const label = `Remove ${counted(obsolete.length, "file")}`;
     const choice = await ask({
-        title: `Remove ${counted(obsolete.length, "file")} whose objects are gone?`,
-        text: `They aren't part of the blueprint any more, but a database that is made from it would get them: ${obsolete.slice(0, 10).join(", ")}${obsolete.length > 10 ? " and more" : ""}.`,
+        title: `Remove ${counted(obsolete.length, "file")} of objects that no longer exist?`,
+        text: `They are no longer part of the blueprint, but a database created from it would still contain their objects: ${obsolete.slice(0, 10).join(", ")}${obsolete.length > 10 ? " and more" : ""}.`,
         stay: "Keep them",
         choices: [{ id: "remove", label, kind: "danger" }],
     });

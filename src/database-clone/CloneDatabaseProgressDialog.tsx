@@ -16,13 +16,13 @@ import { compareWithOriginal, copyLabel, differing, forgetClone, isUnderWay, ope
 import { labelsOf, tableKey } from "./cloneState.ts";
 import { TableRows } from "./TableRows.tsx";
 
-/** Before that a guess of the time left is worth nothing (ms, and a share of the whole). */
+/** Before this, an estimate of the remaining time would be useless: a time in milliseconds, and a share of the work. */
 const surelyBegun = 1500;
 const surelyTold = 0.02;
 
 const pictures: Partial<Record<CloneRun["status"], IconName>> = { succeeded: "succeeded", failed: "crossed", cancelled: "failed" };
 
-/** A picture of how the clone stands. */
+/** An icon for the state of a clone. */
 export function StatusIcon({ status }: Pick<CloneRun, "status">): ReactNode {
     const picture = pictures[status];
     return picture ? (
@@ -34,10 +34,10 @@ export function StatusIcon({ status }: Pick<CloneRun, "status">): ReactNode {
     );
 }
 
-/** What a table costs: its bytes, or its rows where the engine tells no more. */
+/** The work for a table: its size in bytes, or its rows if the engine doesn't report a size. */
 const weightOf = ({ bytes, rows = 0 }: CloneTable): number => bytes ?? rows;
 
-/** How much of a table is copied. Nobody knows of one whose rows the database hasn't counted. */
+/** The share of a table that has been copied. Undefined if the database hasn't counted its rows. */
 const shareOf = ({ copied, rows }: CloneTable): number | undefined => (rows ? Math.min(1, copied / rows) : undefined);
 
 function doneOf(table: CloneTable): number {
@@ -65,7 +65,7 @@ function timeLeft({ ms, stepBegan }: CloneRun, { done, all }: Progress): string 
         : `About ${shownDuration(Math.ceil(((passed / done) * (all - done)) / 1000) * 1000)} left. `;
 }
 
-/** Without its rows a table has no size. Those of the copy have been counted in the end, the catalog only guesses. */
+/** Without its rows, a table has no size. After the check, the real number of rows replaces the catalog's estimate. */
 function asCopied(table: CloneTable): CloneTable {
     if (table.take !== "rows") {
         return { ...table, rows: 0, bytes: undefined };
@@ -73,7 +73,7 @@ function asCopied(table: CloneTable): CloneTable {
     return table.state === "checked" && table.difference === undefined ? { ...table, rows: table.copied } : table;
 }
 
-/** What it is doing just now. */
+/** Describes the current step. */
 function doing(run: CloneRun, tables: readonly CloneTable[]): string {
     const labelOf = labelsOf(tables);
     const taken = tables.filter(({ take }) => take === "rows");
@@ -83,7 +83,7 @@ function doing(run: CloneRun, tables: readonly CloneTable[]): string {
         case "structure":
             return tables.length === 0
                 ? "Creating the tables."
-                : `Making ${counted(tables.filter(({ take }) => take !== "nothing").length, "table")}.`;
+                : `Creating ${counted(tables.filter(({ take }) => take !== "nothing").length, "table")}.`;
         case "rows": {
             const table = taken.find(({ state }) => state === "copying");
             const begun = taken.filter(({ state }) => state !== "waiting").length;
@@ -92,7 +92,7 @@ function doing(run: CloneRun, tables: readonly CloneTable[]): string {
                 : "Copying the rows.";
         }
         case "keys":
-            return "All rows are copied. Creating indexes, foreign keys and triggers.";
+            return "All rows have been copied. Creating indexes, foreign keys and triggers.";
         case "checking": {
             const checked = tables.filter(({ state }) => state === "checked").length;
             return `Comparing both, ${checked.toLocaleString("en")} of ${counted(tables.length, "table")}.`;
@@ -121,16 +121,16 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
                 <h1>
                     {doing(run, tables)}
                     <small className="muted">
-                        {run.step === "rows" && timeLeft(run, progressOf(tables))}It goes on when this tab is closed.
+                        {run.step === "rows" && timeLeft(run, progressOf(tables))}It continues if you close this tab.
                     </small>
                 </h1>
             );
         case "cancelling":
-            return <h1>{run.isMade ? `Ending the clone ${name}.` : "Ending the clone."}</h1>;
+            return <h1>{run.isMade ? `Stopping the clone ${name}.` : "Stopping the clone."}</h1>;
         case "succeeded":
             return (
                 <h1>
-                    {name} is made{isBuilt ? " from the blueprint" : ""}.{" "}
+                    {name} has been created{isBuilt ? " from the blueprint" : ""}.{" "}
                     {isBuilt
                         ? ""
                         : others.length === 0
@@ -183,7 +183,7 @@ function Outcome({ table, isOver }: { table: CloneTable; isOver: boolean }): Rea
     }
     switch (state) {
         case "waiting":
-            return <span className="muted">{isOver ? "Not copied" : "Waits"}</span>;
+            return <span className="muted">{isOver ? "Not copied" : "Waiting"}</span>;
         case "copying": {
             const share = shareOf(table);
             return isOver ? (
@@ -214,7 +214,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
     const name = copyLabel(run);
     if (isUnderWay(run)) {
         const isEnding = run.status === "cancelling";
-        // The button that began the clone was in the same place: its second click isn't meant for these.
+        // The button that started the clone was in the same place, so the second click of a double click is ignored.
         const cancel =
             (keeps: boolean) =>
             ({ detail }: MouseEvent): void =>
@@ -225,7 +225,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                 <span className="push" />
                 {run.isMade === true && (
                     <button type="button" className="plain-button" disabled={isEnding} onClick={cancel(true)}>
-                        Cancel, keep what is there
+                        Cancel and keep the incomplete copy
                     </button>
                 )}
                 <button
@@ -278,7 +278,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
     );
 }
 
-/** A clone that has begun: how far it is, table by table, and at its end what differs. */
+/** Shows a clone that has started: its progress, table by table, and its differences at the end. */
 export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: ShownClone }): ReactNode {
     const { run, tables } = shown;
     const { source: from } = run;
@@ -342,9 +342,9 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
             </div>
             {!isOver && <Track share={progress.all === 0 ? 0 : progress.done / progress.all} label="Clone" />}
             {run.notes.length > 0 && (
-                <section className="clone-notes" aria-label="What the copy lacks">
+                <section className="clone-notes" aria-label="What is missing in the copy">
                     <div className="panel-head">
-                        <h2>What the copy lacks</h2>
+                        <h2>What is missing in the copy</h2>
                         <span className="push" />
                         <IconButton
                             icon="copy"
@@ -384,7 +384,7 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
                 <span className="status-position">
                     {isOver
                         ? `${run.status === "succeeded" ? "Done" : "Ended"} at ${changeText(run.started + run.ms)}, after ${shownDuration(run.ms)}`
-                        : `Begun at ${changeText(run.started)}`}
+                        : `Started at ${changeText(run.started)}`}
                 </span>
             </footer>
         </div>

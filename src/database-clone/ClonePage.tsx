@@ -22,7 +22,7 @@ import { lookAt, useSeenDatabase } from "./seenDatabases.ts";
 import { TableRows } from "./TableRows.tsx";
 import "./databaseClone.css";
 
-/** Where from, where to, and under which name. */
+/** Source, target and name of the copy. */
 function CloneBar({ id, state, setState }: TabProps<CloneState>): ReactNode {
     const source = useConnection(state.source?.connection);
     const name = copyName(state);
@@ -91,7 +91,7 @@ const sumOf = (tables: readonly SeenTable[]): number => tables.reduce((sum, { by
 function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: SeenDatabase }): ReactNode {
     const { tables, missing, at } = seen;
     const [chosen, choose] = useState<string>();
-    // What is free to be a name is known by the list of the server's databases.
+    // The list of the server's databases shows which names are available.
     useMetaInfoStore();
     const source = useConnection(state.source?.connection)!;
     const server = useConnection(serverOf(state));
@@ -247,7 +247,7 @@ export default function ClonePage(props: TabProps<CloneState>): ReactNode {
                             <Ring /> Reading its tables
                         </>
                     ) : (
-                        "Choose the database to clone in the bar above. All but those of Oracle can be cloned."
+                        "Choose the database to clone in the bar above. Oracle databases can't be cloned."
                     )}
                 </p>
             )}

@@ -6,9 +6,9 @@ import { labelsOf, tableKey } from "./cloneState.ts";
 
 /** In pixels. */
 const rowHeight = 24;
-/** Rows drawn beyond what is in view. */
+/** Rows that are rendered outside the visible area. */
 const more = 12;
-/** A longer name is cut (characters). */
+/** In characters. Longer names are shortened. */
 const longestName = 48;
 
 export type Order = "name" | "rows" | "bytes";
@@ -19,12 +19,12 @@ interface Props<Table extends Listed> {
     tables: readonly Table[];
     chosen?: string;
     choose: (key: string) => void;
-    /** What stands above the last column. */
+    /** The heading of the last column. */
     heading?: string;
     outcome: (table: Table) => ReactNode;
-    /** For tables that can be ticked; `undefined` shows a box that is half ticked. */
+    /** For tables that can be ticked. `undefined` shows a partly ticked box. */
     ticks?: {
-        /** What the box above all others says. */
+        /** The label of the box that ticks all tables. */
         allLabel?: string;
         all: boolean | undefined;
         tickAll: (on: boolean) => void;
@@ -32,7 +32,7 @@ interface Props<Table extends Listed> {
         tick: (table: Table, on: boolean) => void;
         label: (table: Table) => string;
     };
-    /** What stands first whatever the order. */
+    /** Tables that always come first, whatever the order. */
     isUrgent?: (table: Table) => boolean;
     press?: (table: Table, key: string) => boolean;
 }
@@ -45,7 +45,7 @@ const compared: Record<Order, (one: Listed, other: Listed) => number> = {
     bytes: (one, other) => (other.bytes ?? 0) - (one.bytes ?? 0),
 };
 
-/** The tables of a database with what becomes of each. Only those in view are drawn. */
+/** Lists the tables of a database with their outcome. Only visible rows are rendered. */
 export function TableRows<Table extends Listed>({
     tables,
     chosen,

@@ -20,7 +20,7 @@ function firstFree(nameOf: (number: number) => string, taken: readonly (string |
     }
 }
 
-/** The names of the server's databases, as far as they are known. */
+/** The known names of the server's databases. */
 const namesOn = (server: string | undefined): readonly string[] => {
     const list = server === undefined ? undefined : useMetaInfoStore.getState().lists.get(server);
     return Array.isArray(list) ? (list as readonly string[]) : [];
@@ -28,7 +28,7 @@ const namesOn = (server: string | undefined): readonly string[] => {
 
 export const serverOf = ({ server, source }: CloneState): string | undefined => server ?? source?.connection;
 
-/** What the copy is called: as the user says, or after the original. */
+/** The name of the copy: the user's choice, or one based on the original. */
 export function copyName(state: CloneState): string {
     const { source, name } = state;
     const connection = connectionOf(source?.connection);
@@ -43,7 +43,7 @@ export function copyName(state: CloneState): string {
     return firstFree((number) => (number === 1 ? own : `${own}${number}`), namesOn(serverOf(state)));
 }
 
-/** A table whose rows would point to others that the copy doesn't have. */
+/** A table whose rows would refer to rows that the copy doesn't contain. */
 export interface Orphans {
     table: SeenTable;
     target: SeenTable;
@@ -68,7 +68,7 @@ function orphansText({ table, target }: Orphans, tables: readonly SeenTable[]): 
     return `${labelOf(table)} refers to rows of ${labelOf(target)}, which stays empty`;
 }
 
-/** Why a clone can't begin; as a button says it. */
+/** Why a clone can't start, as the text for its button. */
 export function whyNotClone(state: CloneState, tables: readonly SeenTable[] | undefined): string | undefined {
     const source = connectionOf(state.source?.connection);
     const server = connectionOf(serverOf(state));
@@ -89,7 +89,7 @@ export function whyNotClone(state: CloneState, tables: readonly SeenTable[] | un
         return "The copy needs a name";
     }
     if (source.engine !== "sqlite" && namesOn(server.id).includes(name)) {
-        return `There is a database ${name} already`;
+        return `A database named ${name} already exists`;
     }
     const orphans = findOrphans(state, tables);
     return orphans && orphansText(orphans, tables);

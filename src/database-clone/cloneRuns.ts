@@ -31,7 +31,7 @@ export const isUnderWay = ({ status }: CloneRun): boolean => status === "running
 
 export const copyLabel = ({ copy }: CloneRun): string => (copy.connection === undefined ? nameOfPath(copy.name) : copy.name);
 
-/** The copy as a connection: a file of SQLite gets one of its own. */
+/** The connection to the copy. A SQLite file gets a new one. */
 async function connectionToCopy({ copy }: CloneRun): Promise<SavedConnection | undefined> {
     if (copy.connection !== undefined) {
         return connectionOf(copy.connection);
@@ -73,7 +73,7 @@ const removal = (id: string, run: CloneRun): { label: string; run: () => void } 
     run: () => void removeCopy(id, run),
 });
 
-/** Who doesn't look at a clone is told of its end. */
+/** Reports the end of a clone, unless its tab is visible. */
 function tellEnd(id: string, { run, tables }: ShownClone): void {
     if (useWorkspaceStore.getState().activeId === id) {
         return;
@@ -83,7 +83,7 @@ function tellEnd(id: string, { run, tables }: ShownClone): void {
         tell(`The clone ${name} failed: ${run.why}`, { failed: true, ...(run.isMade && { action: removal(id, run) }) });
     } else if (run.status === "succeeded") {
         const others = differing(tables).length;
-        tell(`${name} is made${others > 0 ? `, but ${counted(others, "table")} of it differ${others === 1 ? "s" : ""}` : ""}.`, {
+        tell(`${name} has been created${others > 0 ? `, but ${counted(others, "table")} of it differ${others === 1 ? "s" : ""}` : ""}.`, {
             action: { label: `Open ${name}`, run: () => void openCopy(run) },
         });
     }
@@ -108,14 +108,14 @@ function take({ id, run, tables: changed }: CloneChange): void {
             void listDatabases(run.copy.connection);
         }
         tellEnd(id, { run, tables });
-        // What is half made can still be removed, also after the next start.
+        // An incomplete copy can still be removed, even after a restart.
         if (run.status !== "failed" || !run.isMade) {
             forgetClosed(id);
         }
     }
 }
 
-/** An ended clone stays as long as its tab. */
+/** An ended clone is kept until its tab is closed. */
 function forgetClosed(id: string): void {
     const shown = cloneOf(id);
     if (shown && !isUnderWay(shown.run) && !useWorkspaceStore.getState().getTab(id)) {
@@ -123,10 +123,10 @@ function forgetClosed(id: string): void {
     }
 }
 
-/** Goes back to what was chosen before. */
+/** Returns to the user's previous choices. */
 export async function forgetClone(id: string): Promise<void> {
     useRuns.setState(({ runs }) => ({ runs: new Map([...runs].filter(([other]) => other !== id)) }));
-    // The tables, and which names are free, are read again.
+    // The tables and the available names are read again.
     forgetSeen(id);
     await cloneRequests.forget(id);
 }
@@ -174,7 +174,7 @@ export async function removeCopy(id: string, run: CloneRun): Promise<void> {
 
 export const areClonesUnderWay = (): boolean => [...useRuns.getState().runs.values()].some(({ run }) => isUnderWay(run));
 
-/** Asks before the program's end would cost the user a clone. */
+/** Asks before closing Pelquin would end a clone. */
 export async function mayClonesEnd(): Promise<boolean> {
     const running = [...useRuns.getState().runs.values()].filter(({ run }) => isUnderWay(run));
     const [first] = running;
@@ -185,18 +185,18 @@ export async function mayClonesEnd(): Promise<boolean> {
     const choice = await ask({
         title: running.length === 1 ? `Stop the clone ${name}?` : `Stop ${running.length} clones?`,
         text: `${running.length === 1 ? `${name} is` : "They are"} incomplete and would be removed.`,
-        stay: "Let it go on",
-        choices: [{ id: "stop", label: "Stop and remove what is there" }],
+        stay: "Keep cloning",
+        choices: [{ id: "stop", label: "Stop and remove" }],
     });
     return choice === "stop";
 }
 
-/** Begins with the window, for a clone goes on without its tab. */
+/** Called when the window opens, because clones continue without their tabs. */
 export function followClones(): void {
     cloneRequests
         .watch()
         .onPart(take)
-        // It ends with the back end, which the window tells in its own way.
+        // This ends when the back end stops, which the window reports separately.
         .catch(() => {});
 }
 
@@ -210,7 +210,7 @@ export async function startClone(tab: string, state: CloneState): Promise<void> 
     const source = connectionOf(state.source?.connection)!;
     const name = copyName(state).trim();
     const copy = source.engine === "sqlite" ? { name } : { connection: serverOf(state)!, name };
-    // What takes longest tells soonest how long all will take.
+    // With the largest tables first, the remaining time can be estimated sooner.
     const largestFirst = database!.tables.toSorted((one, other) => (other.bytes ?? other.rows ?? 0) - (one.bytes ?? one.rows ?? 0));
     const tables = largestFirst.map((table) => ({
         schema: table.schema,

@@ -2,30 +2,30 @@ import type { Taken, TableName } from "../../backend/database-clone/cloneTypes.t
 import type { ClonePlace } from "../../backend/database-clone/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 
-/** Those whose databases can be cloned. */
+/** Engines whose databases can be cloned. */
 export const clonedEngines: ReadonlySet<EngineId> = new Set(["mssql", "pgsql", "mysql", "sqlite"]);
 
-/** Those whose databases can be made from a blueprint, and whose rows can stand in one. */
+/** Engines that support blueprints with rows, and databases created from them. */
 export const drawnEngines: ReadonlySet<EngineId> = new Set(["pgsql", "mysql", "sqlite"]);
 
-/** Those whose rights a clone can take along. */
+/** Engines whose rights can be included in a clone. */
 export const enginesWithRights: ReadonlySet<EngineId> = new Set(["pgsql", "mysql"]);
 
-/** A clone before it runs. */
+/** The choices for a clone that hasn't started. */
 export interface CloneState {
     source?: ClonePlace;
-    /** The connection to the server that gets the copy; the original's own unless given. */
+    /** The connection to the server of the copy. If undefined, the original's server. */
     server?: string;
-    /** The copy's name, or its file's path, if it isn't the proposed one. */
+    /** The copy's name or the path of its file, if it isn't the suggested one. */
     name?: string;
-    /** Tables that don't come with their rows, by `tableKey`. */
+    /** Tables that are copied without their rows or left out, by `tableKey`. */
     takes: Record<string, Exclude<Taken, "rows">>;
     withRights: boolean;
 }
 
 export const tableKey = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
-/** Where all tables stand in one schema its name says nothing. */
+/** If all tables are in the same schema, its name isn't shown. */
 export function labelsOf(tables: readonly TableName[]): (table: TableName) => string {
     const hasSchemas = tables.some(({ schema }) => schema !== tables[0]!.schema);
     return ({ schema, name }) => (hasSchemas ? `${schema}.${name}` : name);

@@ -12,7 +12,7 @@ const ClonePage = lazy(() => import("./ClonePage.tsx"));
 function useCloneSigns(id: string, state: CloneState): TabSigns {
     const server = useConnection(serverOf(state));
     const shown = useClone(id);
-    // What was known before isn't a failure.
+    // Objects that were known to be missing don't count as failures.
     const announced = seenIn(id).database?.missing ?? [];
     const hasFailed =
         shown
@@ -29,7 +29,7 @@ function useCloneSigns(id: string, state: CloneState): TabSigns {
 export const cloneTab: TabKind<CloneState> = {
     name: "Clone",
     icon: "clone",
-    // It begins with a database of the tree.
+    // The tab is opened from a database in the tree.
     beginnings: [],
     restore: restoreClone,
     useSigns: useCloneSigns,
@@ -41,7 +41,7 @@ export const cloneTab: TabKind<CloneState> = {
             run: (id, state) => void startClone(id, state),
         },
         cancelClone: {
-            label: "Cancel the clone and remove what is there",
+            label: "Cancel the clone and remove the copy",
             keys: ["Alt+Break"],
             applies: (id) => cloneOf(id)?.run.status === "running",
             run: (id) => void cloneRequests.cancel(id, false),

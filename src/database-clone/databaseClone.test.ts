@@ -12,7 +12,7 @@ const window = windowForEachTest((userData) => {
         create table log (text);
         insert into customer values (1, 'Ada'); insert into orders values (1, 1), (2, 1); insert into log values ('x')`);
     database.close();
-    // What an earlier start had begun when it was ended from outside.
+    // A clone that was unfinished when Pelquin was killed.
     const half = join(userData, "half.db");
     writeFileSync(half, "");
     const run = {
@@ -30,7 +30,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
 });
 
-test("what an earlier clone left is removed; a database is cloned without the rows that aren't wanted, and opened", async () => {
+test("an incomplete clone can be removed, and a database can be cloned without some of its rows, and opened", async () => {
     const { page, userData } = window;
     await page.getByText("half.db is incomplete: Pelquin was closed before it was finished.").waitFor();
     await page.getByRole("button", { name: "Remove half.db…" }).click();
@@ -47,7 +47,7 @@ test("what an earlier clone left is removed; a database is cloned without the ro
     await rows("customer").check();
     await rows("log").uncheck();
     await start.click();
-    await page.getByText("shop copy.db is made. Its 3 tables equal the original.").waitFor();
+    await page.getByText("shop copy.db has been created. Its 3 tables equal the original.").waitFor();
     const copy = join(userData, "shop copy.db");
     expect(existsSync(copy)).toBe(true);
     const database = new DatabaseSync(copy, { readOnly: true });

@@ -6,7 +6,7 @@ import { copyName } from "./clonePlan.ts";
 import { clonedEngines, type CloneState } from "./cloneState.ts";
 import { nameOfPath } from "../files/paths.ts";
 
-/** Shows what there is to copy and where to. */
+/** Opens a tab with the choices for a clone. */
 export function newClone(place: DatabasePlace | undefined): void {
     const { connection, database } = place ?? {};
     const state: CloneState = {

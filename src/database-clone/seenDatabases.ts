@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { ClonePlace, SeenDatabase } from "../../backend/database-clone/requests.ts";
 import { cloneRequests } from "./cloneRequests.ts";
 
-/** What there is to copy, as far as it is known. */
+/** The known contents of the database to copy. */
 export interface Seen {
     place?: string;
     database?: SeenDatabase;
@@ -17,7 +17,7 @@ export const useSeenDatabase = (tab: string): Seen => useSeen(({ seen }) => seen
 
 const keyOf = ({ connection, database }: ClonePlace): string => JSON.stringify([connection, database ?? null]);
 
-/** Copies of a database's file that lie beside it, as far as they are known. */
+/** The known copies of a database's file in the same folder. */
 export const copiesOf = (place: ClonePlace): readonly string[] =>
     [...useSeen.getState().seen.values()].find(({ place: other }) => other === keyOf(place))?.database?.copies ?? [];
 
@@ -25,7 +25,7 @@ const put = (tab: string, found: Seen): void => useSeen.setState(({ seen }) => (
 
 const looking = new Map<string, { cancel(): void }>();
 
-/** Reads the tables of a database, unless the tab knows them already. */
+/** Reads the tables of a database, unless the tab already has them. */
 export async function lookAt(tab: string, place: ClonePlace, isAnew = false): Promise<void> {
     const key = keyOf(place);
     if (seenIn(tab).place === key && !isAnew) {

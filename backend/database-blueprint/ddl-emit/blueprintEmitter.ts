@@ -1,23 +1,23 @@
 import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import type { UpsertFrame } from "../dataUpsert.ts";
 
-/** What differs by engine in the files of a blueprint. */
+/** The differences between engines in the files of a blueprint. */
 export interface BlueprintEmitter {
     /** The statements of each object, in the order of the objects. */
     statements: (objects: readonly SchemaObject[]) => string[][];
-    /** Puts rows into a table, or makes those with the same key what they were. Without a key there must be no others. */
+    /** Inserts rows into a table, or updates rows with the same key. Without a key, the table must be empty. */
     upsert: (table: Table, columns: readonly string[], key: readonly string[]) => UpsertFrame;
-    /** Before and after a table's rows. */
+    /** Statements before a table's rows, and statements after them. */
     settings?: readonly string[];
     countOn?: (table: Table) => string[];
-    /** How a value is asked for, so that none of its digits is lost. */
+    /** The expression that reads a value with all its digits. */
     exactColumn?: (name: string, type: string) => string;
-    /** Whether `exactColumn` gives values as they stand in a statement. */
+    /** Whether `exactColumn` returns SQL literals. */
     givesLiterals?: boolean;
-    /** A column that tells the rows apart in every table, though no definition has it. */
+    /** A hidden column that identifies the rows of any table. */
     rowNumber?: (table: Table) => string | undefined;
-    /** What rows are asked from, if not the table: others would come along. */
+    /** The source of the rows, if selecting from the table itself would include rows of other tables. */
     source?: (table: Table) => string;
-    /** Empties a table whose rows nothing tells apart. */
+    /** Deletes all rows of a table that has no key. */
     empty: (table: Table) => string;
 }

@@ -5,7 +5,7 @@ import type { BlueprintEmitter } from "./blueprintEmitter.ts";
 
 const name = quoteBacktickIdentifier;
 
-/** Tables and views mean the same in any mode that takes them; whoever builds a database takes them in the widest. */
+/** Tables and views mean the same in every SQL mode that accepts them, and databases are built in the most permissive one. */
 const plainMode = /^set sql_mode = (?:''|default)$/i;
 
 export const mysqlBlueprintEmitter: BlueprintEmitter = {
@@ -22,10 +22,10 @@ export const mysqlBlueprintEmitter: BlueprintEmitter = {
             after: key.length > 0 ? `ON DUPLICATE KEY UPDATE ${changes.join(", ")}` : "",
         };
     },
-    // 0 is a number like any other, and moments stand as at Greenwich.
+    // 0 is inserted as it is, and timestamps are in UTC.
     settings: ["SET time_zone = '+00:00', sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,ALLOW_INVALID_DATES'"],
     exactColumn: (column, type) => (/^float/i.test(type) ? `${name(column)} + 0e0 AS ${name(column)}` : name(column)),
-    // The number must stand in the statement, and is never set back.
+    // The next number must be a literal in the statement. The server never sets it back.
     countOn: (table) =>
         table.columns.flatMap((column) => {
             const [, sequence] = (column.value.from === "default" && /^\(?nextval\((.+?)\)\)?$/i.exec(column.value.expression)) || [];

@@ -6,14 +6,14 @@ import { qualifiedBlueprintName } from "../dataUpsert.ts";
 import type { SchemaFetcher } from "../../database-clone/schemaFetcher.ts";
 import type { BlueprintEmitter } from "./blueprintEmitter.ts";
 
-/** Whoever builds a database sets it for all files. */
+/** These settings are made once for all files when a database is built. */
 const setting = /^set /i;
 
 const nameOf = ({ schema, name }: Table): string => qualifiedBlueprintName(schema, name);
 
 /**
- * Most objects are written as if they were alone. A table whose defaults call a function that reads the table is made without
- * them at first: what it takes then only shows when all objects are written together.
+ * Most objects are written separately. A table whose defaults call a function that reads the table is first created without them, and the
+ * statements for that only appear if all objects are written together.
  */
 function statements(objects: SchemaFetcher["schema"]["objects"]): string[][] {
     const alone = objects.map((object) => schemaDdl("pgsql", [object]).statements.filter((text) => !setting.test(text)));
@@ -52,7 +52,7 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
             const column = quotedName("pgsql", name);
             const [, shared] = (value.from === "default" && /^nextval\('((?:[^']|'')+)'::regclass\)$/.exec(value.expression)) || [];
             if (shared !== undefined) {
-                // Other tables may have taken later numbers.
+                // Other tables may already have used higher numbers.
                 const isLater = `max(${column}) >= (SELECT last_value FROM ${shared.replaceAll("''", "'")})`;
                 return [`SELECT setval('${shared}', max(${column})) FROM ${nameOf(table)} HAVING ${isLater}`];
             }

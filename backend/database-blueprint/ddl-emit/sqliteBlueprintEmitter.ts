@@ -5,12 +5,12 @@ import { qualifiedBlueprintName } from "../dataUpsert.ts";
 import type { BlueprintEmitter } from "./blueprintEmitter.ts";
 import { pgsqlBlueprintEmitter } from "./pgsqlBlueprintEmitter.ts";
 
-/** SQLite has its upserts from PostgreSQL. */
+/** SQLite supports PostgreSQL's syntax for upserts. */
 export const sqliteBlueprintEmitter: BlueprintEmitter = {
     statements: (objects) => objects.map((object) => schemaDdl("sqlite", [object]).statements),
     upsert: pgsqlBlueprintEmitter.upsert,
     rowNumber,
-    // The driver ends texts at a zero, and so does `quote`.
+    // The driver and `quote` end texts at a zero character.
     exactColumn(column) {
         const name = nameInSql("sqlite", column);
         const withZero = `typeof(${name}) = 'text' AND instr(${name}, char(0)) > 0`;

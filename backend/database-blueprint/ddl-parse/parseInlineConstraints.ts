@@ -3,7 +3,7 @@ import type { ParsedTable } from "./parseInlineConstraints.types.ts";
 
 const wordAt = (tokens: readonly Token[], at: number): string => tokens[at]?.text.toLowerCase() ?? "";
 
-/** Behind the parenthesis that closes the one at `at`. */
+/** The position after the closing parenthesis that belongs to the one at `at`. */
 function behindParentheses(tokens: readonly Token[], at: number): number {
     let depth = 0;
     for (let next = at; next < tokens.length; next++) {
@@ -15,7 +15,7 @@ function behindParentheses(tokens: readonly Token[], at: number): number {
     return tokens.length;
 }
 
-/** Where the clause ends that begins with REFERENCES at `at`. */
+/** The end of the REFERENCES clause that begins at `at`. */
 function endOfReference(tokens: readonly Token[], at: number): number {
     let next = at + 2;
     while (wordAt(tokens, next) === ".") {
@@ -42,7 +42,7 @@ function endOfReference(tokens: readonly Token[], at: number): number {
     }
 }
 
-/** Takes the references out of a column's definition. */
+/** Removes the references from a column's definition. */
 function withoutReferences(definition: string): { column: string; foreignKeys: string[] } {
     const tokens = tokensOf(definition);
     const foreignKeys: string[] = [];
@@ -72,7 +72,10 @@ const isForeignKey = (definition: string): boolean => {
 
 const isConstraint = /^(?:constraint|primary|unique|check|exclude|like|key|index|fulltext|spatial|period)\b/i;
 
-/** Takes a table's foreign keys out of its statement, wherever they stand. `readsColumns` is false where the server passes over those of columns. */
+/**
+ * Removes all foreign keys from a CREATE TABLE statement. `readsColumns` is false if the server ignores those that are defined with
+ * columns.
+ */
 export function parseInlineConstraints(statement: string, readsColumns: boolean): ParsedTable {
     const { head, definitions, tail } = tableText(statement);
     const foreignKeys: string[] = [];

@@ -1,8 +1,8 @@
-/** A table's statement without the constraints that speak of other tables. */
+/** A CREATE TABLE statement without its references to other tables. */
 export interface ParsedTable {
     create: string;
-    /** What adds them once all tables are there and have their rows: "FOREIGN KEY (a) REFERENCES b". */
+    /** The clauses that add them once all tables exist and contain their rows: "FOREIGN KEY (a) REFERENCES b". */
     foreignKeys: string[];
-    /** As the statement writes it. */
+    /** The table's path as written in the statement. */
     path: string;
 }

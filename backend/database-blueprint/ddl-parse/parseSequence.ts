@@ -1,7 +1,7 @@
 import { tokensOf } from "../../metaInfo/sqliteText.ts";
 import type { ParsedSequence } from "../databaseBlueprintTypes.ts";
 
-/** Parts the sequence from its owner: a column that counts by a sequence needs it first, and the sequence needs the column. */
+/** Separates a sequence from its owner: the column's default needs the sequence first, and the sequence needs the column as its owner. */
 export function parseSequence(statement: string): ParsedSequence {
     const tokens = tokensOf(statement);
     const word = (at: number): string => tokens[at]?.text.toLowerCase() ?? "";

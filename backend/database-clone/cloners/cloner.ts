@@ -4,28 +4,27 @@ import { askSession } from "../../metaInfo/askSession.ts";
 import type { EngineSession } from "../../sessions/engineSession.ts";
 import type { CloneOrder, TableCheck } from "../cloneTypes.ts";
 
-/** Copies one database of an engine. */
+/** Copies a database of one engine. */
 export interface Cloner {
-    /** As it is at the moment that all rows are from. */
+    /** The structure as of the same moment as the rows. */
     schema: DatabaseSchema;
     /**
-     * Makes the empty database. It fails, and changes nothing, when there is one of this name, or when it can be known that the
-     * copy wouldn't come to its end.
+     * Creates the empty database. Fails without changing anything if the name is already taken, or if the copy is known to be impossible.
      */
     make(objects: readonly SchemaObject[], withRows: readonly Table[]): Promise<void>;
     /** Runs statements in the copy. */
     run(statements: readonly string[]): Promise<void>;
-    /** Before the first rows. */
+    /** Called before the first rows are copied. */
     prepare?(): Promise<void>;
-    /** `told` is called with the number of rows that are in. */
+    /** `told` is called with the number of rows copied so far. */
     copyRows(table: Table, told: (rows: number) => Promise<void>): Promise<void>;
-    /** Sets what counts to where it stands. Answers what couldn't be done, as sentences. */
+    /** Sets sequences and counters to their current positions. Returns what couldn't be done, as sentences. */
     finish(objects: readonly SchemaObject[]): Promise<string[]>;
-    /** Gives the rights to those who have them on the original. Answers what couldn't be done. */
+    /** Grants the same rights as on the original. Returns what couldn't be done. */
     grant(): Promise<string[]>;
-    /** Of a table that came without rows only the copy counts. */
+    /** For a table that was copied without rows, only the copy is counted. */
     check(table: Table, withRows: boolean): Promise<TableCheck>;
-    /** Asks the servers to stop. What runs rejects then. */
+    /** Asks the servers to stop. Running operations then reject. */
     cancel(): void;
     close(): Promise<void>;
 }
@@ -42,9 +41,9 @@ export const sideOf = (session: EngineSession): Side => ({ session, ask: askSess
 
 export const countsDiffer = (original: unknown): string =>
     `${Number(original).toLocaleString("en")} ${original === "1" ? "row" : "rows"} in the original`;
-export const sumsDiffer = "Same count, other values";
+export const sumsDiffer = "Same number of rows, but different values";
 
-/** What two counts and sums say of a table. */
+/** Compares the row counts and checksums of a table. */
 export function compareSums(original: readonly unknown[] | undefined, copy: readonly unknown[] | undefined): TableCheck {
     const [count, sum] = original ?? [];
     const [rows, own] = copy ?? [];
@@ -54,7 +53,7 @@ export function compareSums(original: readonly unknown[] | undefined, copy: read
     return { rows: Number(rows), ...(sum !== own && { difference: sumsDiffer }) };
 }
 
-/** Runs what may fail without taking the clone along. */
+/** Runs statements that may fail without ending the clone. */
 export async function tryEach(
     texts: readonly string[],
     run: (text: string) => Promise<unknown>,

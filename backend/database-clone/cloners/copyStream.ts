@@ -1,12 +1,12 @@
 import { StatementError } from "../../sessions/backendSession.ts";
 import type { EngineSession, Sink, Statement } from "../../sessions/engineSession.ts";
 
-/** Messages of single rows would cost more than the rows (bytes). */
+/** In bytes. Sending a message for each row would cost more than the rows themselves. */
 const lot = 64 * 1024;
-/** So much may wait for the slower server (lots). */
+/** The number of blocks that may wait for the slower server. */
 const mostWaiting = 64;
 
-/** What ends the rows in their binary form comes like another row (bytes). */
+/** In bytes. The end marker of the binary format arrives like another row. */
 const endOfBytes = 2;
 
 const nothing = (): void => {};
@@ -30,7 +30,7 @@ async function runWhole(session: EngineSession, statement: Statement, sink: Part
     }
 }
 
-/** Leads what one COPY gives into another, as it comes. `told` gets the number of rows that have left. */
+/** Streams the output of one COPY into another. `told` receives the number of rows sent. */
 export async function copyStream(
     from: EngineSession,
     copyOut: string,
@@ -46,7 +46,7 @@ export async function copyStream(
     let isWanted = true;
     let failure: Error | undefined;
     let wake = nothing;
-    /** While it is there, the first server rests. */
+    /** Set while the first server is paused. */
     let rest: Promise<void> | undefined;
     let goOn = nothing;
 
@@ -116,7 +116,8 @@ export async function copyStream(
     try {
         await runWhole(to, { text: copyIn, rows: arriving() }, {});
     } catch (error) {
-        // What the second server says of the first one's failure is only its echo, and so is the end of a reading that nobody needs.
+        // The second server only repeats the first one's failure, and a read that is no longer needed ends with an error, too. Neither is
+        // the real cause.
         const cause = failure ?? error;
         isWanted = false;
         if (!hasEnded) {

@@ -1,7 +1,7 @@
 import type { EngineId } from "../../../language/engines.ts";
 import type { OpenCloner } from "./cloner.ts";
 
-/** A process loads that of its own engine only. */
+/** A process only loads the cloner of its own engine. */
 export const cloners: Partial<Record<EngineId, () => Promise<OpenCloner>>> = {
     pgsql: async () => (await import("./pgsqlCloner.ts")).openPgsqlCloner,
     mssql: async () => (await import("./mssqlCloner.ts")).openMssqlCloner,

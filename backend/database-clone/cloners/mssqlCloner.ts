@@ -12,13 +12,13 @@ import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("mssql", schema, name);
 const text = (value: string): string => textInSql("mssql", value);
 
-/** The most that goes into one batch; `length` counts UTF-16 units. */
+/** The limits of one batch. `length` is in UTF-16 units. */
 const batch = { rows: 500, length: 500_000 };
 
 const snapshotState = "SELECT snapshot_isolation_state FROM sys.databases WHERE database_id = DB_ID()";
 const mayMake = "SELECT DB_ID(@p1), HAS_PERMS_BY_NAME(NULL, NULL, 'CREATE ANY DATABASE')";
 
-/** Where each sequence goes on. Servers before 2017 don't tell whether one has been used at all. */
+/** The next value of each sequence. Servers before 2017 don't report whether a sequence has been used at all. */
 const sequences = (isUsed: string): string => `
     SELECT SCHEMA_NAME(schema_id), name, CONVERT(nvarchar(40), CONVERT(decimal(38, 0), current_value) + CONVERT(decimal(38, 0), increment))
     FROM sys.sequences WHERE ${isUsed} AND is_exhausted = 0`;
@@ -28,16 +28,16 @@ const identities = `
         CONVERT(nvarchar(40), CONVERT(decimal(38, 0), last_value) + CONVERT(decimal(38, 0), increment_value))
     FROM sys.identity_columns WHERE last_value IS NOT NULL AND OBJECTPROPERTY(object_id, 'IsUserTable') = 1`;
 
-/** The database gives these itself, and never the same again. */
+/** The database generates these values, and never repeats them. */
 const isOwn = ({ value, type, options }: Column): boolean =>
     value.from === "expression" || "generated always as row" in options || /^(?:rowversion|timestamp)$/i.test(type);
 
-/** Types that the server's own sum passes over. */
+/** Types that the server's checksum ignores. */
 const unsummed = /^(?:text|ntext|image|xml|geometry|geography|hierarchyid|json|vector)/i;
 
 /**
- * Each row is a statement of its own: among several in one, the server would find one type for a column's literals and round some
- * to it. As texts, numbers keep all their digits.
+ * Each row is a separate statement. In a combined one, the server would choose one type for all literals of a column, and round some of
+ * them. Numbers are written as strings to keep all their digits.
  */
 const literal = ({ kind }: ResultColumn, value: string | Uint8Array | null): string =>
     typeof value === "string" && (kind === "number" || kind === "integer") ? text(value) : valueSql("mssql", { kind }, value);
@@ -53,7 +53,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     }
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
-    /** The tables that have got rows. */
+    /** Tables that have received rows. */
     const filled = new Set<string>();
 
     async function countOn(): Promise<string[]> {
@@ -70,7 +70,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 ...counted
                     .map(([owner, name, last, next]) => ({ table: pathInSql("mssql", owner, name), last, next }))
                     .filter(({ table }) => known.has(table))
-                    // In a table that never had a row, the next one gets the very number.
+                    // If a table has never contained a row, the next row gets the given number itself, not the one after it.
                     .map(
                         ({ table, last, next }) =>
                             `DBCC CHECKIDENT (${text(table)}, RESEED, ${filled.has(table) ? last : next}) WITH NO_INFOMSGS`,
@@ -87,7 +87,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
             const make = async (server: Side): Promise<void> => {
                 const [[taken, allowed] = []] = await server.ask({ text: mayMake, parameters: [copy.name] });
                 if (taken !== null) {
-                    throw new Error(`There is a database ${copy.name} already. Choose another name.`);
+                    throw new Error(`A database named ${copy.name} already exists. Choose another name.`);
                 }
                 if (allowed === "0") {
                     throw new Error("Your login isn't allowed to create databases there. It needs the right CREATE ANY DATABASE.");
@@ -150,7 +150,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
             return [
                 ...(hasSnapshot
                     ? []
-                    : ["The original allows no snapshot, so rows that were changed meanwhile may be of different moments."]),
+                    : ["The original doesn't allow snapshots, so rows that changed during the clone may not match each other."]),
                 ...(await countOn()),
             ];
         },

@@ -10,16 +10,14 @@ import { mysqlRights } from "./mysqlRights.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
 
-/**
- * Nothing is cut to size or made another value, 0 is a number like any other, and whatever dates the original has are taken.
- */
+/** Values are neither truncated nor converted, 0 is inserted as it is, and all of the original's dates are accepted. */
 const strictly =
     "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,NO_ENGINE_SUBSTITUTION,ALLOW_INVALID_DATES', foreign_key_checks = 1";
 
-/** The most that goes into one statement; `length` counts UTF-16 units. */
+/** The limits of one statement. `length` is in UTF-16 units. */
 const batch = { rows: 1000, length: 500_000 };
 
-/** Of a number with 24 bits the server shows six digits; as a double it has all of them. */
+/** The server shows only six digits of a 32-bit float. As a double, the number has all of them. */
 const exactColumn = ({ name: called, type }: Column): string =>
     /^float/i.test(type) ? `${name(called)} + 0e0 as ${name(called)}` : name(called);
 
@@ -27,7 +25,7 @@ const release = (version: unknown): string | undefined => /^\d+\.\d+/.exec(Strin
 
 const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
-/** Any order of the rows gives the same sum. */
+/** The checksum doesn't depend on the order of the rows. */
 const sumOf = ({ columns }: Table): string => {
     const values = columns.flatMap((column) => {
         const written = /^json/i.test(column.type) ? `cast(${name(column.name)} as char)` : name(column.name);
@@ -41,14 +39,14 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
     const { schema } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
-    /** Whether the copy takes what rows once were. A newer server writes the end of time otherwise than an older one. */
+    /** Whether the copy can store earlier versions of rows. Newer servers write the end of time differently from older ones. */
     let takesHistory = false;
     const historyOf = (table: Table): string[] => (takesHistory ? (historyColumns(table) ?? []) : []);
     const allRows = (table: Table): string => `${name(table.name)}${historyOf(table).length > 0 ? " for system_time all" : ""}`;
 
-    /** Rows that were deleted have used up numbers, too. */
+    /** Deleted rows have used up numbers, too. */
     async function countOn(tables: readonly string[]): Promise<string[]> {
-        // MySQL would answer what it knew a day ago.
+        // Otherwise MySQL would return statistics that may be a day old.
         await original.ask({ text: "set session information_schema_stats_expiry = 0" }).catch(() => {});
         const counts = await original.ask({
             text: "select table_name, auto_increment from information_schema.tables where table_schema = database() and auto_increment > 1",
@@ -95,7 +93,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
             let waiting: string[] = [];
             let length = 0;
             let written = 0;
-            /** The server takes one batch while the next one is read and written down. */
+            /** The server inserts one batch while the next one is being read. */
             let writing = Promise.resolve();
             const write = async (): Promise<void> => {
                 const [count, text] = [waiting.length, insert + waiting.join(",")];
@@ -106,7 +104,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                     written += count;
                     await told(written);
                 })();
-                // It is waited for, but later.
+                // The error is handled when the promise is awaited later.
                 writing.catch(() => {});
             };
             try {
@@ -142,7 +140,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
             return [
                 ...(takesHistory
                     ? []
-                    : versioned.map((table) => `The history of ${table.name} isn't copied: the new server can't take it.`)),
+                    : versioned.map((table) => `The history of ${table.name} wasn't copied, because the new server doesn't support it.`)),
                 ...(await tryEach(
                     restarts,
                     (text) => inCopy({ text }),
@@ -153,7 +151,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
         },
         grant: () => mysqlRights(original, inCopy, copy.name),
         async check(table, withRows) {
-            // Without its history the copy has begun a new one.
+            // If the history wasn't copied, the copy has started a new one.
             const edges: string[] = takesHistory ? [] : (historyColumns(table) ?? []);
             const compared = { ...table, columns: table.columns.filter((column) => !edges.includes(column.name)) };
             const question = { text: `select count(*), ${withRows ? sumOf(compared) : "null"} from ${allRows(table)}` };

@@ -2,7 +2,9 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import type { AskRows } from "../../catalogQuery.ts";
 import { tryEach, type Side } from "./cloner.ts";
 
-/** On the whole database, on tables, and on columns. Each view shows a login its own rights only, unless it may read `mysql`. */
+/**
+ * Rights on the database, on tables, and on columns. These views only show a login its own rights, unless it may read the `mysql` database.
+ */
 const rights = `
     select grantee, privilege_type, is_grantable, null, null from information_schema.schema_privileges where table_schema = database()
     union all select grantee, privilege_type, is_grantable, table_name, null from information_schema.table_privileges where table_schema = database()
@@ -10,24 +12,24 @@ const rights = `
 
 const name = (text: string): string => nameInSql("mysql", text);
 
-/** Gives the copy to those who have the original. */
+/** Grants the rights on the original also on the copy. */
 export async function mysqlRights(original: Side, inCopy: AskRows, database: string): Promise<string[]> {
     const isWhole = await original.ask({ text: "select 1 from mysql.user limit 1" }).then(
         () => true,
         () => false,
     );
-    // The catalog writes "'shop'@'%'", just as the statement wants it.
+    // The catalog writes "'shop'@'%'", exactly as the statement needs it.
     const texts = (await original.ask({ text: rights })).map(([grantee, privilege, isGrantable, table, column]) => {
         const what = column === null ? String(privilege) : `${String(privilege)} (${name(String(column))})`;
         const where = `${name(database)}.${table === null ? "*" : name(String(table))}`;
         return `grant ${what} on ${where} to ${String(grantee)}${isGrantable === "YES" ? " with grant option" : ""}`;
     });
     return [
-        ...(isWhole ? [] : ["Your login may see its own rights only, so those of others are missing in the copy."]),
+        ...(isWhole ? [] : ["Your login can only see its own rights, so the rights of others are missing in the copy."]),
         ...(await tryEach(
             texts,
             (text) => inCopy({ text }),
-            (text) => `A right couldn't be given (${text})`,
+            (text) => `A right couldn't be granted (${text})`,
         )),
     ];
 }

@@ -13,10 +13,7 @@ const path = ({ schema, name }: { schema: string; name: string }): string => pat
 
 const databaseFacts = "select to_jsonb(d) from pg_database d where datname = current_database()";
 
-/**
- * Tables whose values mean the same in another database when they come as bytes. Others name a type or an object by a number
- * that is another one there.
- */
+/** Tables whose binary values mean the same in another database. Others contain types or objects, whose ids differ there. */
 const tablesOfBytes = `
     select c.relnamespace::regnamespace::text, quote_ident(c.relname)
     from pg_class c join pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped
@@ -25,12 +22,12 @@ const tablesOfBytes = `
     group by c.oid, c.relnamespace, c.relname
     having bool_and(t.typtype = 'e' or (t.oid < 16384 and t.typsend <> 0 and t.typname !~ '^_?reg'))`;
 
-/** Tables whose rows the login can't read, or not all of them. */
+/** Tables of which the login can't read all rows. */
 const unreadable = `
     select n.nspname, c.relname from pg_class c join pg_namespace n on n.oid = c.relnamespace
     where c.relkind = 'r' and c.oid >= 16384 and (not has_table_privilege(c.oid, 'select') or row_security_active(c.oid))`;
 
-/** Which sequences there are, and what finds each in the copy: one of an identity column may have another name there. */
+/** All sequences, with the means to find each in the copy. The sequence of an identity column may have another name there. */
 const sequences = `
     select c.oid::regclass::text, coalesce(d.refobjid::regclass::text, c.oid::regclass::text), a.attname
     from pg_class c
@@ -39,7 +36,7 @@ const sequences = `
     where c.relkind = 'S' and c.relpersistence <> 't' and c.oid >= 16384`;
 const sequencesAtOnce = 200;
 
-/** What holds for every session there. A list is stored as it is written; any other value is a text. */
+/** Settings that apply to every session of the database. A list is stored as written, and all other values are strings. */
 const ownSettings = `
     select format('alter database %s set %s to %s', $1::text, split_part(s, '=', 1), case
         when split_part(s, '=', 1) in ('search_path', 'temp_tablespaces', 'session_preload_libraries', 'local_preload_libraries')
@@ -49,7 +46,7 @@ const ownSettings = `
     union all select format('comment on database %s is %L', $1::text, shobj_description(oid, 'pg_database')) from pg_database
     where datname = current_database() and shobj_description(oid, 'pg_database') is not null`;
 
-/** Each statement on its own costs a way to the server and back. */
+/** Sending statements one by one would need a round trip for each. */
 const statementsAtOnce = 200;
 
 const columnsOf = ({ columns }: Table, withComputed: boolean): string =>
@@ -92,7 +89,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
         return notes;
     }
 
-    /** What is read stays locked until the moment ends, and a server has room for some thousands of locks. */
+    /** Tables that have been read would stay locked until the transaction ends, and a server only has room for some thousands of locks. */
     async function lettingGo<Answer>(work: () => Promise<Answer>): Promise<Answer> {
         await original.ask({ text: "savepoint reading" });
         const answer = await work();
@@ -150,7 +147,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 ...(await tryEach(
                     settings.map(([statement]) => String(statement)),
                     (statement) => inCopy({ text: statement }),
-                    (statement) => `A setting of the database couldn't be made (${statement})`,
+                    (statement) => `A setting of the database couldn't be copied (${statement})`,
                 )),
             );
             await inCopy({ text: "analyze" });

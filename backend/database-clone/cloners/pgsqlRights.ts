@@ -1,7 +1,7 @@
 import type { AskRows } from "../../catalogQuery.ts";
 import { tryEach, type Side } from "./cloner.ts";
 
-/** The owner's own rights come with the object. `g.grantee` 0 is everybody. */
+/** The owner's rights come with the object. A `g.grantee` of 0 means PUBLIC. */
 const grants = `
     with objects as (
         select 'schema' as kind, quote_ident(nspname) as path, nspacl as acl, nspowner as owner from pg_namespace
@@ -22,12 +22,12 @@ const grants = `
         case g.grantee when 0 then 'PUBLIC' else quote_ident(pg_get_userbyid(g.grantee)) end, case when g.is_grantable then ' WITH GRANT OPTION' else '' end)
     from columns c, aclexplode(c.acl) g where g.grantee <> c.owner`;
 
-/** Whoever isn't among these has lost what everybody has at first. */
+/** Objects on which PUBLIC no longer has its default rights. */
 const revokes = `
     select format('REVOKE ALL ON ROUTINE %s FROM PUBLIC', oid::regprocedure) from pg_proc
     where oid >= 16384 and proacl is not null and not exists (select from aclexplode(proacl) g where g.grantee = 0)`;
 
-/** Whoever made the copy owns it, unless the original has another owner. What belongs to a table follows it. */
+/** The login that created the copy owns it, unless the original has another owner. Parts of a table get the table's owner. */
 const owners = `
     select format('ALTER %s %s OWNER TO %I', kind, path, pg_get_userbyid(owner)) from (
         select 'SCHEMA' as kind, quote_ident(nspname) as path, nspowner as owner from pg_namespace
@@ -41,7 +41,7 @@ const owners = `
             and not exists (select from pg_depend d where d.classid = 'pg_type'::regclass and d.objid = t.oid and d.deptype = 'e')
     ) o where owner <> (select oid from pg_roles where rolname = current_user)`;
 
-/** What new objects will be open to. Those of the whole database begin with everybody's usual rights. */
+/** The default rights for new objects. For the complete database, they start with the usual rights of PUBLIC. */
 const defaults = `
     with d as (
         select format('ALTER DEFAULT PRIVILEGES FOR ROLE %I%s', pg_get_userbyid(defaclrole), case when defaclnamespace <> 0 then ' IN SCHEMA ' || defaclnamespace::regnamespace else '' end) as head,
@@ -53,7 +53,7 @@ const defaults = `
         || case when g.is_grantable then ' WITH GRANT OPTION' else '' end
     from d, aclexplode(acl) g where g.grantee <> owner group by head, kind, g.grantee, g.is_grantable`;
 
-/** Gives the objects of the copy to those who have them in the original. */
+/** Gives the objects of the copy the same owners and rights as in the original. */
 export async function pgsqlRights(original: Side, inCopy: AskRows): Promise<string[]> {
     const texts: string[] = [];
     for (const text of [revokes, grants, defaults, owners]) {
@@ -62,6 +62,6 @@ export async function pgsqlRights(original: Side, inCopy: AskRows): Promise<stri
     return tryEach(
         texts,
         (text) => inCopy({ text }),
-        (text) => `A right couldn't be given (${text})`,
+        (text) => `A right couldn't be granted (${text})`,
     );
 }

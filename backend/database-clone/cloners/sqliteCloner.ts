@@ -8,7 +8,7 @@ import { makeSqliteDatabase } from "../newSqliteDatabase.ts";
 import { readSqliteSettings, setSqliteSettings, sqliteSettings } from "../sqliteSettings.ts";
 import { countsDiffer, sideOf, sumsDiffer, type OpenCloner, type Side } from "./cloner.ts";
 
-/** So many rows at once, so that a cancel can come in between. */
+/** The number of rows copied at once. A cancellation can be handled in between. */
 const rowsAtOnce = 50_000;
 
 const name = (text: string): string => nameInSql("sqlite", text);
@@ -19,8 +19,8 @@ const valuesOf = ({ columns }: Table): string[] =>
     columns.filter(({ value }) => value.from !== "expression").map((column) => name(column.name));
 
 /**
- * One session has both files, so that each value goes over as it is. It begins in the copy: the original is only read, in one
- * transaction, and others may go on writing where it has a log for that.
+ * One session opens both files, so that all values are copied unchanged. The copy is its main database. The original is only read, in one
+ * transaction, and other programs can continue to write if it has a write-ahead log.
  */
 export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
     const { file = "" } = source.connection;
@@ -32,7 +32,7 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
 
-    /** A virtual table keeps its rows in others. */
+    /** A virtual table stores its rows in other tables. */
     async function shadowsOf(table: Table): Promise<string[]> {
         const found = await inCopy({
             text: "select name from pragma_table_list where schema = 'original' and type = 'shadow' and substr(name, 1, length(?1) + 1) = ?1 || '_'",
@@ -61,12 +61,12 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
             rows += Number(count);
             after = String(last);
             await told(rows);
-            // Lets a cancel come in between.
+            // Lets a cancellation be handled.
             await new Promise(setImmediate);
         }
     }
 
-    /** Rows that only one side has. Values count as they are stored, not as a column's collation compares them. */
+    /** Whether one side has rows that the other doesn't. Values are compared as stored, not by a column's collation. */
     async function differs(path: string, columns: readonly string[]): Promise<boolean> {
         const values = columns.map((column) => `typeof(${column}), ${column} collate binary`).join(", ");
         const of = (side: string): string => `select ${values} from ${side}.${path}`;
@@ -82,7 +82,7 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
             target = sideOf(session);
             await setSqliteSettings(inCopy, sqliteSettings.beforeTables, settings);
             await inCopy({ text: "attach ? as original", parameters: [file] });
-            // All of it is one: the original stays as it is now, and thousands of tables are made at once.
+            // Everything runs in one transaction: the original stays as it is now, and thousands of tables are created at once.
             await inCopy({ text: "begin" });
         },
         async run(statements) {
