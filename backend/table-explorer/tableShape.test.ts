@@ -25,16 +25,20 @@ test.each<[string, Index[], number[]]>([
     ["the primary key", [index("unique key", ["b"]), index("primary key", ["c", "d"])], [2, 3]],
     ["a unique key without NULLs, the shortest", [index("unique index", ["b", "c"]), index("unique key", ["d"])], [3]],
     // SQLite allows any number of rows with NULL here.
-    ["no key that may hold NULL", [index("unique index", ["b", "a"])], []],
-    ["no index on a part of the rows", [index("unique index", ["b"], { options: { where: "c > 1" } })], []],
+    ["no key that may contain NULL", [index("unique index", ["b", "a"])], []],
+    ["no index on some of the rows", [index("unique index", ["b"], { options: { where: "c > 1" } })], []],
     [
         "no index on the beginning of a text",
         [index("unique key", ["b"], { parts: [{ ...index("index", ["b"]).parts[0]!, options: { length: "3" } }] })],
         [],
     ],
-    ["no expression", [index("unique index", ["b"], { parts: [{ ...index("index", ["b"]).parts[0]!, isExpression: true }] })], []],
     [
-        "the key of an index, not what lies beside it",
+        "no index on an expression",
+        [index("unique index", ["b"], { parts: [{ ...index("index", ["b"]).parts[0]!, isExpression: true }] })],
+        [],
+    ],
+    [
+        "the key of an index without its included columns",
         [
             index("unique index", ["b"], {
                 parts: [index("index", ["b"]).parts[0]!, { ...index("index", ["a"]).parts[0]!, options: { include: "" } }],
@@ -42,8 +46,8 @@ test.each<[string, Index[], number[]]>([
         ],
         [1],
     ],
-    ["no common index", [index("index", ["b"])], []],
-])("a row is found by %s", (_what, indexes, key) => {
+    ["no ordinary index", [index("index", ["b"])], []],
+])("a row is identified by %s", (_what, indexes, key) => {
     const table: Table = { ...described, kind: "table", columns, indexes, foreignKeys: [], checks: [] };
     const shown = columns.map(({ name }) => ({ name, type: "text", kind: "text" as const }));
     const shape = tableShape("pgsql", { schema: "", name: "t" }, shown, [table], []);

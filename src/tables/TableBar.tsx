@@ -67,7 +67,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
         const { columns, shape } = model!;
         const hidden = new Set(columns.hidden);
         return [
-            "Columns that are shown",
+            "Visible columns",
             ...shape.columns.map(({ name, type }, column) => ({
                 label: (
                     <>

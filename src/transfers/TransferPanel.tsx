@@ -58,7 +58,7 @@ function Problem({ transfer }: { transfer: Transfer }): ReactNode {
             className="quiet-button"
             onClick={() => void inTransfers(async () => setNames(names ? undefined : await readNames()))}
         >
-            {names ? "Hide them" : "Which ones"}
+            {names ? "Hide them" : "Show which"}
         </button>
     );
     const list = names && <pre className="transfer-failures selectable">{names.join("\n")}</pre>;

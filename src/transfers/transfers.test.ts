@@ -38,7 +38,7 @@ test("a folder is uploaded, downloaded and deleted, and the user is asked about 
 
     await upload();
     await transfers.getByText("2 files with the same name already exist.").waitFor();
-    await transfers.getByRole("button", { name: "Which ones" }).click();
+    await transfers.getByRole("button", { name: "Show which" }).click();
     await transfers.getByText("scans/one.txt").waitFor();
     await transfers.getByRole("button", { name: "Leave them as they are" }).click();
     await transfers.getByText("Done, 0 files, 0 bytes, 2 files skipped").waitFor();

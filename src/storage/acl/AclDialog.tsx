@@ -130,7 +130,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
 /** Shows and changes who can access a folder or file in a Data Lake. */
 export default function AclDialog({ holder, path }: Place): ReactNode {
     return (
-        <DialogFrame title={`Who may use ${nameOf(path) || holder.name}?`} className="acl-dialog">
+        <DialogFrame title={`Who can access ${nameOf(path) || holder.name}?`} className="acl-dialog">
             <ReadFirst what="Reading its access list" read={() => lakeRequests.readAccess(holder, path)}>
                 {(found) => <Access {...{ holder, path, found }} />}
             </ReadFirst>

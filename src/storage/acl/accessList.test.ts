@@ -26,7 +26,7 @@ test("access to a folder and everything in it is changed, and failures can be re
         await page.locator(".item-list").getByRole("row").filter({ hasText: "2026" }).click();
         await page.getByRole("button", { name: "Access list…" }).click();
 
-        const dialog = page.getByRole("dialog", { name: "Who may use 2026?" });
+        const dialog = page.getByRole("dialog", { name: "Who can access 2026?" });
         const save = dialog.getByRole("button", { name: /^Save/ });
         await dialog.getByText("Owning group").first().waitFor();
         expect(await save.isDisabled()).toBe(true);

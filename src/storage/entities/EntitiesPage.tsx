@@ -20,7 +20,7 @@ function columnEntries(model: EntityModel): MenuEntries {
     const { columns, entities } = model;
     const hidden = new Set(columns.hidden);
     return [
-        "Columns that are shown",
+        "Visible columns",
         ...entities.columns.map(({ name, type }, column) => ({
             label: (
                 <>

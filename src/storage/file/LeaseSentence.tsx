@@ -61,7 +61,7 @@ export function LeaseSentence({ item, state, read }: Props): ReactNode {
                     Take it again
                 </TakeButton>
                 <button type="button" className="plain-button" onClick={() => void releaseLease(item, read)}>
-                    Do without it
+                    Give it up
                 </button>
                 <small className="muted">{lease.problem}</small>
             </>

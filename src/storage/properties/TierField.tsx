@@ -7,7 +7,7 @@ import { tiers } from "./propertyNames.ts";
 
 const priorities: Record<ArchivePriority, string> = {
     Standard: "Within 15 hours",
-    High: "Mostly within an hour, at a higher price",
+    High: "Usually within an hour, at a higher price",
 };
 
 /** "Hot", or "3 Hot, 1 Archive". */
