@@ -103,6 +103,8 @@ test.each<[string, Dialect, string, string]>([
 test.each<[Dialect, string, (typeof tokenKinds)[number], string[]]>([
     ["mssql", "GO\nSELECT GO, t.[order], t.date, [it's] FROM #t\nGO 2 -- it's\n", "keyword", ["GO", "SELECT", "FROM", "GO 2"]],
     ["mssql", "SELECT N'it''s', '/*' /* a /* ' */ b */, 'c", "string", ["N'it''s'", "'/*'", "'c"]],
+    ["mssql", "SELECT $5.50, $ROWGUID, @a, 1.5", "number", ["$5.50", "1.5"]],
+    ["oracle", "rem it's one\nSELECT rem FROM t;\nREMARK\nremit();", "comment", ["rem it's one", "REMARK"]],
     ["mysql", "SELECT 'it\\'s', \"a\"\"b\", `c'`, 5--1 # it's\n, '\n🐘'", "string", ["'it\\'s'", '"a""b"', "'", "🐘'"]],
     ["oracle", "SELECT q'[it's]', NQ'!a'!', 'b' FROM t WHERE a = :b / 2;\n/\n", "string", ["q'[it's]'", "NQ'!a'!'", "'b'"]],
     [

@@ -25,6 +25,10 @@ interface LexerOptions {
     variableSigns: string;
     nestedComments?: true;
     hashComments?: true;
+    /** Lines that begin with REM are comments. */
+    remarks?: true;
+    /** Amounts like $5.50. */
+    money?: true;
     dashesNeedBlank?: true;
     /** Backslashes in texts. */
     escapes?: true;

@@ -252,6 +252,14 @@ static TSSymbol read_word(TSLexer *lexer, bool is_first) {
 read:
     // A part of a longer name is a name, whatever it is called.
     if (is_long || lexer->lookahead == '.') return TOKEN_NAME;
+#ifdef REMARKS
+    word[length] = 0;
+    bool is_remark = is_first && (is_blank(lexer->lookahead) || lexer->eof(lexer)) && word[0] == 'R' && word[1] == 'E' && word[2] == 'M' && (length == 3 || (length == 6 && word[3] == 'A' && word[4] == 'R' && word[5] == 'K'));
+    if (is_remark) {
+        read_line_comment(lexer);
+        return TOKEN_COMMENT;
+    }
+#endif
     int number = find_word(word, length, word_text, word_starts, WORD_COUNT);
     TSSymbol token = number < 0 ? TOKEN_NAME : is_first ? line_word_tokens[number] : word_tokens[number];
 #ifdef TOKEN_GO
@@ -295,6 +303,12 @@ static TSSymbol read_dollar(TSLexer *lexer) {
 static TSSymbol read_sign(TSLexer *lexer, int32_t sign, bool is_first) {
     lexer->mark_end(lexer);
     int32_t behind = lexer->lookahead;
+#ifdef MONEY
+    if (sign == '$' && is_digit(behind)) {
+        read_number(lexer);
+        return TOKEN_NUMBER;
+    }
+#endif
     if (is_one_of(sign, VARIABLE_SIGNS) && (is_in_word(behind) || behind == sign)) {
         while (lexer->lookahead == sign) next(lexer);
         if (!is_in_word(lexer->lookahead)) return TOKEN_OPERATOR;

@@ -5,7 +5,7 @@ import type { Grammar } from "./grammar.ts";
  * stands before it is left open: by a comma or an operator, by UNION or AS, by an INSERT without its rows.
  */
 export const mssql: Grammar = {
-    lexer: { nameQuotes: '"[', stringQuotes: "", nameStarts: "#", nameParts: "#@", variableSigns: "@$", nestedComments: true },
+    lexer: { nameQuotes: '"[', stringQuotes: "", nameStarts: "#", nameParts: "#@", variableSigns: "@$", nestedComments: true, money: true },
     words: {
         // What begins a statement, unless something is still open.
         start: `

@@ -1,2 +1,2 @@
 /** Where the compiled grammar lies. */
-export default new URL("./mssql-e1adb817.wasm", import.meta.url).href;
+export default new URL("./mssql-99c7d333.wasm", import.meta.url).href;

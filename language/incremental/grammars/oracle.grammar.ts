@@ -1,7 +1,7 @@
 import type { Grammar } from "./grammar.ts";
 
 export const oracle: Grammar = {
-    lexer: { nameQuotes: '"', stringQuotes: "", nameStarts: "", nameParts: "#", variableSigns: ":&", qQuotes: true },
+    lexer: { nameQuotes: '"', stringQuotes: "", nameStarts: "", nameParts: "#", variableSigns: ":&", qQuotes: true, remarks: true },
     words: {
         // Between CREATE and what is created.
         modifier: "EDITIONABLE NONEDITIONABLE OR REPLACE",

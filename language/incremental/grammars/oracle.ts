@@ -1,2 +1,2 @@
 /** Where the compiled grammar lies. */
-export default new URL("./oracle-73016a3f.wasm", import.meta.url).href;
+export default new URL("./oracle-904612cf.wasm", import.meta.url).href;

@@ -68,12 +68,14 @@ export function definitionOf(
                 root: [
                     rule(lexer.dashesNeedBlank ? "--(?:\\s.*)?$" : "--.*", "comment"),
                     ...(lexer.hashComments ? [rule("#.*", "comment")] : []),
+                    ...(lexer.remarks ? [rule("^\\s*rem(?:ark)?(?:\\s.*)?$", "comment")] : []),
                     rule("/\\*", { token: "comment", next: "@comment" }),
                     ...(lexer.qQuotes
                         ? qQuotes.map(([open, close]) => rule(`n?q'${open}`, { token: "string", next: `@qQuoted.${close}` }))
                         : []),
                     rule(`[nbxe]?([${quotes}])`, { token: "string", next: "@quoted.$1" }),
                     rule(`\\.\\s*${word}`, "identifier"),
+                    ...(lexer.money ? [rule("\\$\\d[\\d.]*", "number")] : []),
                     rule(`[${escaped(lexer.variableSigns)}]+[${letters}\\d]+`, "variable"),
                     rule("\\d[\\w.]*", "number"),
                     rule(`${word}(?=\\()`, { cases: { "@functions": "predefined", "@keywords": "keyword", "@default": "identifier" } }),
