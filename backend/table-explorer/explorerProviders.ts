@@ -54,13 +54,17 @@ const mysqlNumber: ValueColumn = { type: "double", kind: "number" };
 const orderedLetters = 250;
 const mostOrderedLetters = 512;
 
-/** In bytes. The longest key has 3072, and the sort key of a character may be longer than the character itself. */
-const orderedKey = "max_sort_length = 8192";
+/**
+ * In bytes. The longest key has 3072, and the sort key of a character may be longer than the character itself. The buffer must hold some
+ * of the longer rows.
+ */
+const forWholeKeys = ["max_sort_length = 8192", "sort_buffer_size = 4194304"];
 
 /** MariaDB evaluates the first comment, and MySQL the second one. */
 function mysqlByWholeKeys(query: string, key: readonly ResultColumn[]): string {
     const isLong = key.some(({ type }) => Number(/^var(?:char|binary)\((\d+)\)/.exec(type)?.[1]) > orderedLetters);
-    return isLong ? `/*M! SET STATEMENT ${orderedKey} FOR */ ${query.replace("SELECT", `SELECT /*+ SET_VAR(${orderedKey}) */`)}` : query;
+    const hints = forWholeKeys.map((setting) => `SET_VAR(${setting})`).join(" ");
+    return isLong ? `/*M! SET STATEMENT ${forWholeKeys.join(", ")} FOR */ ${query.replace("SELECT", `SELECT /*+ ${hints} */`)}` : query;
 }
 
 /** In seconds. Clocks are never set back by more than this. */
