@@ -25,7 +25,7 @@ import { freeKeysForNextTab } from "./workspace/focus.ts";
 import { hideSplash } from "./workspace/splash.ts";
 import "./style.css";
 
-// The steps of a start, for `npm run bench`: "interface", "workspace", "editor", "ready".
+// The steps of starting, for `npm run bench`: "interface", "workspace", "editor", "ready".
 performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}${windowKey()}`);
 followConnections();
@@ -44,7 +44,7 @@ startTooltips();
 listenForKeys();
 listenForDrops();
 freeKeysForNextTab();
-// A large text may be cut off on its way to the back end.
+// Sending a large text to the back end may be cut off.
 addEventListener("pagehide", () => void rescueUnsaved());
 
 const root = createRoot(document.getElementById("root")!);
@@ -69,5 +69,5 @@ async function showWorkspace(): Promise<void> {
     }
 }
 
-// Not awaited here: what loads meanwhile needs this file's code and would wait for its end.
+// Not awaited here: modules that are loaded in the meantime import this file, and would wait for it to finish.
 void showWorkspace();

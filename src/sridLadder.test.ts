@@ -8,7 +8,7 @@ test.each<[SridSources, string | undefined]>([
     [{ value: 0, column: 25832, choice: 3857 }, "25832 column"],
     [{ value: -1, choice: 3857 }, "3857 choice"],
     [{}, undefined],
-    // What names a system of its own isn't in that of its column.
+    // A shape with its own system doesn't use the column's.
     [{ value: 990001, column: 25832 }, undefined],
     [{ value: 990001, column: 25832, choice: 3857 }, "3857 choice"],
     [{ column: 990001, choice: 990001 }, undefined],
@@ -17,7 +17,7 @@ test.each<[SridSources, string | undefined]>([
     expect(found && `${found.srid} ${found.from}`).toBe(expected);
 });
 
-test("many are resolved by what they name", () => {
+test("many shapes are resolved at once by their own numbers", () => {
     const resolved = resolveSridMap([undefined, 4326, 990001], { column: 25832 }, isKnown);
     expect([...resolved]).toEqual([
         [undefined, { srid: 25832, from: "column" }],
@@ -26,7 +26,7 @@ test("many are resolved by what they name", () => {
     ]);
 });
 
-test("a plane of any size fills the map, north up", () => {
+test("a plane of any size fills the map, with north up", () => {
     const project = computePlanarTransform({ left: 3_500_000, right: 3_500_020, top: 10, bottom: 20 });
     expect(project(3_500_000, 20)).toEqual([-MAP_SIZE / 2, -MAP_SIZE / 4]);
     expect(project(3_500_020, 10)).toEqual([MAP_SIZE / 2, MAP_SIZE / 4]);

@@ -1,10 +1,10 @@
-/** Where the number of a reference system (an SRID) can come from, from the nearest source to the farthest. */
+/** The possible sources of a reference system's number (SRID), from the nearest to the farthest. */
 export interface SridSources {
-    /** What the shape itself names. */
+    /** The number in the shape itself. */
     value?: number;
-    /** What the database declares for its column. */
+    /** The number that the database declares for the column. */
     column?: number;
-    /** What the user reads it as. */
+    /** The number that the user has chosen. */
     choice?: number;
 }
 
@@ -16,11 +16,11 @@ export interface ResolvedSrid {
 const steps = ["value", "column", "choice"] as const;
 
 /**
- * The system of a shape: the first one that anybody names. Where that one isn't known, only the user can say better: a column's
- * declaration doesn't speak for a value that says something else.
+ * Returns the system of a shape, from the first source that has a number. If that number isn't known, only the user's choice can replace
+ * it. The column's declaration doesn't apply to a value that has another number.
  */
 export function resolveSrid(sources: SridSources, isKnown: (srid: number) => boolean): ResolvedSrid | undefined {
-    // 0 and below stand for none.
+    // 0 and negative numbers mean none.
     const [first] = steps.flatMap((from): ResolvedSrid[] => {
         const srid = sources[from] ?? 0;
         return srid > 0 ? [{ srid, from }] : [];
@@ -31,7 +31,7 @@ export function resolveSrid(sources: SridSources, isKnown: (srid: number) => boo
     return first.from === "choice" ? undefined : resolveSrid({ choice: sources.choice }, isKnown);
 }
 
-/** The same for many shapes, by what they name themselves. */
+/** Resolves the systems of many shapes at once, by the numbers in the shapes. */
 export const resolveSridMap = (
     named: Iterable<number | undefined>,
     sources: Omit<SridSources, "value">,
@@ -48,12 +48,12 @@ export interface Bounds {
 
 export type Project = (x: number, y: number) => [x: number, y: number];
 
-/** How wide the map of the earth is, in its own units: a degree of longitude is one. */
+/** The width of the world map in its own units. One unit is a degree of longitude. */
 export const MAP_SIZE = 360;
 
 /**
- * Puts coordinates that belong to no place on earth onto the map: north is up, and the given part of the plane, whatever its
- * unit, becomes as large as the earth otherwise is.
+ * Places coordinates without a reference system on the map: north is up, and the given part of the plane is scaled to the size of the world
+ * map, whatever its unit.
  */
 export function computePlanarTransform({ left, top, right, bottom }: Bounds): Project {
     const size = Math.max(right - left, bottom - top);

@@ -22,7 +22,7 @@ afterAll(async () => {
     rmSync(userData, { recursive: true });
 });
 
-/** Opens the start page with the interface's code held back: what stands there is what is painted first. */
+/** Opens the start page and holds back the interface's code, so that only the first paint is visible. */
 async function openStartPage(
     options: BrowserContextOptions = {},
     prepare: (page: Page) => Promise<unknown> = async () => {},
@@ -67,7 +67,7 @@ test("the first frame has the stored theme", async () => {
     await page.context().close();
 });
 
-test("the logo shows after 400 ms, unless the window is ready sooner", async () => {
+test("the logo appears after 400 ms, unless the window is ready sooner", async () => {
     for (const readySooner of [false, true]) {
         const page = await openStartPage({}, async (page) => {
             await page.clock.install({ time: 0 });
@@ -85,7 +85,7 @@ test("the logo shows after 400 ms, unless the window is ready sooner", async () 
     }
 });
 
-/** The delays of the dots, null for one that doesn't show. */
+/** Returns the delays of the dots, with null for a hidden dot. */
 const delaysOf = (page: Page): Promise<(number | null)[]> =>
     page
         .locator("#splash-screen-spinner")
@@ -127,7 +127,7 @@ const timing = async (page: Page): Promise<string[]> => [
         .evaluate((element) => getComputedStyle(element).animationDuration),
 ];
 
-test("reduced motion slows everything by four and stops nothing", async () => {
+test("reduced motion makes every animation four times slower and stops none", async () => {
     const usual = await openStartPage({ reducedMotion: "no-preference" }, chooseAt(0));
     const reduced = await openStartPage({ reducedMotion: "reduce" }, chooseAt(0));
     expect([await timing(usual), await timing(reduced)]).toEqual([

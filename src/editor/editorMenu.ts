@@ -9,7 +9,7 @@ async function paste(editor: CodeEditor): Promise<void> {
     try {
         editor.trigger("menu", "paste", { text: await navigator.clipboard.readText(), pasteOnNewLine: false, multicursorText: null });
     } catch {
-        tell(`The browser keeps the clipboard from menus. Paste with ${shownKeys("Ctrl+V")}.`, { failed: true });
+        tell(`The browser doesn't let menus read the clipboard. Paste with ${shownKeys("Ctrl+V")}.`, { failed: true });
     }
 }
 

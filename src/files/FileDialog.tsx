@@ -17,7 +17,7 @@ import { fileRequests } from "./fileRequests.ts";
 
 const isPath = (typed: string): boolean => /[\\/]|^~$/.test(typed);
 
-/** Asks before a file is lost. */
+/** Asks before a file is replaced. */
 async function mayReplace({ path, state }: ChosenFile): Promise<boolean> {
     if (!state) {
         return true;
@@ -25,7 +25,7 @@ async function mayReplace({ path, state }: ChosenFile): Promise<boolean> {
     const name = nameOfPath(path);
     const answer = await ask({
         title: `Replace ${name}?`,
-        text: `It has ${sizeText(state.size)}, and its last change was ${changeText(state.modified)}. Everything in it will be lost.`,
+        text: `It is ${sizeText(state.size)}, last changed ${changeText(state.modified)}. Everything in it will be lost.`,
         stay: "Keep it",
         choices: [{ id: "replace", label: `Replace ${name}`, kind: "danger" }],
     });
@@ -42,7 +42,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
     const [typed, setTyped] = useState("");
     const [active, setActiveRow] = useState(-1);
     const [marked, setMarked] = useState<ReadonlySet<string>>(new Set());
-    /** Enter came before the folder did. */
+    /** Whether Enter was pressed before the folder was loaded. */
     const savesWhenListed = useRef(false);
     const mayBeNew = newName !== undefined;
 
@@ -53,12 +53,12 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
         return search(entries, isPath(typed) ? "" : typed, Infinity);
     }, [folder, typed]);
     const chosen = found[active]?.item;
-    /** Whatever was chosen besides is dropped, as in every list. */
+    /** Clears the rest of the selection, as in every list. */
     function setActive(at: number): void {
         setActiveRow(at);
         setMarked(new Set());
     }
-    /** Chooses all from the active one to this one as well. */
+    /** Extends the selection from the active entry to this one. */
     function reach(at: number): void {
         const from = active < 0 ? at : active;
         const names = found.slice(Math.min(from, at), Math.max(from, at) + 1).map(({ item }) => item.name);
@@ -87,7 +87,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
     }
     const pathOf = (name: string): string => (isWholePath(name) ? name : pathIn(folder!.path, folder!.separator, name));
 
-    /** Going up leaves the folder that was left active, so that one key goes back. */
+    /** After going up, the previous folder is active, so that one key goes back to it. */
     async function show(path: string): Promise<void> {
         setTyped("");
         setActive(-1);
@@ -103,7 +103,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
         try {
             const state = await fileRequests.look(path);
             if (!isAsked(answer)) {
-                // Closed, while a slow disk was being read.
+                // The dialog was closed while a slow disk was being read.
                 return;
             }
             if (state?.kind === "folder") {
@@ -178,7 +178,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
             steps[event.key]!();
         }
     }
-    /** A folder's name with a separator behind it goes there, as in a terminal. */
+    /** Typing a folder's name and a separator opens the folder, as in a terminal. */
     function type(text: string): void {
         const inside = /^([^\\/]+)[\\/]$/.exec(text)?.[1]?.toLowerCase();
         const entry = inside && folder?.entries.find((one) => one.kind === "folder" && one.name.toLowerCase() === inside);
@@ -219,7 +219,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
                     className="dialog file-dialog"
                     aria-describedby={undefined}
                     onEscapeKeyDown={(event) => {
-                        // It takes back the new folder first.
+                        // Escape first cancels the new folder.
                         if ((event.target as Element).closest(".new-folder")) {
                             event.preventDefault();
                         }
@@ -227,7 +227,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
                     onOpenAutoFocus={(event) => {
                         event.preventDefault();
                         field.current!.focus();
-                        // The name without its ending.
+                        // Selects the name without its extension.
                         field.current!.setSelectionRange(0, /\.\w+$/.exec(name)?.index ?? name.length);
                     }}
                     onCloseAutoFocus={returnFocus}

@@ -9,19 +9,19 @@ export type ListedEntry = FolderEntry & { label: string };
 interface Props {
     id: string;
     found: Found<ListedEntry>[];
-    /** Counted from 0; -1 for none. */
+    /** Counted from 0, or -1 for none. */
     active: number;
-    /** Chosen besides the active one, by their names. */
+    /** The names of other selected entries. */
     marked: ReadonlySet<string>;
     click: (at: number, event: MouseEvent) => void;
     choose: (entry: FolderEntry) => void;
 }
 
 const rowHeight = 24;
-/** Drawn above and below what is in view, so that scrolling shows no gaps. */
+/** The number of extra rows above and below the visible ones, so that scrolling shows no gaps. */
 const spareRows = 10;
 
-/** The entries of a folder; only those in view are drawn. The field that has the keys names the active one. */
+/** The entries of a folder. Only the visible ones are drawn. The focus stays in the text field, which refers to the active entry. */
 export function FileList({ id, found, active, marked, click, choose }: Props): ReactNode {
     const list = useRef<HTMLDivElement>(null);
     const [top, setTop] = useState(0);

@@ -3,7 +3,7 @@ import { useFileQuestion } from "./chooseFile.ts";
 
 const FileDialog = lazy(() => import("./FileDialog.tsx"));
 
-/** Stands once in the window. */
+/** Rendered once in the window. */
 export function FileQuestion(): ReactNode {
     const asked = useFileQuestion((state) => state.asked);
     return (

@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from "react";
 
-/** A button that becomes a field for the name. */
+/** A button that turns into a field for the name. */
 export function NewFolder({ make }: { make: (name: string) => Promise<boolean> }): ReactNode {
     const [isNaming, setNaming] = useState(false);
     if (!isNaming) {

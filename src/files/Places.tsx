@@ -6,11 +6,11 @@ import { fileRequests } from "./fileRequests.ts";
 
 const icons: Record<Place["kind"], IconName> = { home: "home", recent: "folder", drive: "drive" };
 
-/** Where a search for a file can begin. */
+/** Places where a search for a file can start. */
 export function Places({ go }: { go: (path: string) => void }): ReactNode {
     const [places, setPlaces] = useState<Place[]>([]);
     useEffect(() => {
-        // The folder itself says why nothing can be read.
+        // The folder itself shows why nothing can be read.
         fileRequests.places().then(setPlaces, () => {});
     }, []);
     return (

@@ -3,27 +3,29 @@ import { create } from "zustand";
 import type { FileState } from "../../backend/files/requests.ts";
 
 export interface FileQuestion {
-    /** What will happen with the file: "Open a script". */
+    /** The purpose of the file: "Open a script". */
     title: string;
-    /** The word of the button: "Open", "Save". */
+    /** The label of the button: "Open", "Save". */
     verb: string;
-    /** For a file that may be new: what it is called at first. Its ending is added to a name that has none. */
+    /** The suggested name, if the file may be new. Its extension is added to a name that has none. */
     newName?: string;
-    /** Whether the folder in sight can be chosen, too; with "only" nothing else can. */
+    /** Whether the current folder can be chosen, too. With "only", nothing else can. */
     takesFolder?: boolean | "only";
-    /** Whether several files and folders can be chosen at once, folders by a click on them. */
+    /** Whether several files and folders can be chosen at once. Clicking a folder then selects it. */
     takesMany?: boolean;
-    /** Stands below the list: what else is to be said about the files. */
+    /** Shown below the list: other settings for the files. */
     more?: ReactNode;
-    /** A folder or a file, beside which the dialog begins. Else that's where the user chose last. */
+    /** A folder or file. The dialog starts in the same folder, or else where the user last chose a file. */
     near?: string;
 }
 
 export interface ChosenFile {
     path: string;
-    /** How the file is now. Null where there is none yet; else the user has agreed to replace it, if a new one was asked for. */
+    /**
+     * The current state of the file, or null if it doesn't exist yet. If a new file was asked for, the user has agreed to replace this one.
+     */
     state: FileState | null;
-    /** What was chosen with it, of the same folder. */
+    /** Other files that were chosen in the same folder. */
     others?: string[];
 }
 
@@ -36,14 +38,14 @@ export const useFileQuestion = create<{ asked: AskedFile | undefined }>(() => ({
 /** Whether the dialog with this answer is still open. */
 export const isAsked = (answer: AskedFile["answer"]): boolean => useFileQuestion.getState().asked?.answer === answer;
 
-/** Has the user choose a file among those of the back end's machine. Nothing for one who stays. */
+/** Lets the user choose a file on the back end's machine. Returns undefined if the user cancels. */
 export function chooseFile(question: FileQuestion): Promise<ChosenFile | undefined> {
     useFileQuestion.getState().asked?.answer(undefined);
     return new Promise((resolve) => {
         const asked: AskedFile = {
             ...question,
             answer(chosen) {
-                // A late answer doesn't close the next dialog.
+                // A late answer must not close the next dialog.
                 if (isAsked(answer)) {
                     useFileQuestion.setState({ asked: undefined });
                 }
@@ -55,7 +57,7 @@ export function chooseFile(question: FileQuestion): Promise<ChosenFile | undefin
     });
 }
 
-/** Has the user choose files and folders of one folder. */
+/** Lets the user choose files and folders from one folder. */
 export async function chooseFiles(question: Omit<FileQuestion, "newName" | "takesMany">): Promise<string[] | undefined> {
     const chosen = await chooseFile({ ...question, takesMany: true });
     return chosen && [chosen.path, ...(chosen.others ?? [])];

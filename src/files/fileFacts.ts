@@ -10,10 +10,10 @@ const makeFormats = () => ({
     dayAndMonth: new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short" }),
     wholeDate: new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short", year: "numeric" }),
 });
-/** Made when first needed: the first of them takes longer than all else that the window's code does as it loads. */
+/** Created when first needed, since creating the first one takes longer than the rest of the window's code while loading. */
 let formats: ReturnType<typeof makeFormats> | undefined;
 
-/** As short as it can be understood: today's with the time only. */
+/** Returns the shortest clear form of a time. For today, that is the time without a date. */
 export function changeText(time: number, now = new Date()): string {
     const { timeOfDay, dayAndMonth, wholeDate } = (formats ??= makeFormats());
     const then = new Date(time);

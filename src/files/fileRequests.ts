@@ -3,7 +3,7 @@ import { backend } from "../backend/index.ts";
 
 export const fileRequests = backend.client<FileRequests>(FILE_CHANNELS);
 
-/** A path among the user's downloads that no file has yet. */
+/** Returns an unused path in the user's downloads folder. */
 export async function downloadPath(name: string, extension: string): Promise<string> {
     const plain =
         name

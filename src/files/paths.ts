@@ -1,18 +1,18 @@
 import { onMac, onWindows } from "../workspace/keys.ts";
 
-/** The last part of a path, whatever the system. */
+/** Returns the last part of a path from any system. */
 export const nameOfPath = (path: string): string => path.split(/[\\/]/).findLast((part) => part !== "") ?? path;
 
-/** Whether the path leads somewhere by itself: "/", "~", "C:\", "\\server". */
+/** Whether the path is absolute: "/", "~", "C:\", "\\server". */
 export const isWholePath = (path: string): boolean => /^(?:[/\\~]|[a-z]:)/i.test(path);
 
-/** What no folder can be left out of: "/", "C:\", "\\server\share". */
+/** Returns the root of a path: "/", "C:\", "\\server\share". */
 const rootOf = (path: string): string => /^(?:[a-z]:\\|\\\\[^\\]+\\[^\\]+|\/)/i.exec(path)?.[0] ?? "";
 
 export const pathIn = (folder: string, separator: string, name: string): string =>
     folder.endsWith(separator) ? folder + name : folder + separator + name;
 
-/** The folders that lead to a path, the topmost first. */
+/** Returns the folders above a path, starting at the root. */
 export function foldersAbove(path: string, separator: string): { name: string; path: string }[] {
     const root = rootOf(path);
     const names = path.slice(root.length).split(separator).filter(Boolean);
@@ -22,6 +22,6 @@ export function foldersAbove(path: string, separator: string): { name: string; p
     ];
 }
 
-/** Whether two whole paths lead to one file. Windows and Macs find it however its letters are written. */
+/** Whether two absolute paths lead to the same file. Windows and Macs ignore upper and lower case. */
 export const isSamePath = (one: string | undefined, other: string): boolean =>
     one === other || ((onMac || onWindows) && one?.toLowerCase() === other.toLowerCase());

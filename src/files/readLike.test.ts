@@ -26,7 +26,7 @@ test.each([
     ["é", "latin1", "windows-1252"],
     ["é", "utf8", "utf-8"],
     ["e", "utf8", "windows-1252"],
-] as const)("a script in Windows-1252 that another program has written as %s in %s is read as %s", async (text, written, encoding) => {
+] as const)("a Windows-1252 script that another program has saved as %s in %s is read as %s", async (text, written, encoding) => {
     const path = join(folder, "a.sql");
     writeFileSync(path, text, written);
     const found = await readLike(path, { encoding: "windows-1252", hasMark: false, lineEnd: "\n" });

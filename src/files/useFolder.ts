@@ -4,14 +4,14 @@ import { fileRequests } from "./fileRequests.ts";
 
 export interface OpenFolder {
     folder: Folder | undefined;
-    /** Why the folder asked for last can't be shown; the one before stays. */
+    /** Why the last requested folder can't be shown. The previous one stays. */
     problem: string | undefined;
-    /** Shows a folder, or that of a file. Settles when it is there, with false when it can't be shown. */
+    /** Shows a folder, or the folder of a file. Resolves when it is shown, or with false if that isn't possible. */
     go: (path: string) => Promise<boolean>;
     setProblem: (problem: string | undefined) => void;
 }
 
-/** The folder that a dialog shows. Begins at `near`, else where a file was chosen last, else at home. */
+/** The current folder of a dialog. It starts at `near`, or else where the user last chose a file, or in the home folder. */
 export function useFolder(near: string | undefined): OpenFolder {
     const [folder, setFolder] = useState<Folder>();
     const [problem, setProblem] = useState<string>();

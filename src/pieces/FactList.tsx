@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** What is known of a thing, line by line. A fact without a value is left out. */
+/** A list of labels and values, one per line. A fact without a value is left out. */
 export const FactList = ({ facts }: { facts: readonly (readonly [label: string, value: ReactNode])[] }): ReactNode => (
     <dl className="facts selectable">
         {facts

@@ -20,13 +20,13 @@ const marked = (label: string, marks: number[]): ReactNode =>
 
 interface FinderListProps {
     label: string;
-    /** What can be found. */
+    /** Says what can be found. */
     hint: string;
     entries: () => FinderEntry[];
     choose: (run: () => void) => void;
 }
 
-/** The focus stays in the field, which names the active entry. */
+/** The focus stays in the field, which refers to the active entry. */
 export function FinderList({ label, hint, entries, choose }: FinderListProps): ReactNode {
     const [all] = useState(entries);
     const [typed, setTyped] = useState("");
@@ -47,7 +47,7 @@ export function FinderList({ label, hint, entries, choose }: FinderListProps): R
             PageUp: () => go(Math.max(active - 10, 0)),
             Enter: () => choose(found[active]!.item.run),
         };
-        // An Enter that ends a word of an input method chooses nothing.
+        // An Enter that confirms the text of an input method chooses nothing.
         if (steps[event.key] && found.length > 0 && !event.nativeEvent.isComposing) {
             event.preventDefault();
             steps[event.key]!();
@@ -94,11 +94,11 @@ export function FinderList({ label, hint, entries, choose }: FinderListProps): R
 
 interface FinderDialogProps {
     close: () => void;
-    /** Gets what closes the dialog and does something then. */
+    /** Gets a function that closes the dialog and then runs something. */
     children: (choose: (run: () => void) => void) => ReactNode;
 }
 
-/** Lies above everything else while something is looked for. */
+/** A dialog above everything else, shown while the user is searching. */
 export function FinderDialog({ close, children }: FinderDialogProps): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const chosen = useRef<() => void>(undefined);
@@ -110,7 +110,7 @@ export function FinderDialog({ close, children }: FinderDialogProps): ReactNode 
                 <Dialog.Content
                     className="finder"
                     aria-describedby={undefined}
-                    // What was chosen runs when the focus is back in the work, and may move it.
+                    // The chosen entry runs once the focus is back in the work, and may move it.
                     onCloseAutoFocus={(event) => {
                         returnFocus(event);
                         if (chosen.current) {

@@ -5,23 +5,23 @@ import { openMenu, type MenuEntries } from "./menus.tsx";
 import { tell } from "./toasts.tsx";
 import "./graph.css";
 
-/** A box of the drawing, in pixels. */
+/** A box in the drawing, in pixels. */
 export interface GraphNode {
     id: string;
     x: number;
     y: number;
     width: number;
     height: number;
-    /** What a screen reader says of it. */
+    /** The text for screen readers. */
     label: string;
 }
 
 export interface GraphLine {
-    /** As SVG writes a path. */
+    /** In the syntax of an SVG path. */
     path: string;
-    /** 1 unless given. */
+    /** 1 if missing. */
     width?: number;
-    /** One that stands out from the others. */
+    /** Whether the line stands out from the others. */
     isOdd?: boolean;
 }
 
@@ -33,18 +33,18 @@ export interface PlacedGraph<Node extends GraphNode = GraphNode> {
 }
 
 interface Props<Node extends GraphNode> {
-    /** What the drawing is, and of files made of it. */
+    /** The drawing's name, also for files made from it. */
     label: string;
     graph: PlacedGraph<Node>;
     chosen: string | undefined;
     choose: (id: string) => void;
-    /** Enter and a double click. */
+    /** Called for Enter and a double click. */
     open?: (id: string) => void;
-    /** Draws a node as SVG, from 0, 0 on. It stays the same function, or everything is drawn anew. */
+    /** Draws a node as SVG, starting at 0, 0. Must always be the same function, or every change redraws everything. */
     draw: (node: Node, isChosen: boolean) => ReactNode;
-    /** What a right click on a node offers in front of the drawing's own. */
+    /** The context menu's entries for a node. They come before those for the whole drawing. */
     menu?: (id: string) => MenuEntries;
-    /** Stands in the drawing besides its nodes, as SVG. */
+    /** Other parts of the drawing, as SVG. */
     more?: ReactNode;
 }
 
@@ -54,12 +54,12 @@ interface View {
     zoom: number;
 }
 
-/** Where each drawing was left: a tab that comes back shows the same part. */
+/** The last view of each drawing, so that a tab that is shown again shows the same part. */
 const views = new WeakMap<object, View>();
 
 const step = 1.25;
 const [smallest, largest] = [0.05, 3];
-/** In a smaller drawing texts are hard to read: then it begins with a part of itself. */
+/** At a smaller scale, texts are hard to read. A drawing that doesn't fit at this scale starts with a part of it. */
 const legible = 0.85;
 
 const directions: Partial<Record<string, [right: number, down: number]>> = {
@@ -69,7 +69,7 @@ const directions: Partial<Record<string, [right: number, down: number]>> = {
     ArrowDown: [0, 1],
 };
 
-/** The nearest node that lies in a direction; one straight ahead is nearer than one aside. */
+/** Returns the nearest node in a direction. Nodes straight ahead count as nearer than those to the side. */
 function neighbour<Node extends GraphNode>(nodes: Node[], from: Node, [right, down]: [number, number]): Node | undefined {
     let best: Node | undefined;
     let least = Infinity;
@@ -122,7 +122,10 @@ const Lines = memo(function Lines({ lines, head }: { lines: GraphLine[]; head: s
 const nodeAt = (event: MouseEvent): string | undefined => (event.target as Element).closest<SVGGElement>("[data-node]")?.dataset.node;
 const failed = (error: Error): unknown => tell(`The picture could not be made: ${error.message}`, { failed: true });
 
-/** A drawing of boxes and lines that moves by pointer, wheel and keys. Moving it changes one style and draws nothing anew. */
+/**
+ * A drawing of boxes and lines that can be moved and zoomed with pointer, wheel and keys. Moving changes a single style and redraws
+ * nothing.
+ */
 export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, open, draw, menu, more }: Props<Node>): ReactNode {
     const box = useRef<HTMLDivElement>(null);
     const drawing = useRef<SVGSVGElement>(null);
@@ -141,7 +144,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
         show({ x: left - ((left - x) / zoom) * next, y: top - ((top - y) / zoom) * next, zoom: next });
     };
     const zoomBy = (factor: number): void => zoomAt(box.current!.clientWidth / 2, box.current!.clientHeight / 2, factor);
-    /** What fits stands at its usual place, the top left. */
+    /** A drawing that fits is in its usual place, the top left. */
     const showAll = (): void => {
         const { clientWidth, clientHeight } = box.current!;
         const zoom = Math.max(smallest, Math.min(1, clientWidth / width, clientHeight / height));
@@ -149,7 +152,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
     };
     const showNode = (node: GraphNode, zoom: number): void => {
         const { clientWidth, clientHeight } = box.current!;
-        // Around the node, but not beyond the drawing's edge.
+        // Centres the node, but doesn't scroll past the drawing's edge.
         const hold = (room: number, middle: number, all: number): number =>
             all * zoom <= room ? 0 : Math.min(0, Math.max(room / 2 - middle * zoom, room - all * zoom));
         show({
@@ -188,7 +191,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
 
     useLayoutEffect(() => {
         const element = box.current!;
-        // React listens passively for the wheel, which could not keep the page from zooming.
+        // React's wheel listeners are passive, so they couldn't stop the page from zooming.
         const wheel = (event: WheelEvent): void => {
             event.preventDefault();
             const { left, top } = element.getBoundingClientRect();
@@ -217,7 +220,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
             "pointermove",
             (event: globalThis.PointerEvent) => {
                 const [across, below] = [event.clientX - down.clientX, event.clientY - down.clientY];
-                // A hand is never quite still in a click, which has to reach its node.
+                // The pointer always moves a little during a click, and the click has to reach its node.
                 if (element.hasPointerCapture(down.pointerId) || Math.abs(across) + Math.abs(below) > 4) {
                     element.setPointerCapture(down.pointerId);
                     show({ x: x + across, y: y + below, zoom });
@@ -265,7 +268,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
             {
                 label: "Copy as a picture",
                 icon: "copy",
-                run: () => void copyPicture(drawing.current!).then(() => tell("The picture is in the clipboard."), failed),
+                run: () => void copyPicture(drawing.current!).then(() => tell("Picture copied to the clipboard."), failed),
             },
             { label: "Save as a picture", icon: "export", run: () => void savePicture(drawing.current!, label).catch(failed) },
         ]);

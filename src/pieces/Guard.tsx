@@ -1,13 +1,13 @@
 import { Component, type ReactNode } from "react";
 
 interface Props {
-    /** Stands in the place of what failed. */
+    /** Returns what is shown instead of the failed part. */
     instead: (error: Error) => ReactNode;
     onFailure?: () => void;
     children: ReactNode;
 }
 
-/** Keeps the failure of one part of the window from taking the rest with it. */
+/** Keeps a failure in one part of the window from affecting the rest. */
 export class Guard extends Component<Props, { error?: Error }> {
     public override state: { error?: Error } = {};
 

@@ -91,7 +91,7 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 
-/** One picture for each thing, wherever it is shown. Menus, tabs and trees name it; nobody else chooses pictures. */
+/** One icon for each thing, wherever it is shown. Menus, tabs and trees refer to icons by name and never choose their own. */
 const icons = {
     // Things
     assistant: Bot,
@@ -136,7 +136,7 @@ const icons = {
     value: Type,
     user: User,
     view: Eye,
-    // What can be done
+    // Actions
     add: Plus,
     ascending: ArrowUp,
     back: ArrowLeft,
@@ -175,7 +175,7 @@ const icons = {
     upload: Upload,
     unfold: ChevronRight,
     unfoldSide: PanelLeftOpen,
-    // How things stand
+    // States
     crossed: CircleX,
     done: Check,
     failed: CircleAlert,
@@ -189,7 +189,7 @@ const icons = {
 
 export type IconName = keyof typeof icons;
 
-/** Without a label it only accompanies a text, and is not read aloud. */
+/** Without a label, the icon only accompanies a text and is hidden from screen readers. */
 export function Icon({ name, label, size }: { name: IconName; label?: string; size?: number }): ReactNode {
     const Picture = icons[name];
     return <Picture size={size} role={label === undefined ? undefined : "img"} aria-label={label} aria-hidden={label === undefined} />;

@@ -1,41 +1,41 @@
 import { memo, useState, type PointerEvent, type ReactNode } from "react";
 import "./lineChart.css";
 
-/** How far from the left, from 0 to 1, and the value. */
+/** The distance from the left, from 0 to 1, and the value. */
 export type ChartPoint = readonly [place: number, value: number];
 
 export interface ChartLine {
     name: string;
-    /** Between two of them is a gap. */
+    /** The line has a gap between two stretches. */
     stretches: readonly (readonly ChartPoint[])[];
 }
 
 interface Props {
     lines: readonly ChartLine[];
-    /** The values at the upper and the lower edge. */
+    /** The values at the upper and lower edge. */
     top: number;
     bottom?: number;
-    /** What stands at the upper edge. */
+    /** The label at the upper edge. */
     scale: string;
-    /** What stands below the left and the right end. */
+    /** The labels below the left and right ends. */
     ends: [left: string | undefined, right?: string];
-    /** What the chart says aloud in place of the picture. */
+    /** The text for screen readers. */
     label: string;
-    /** What a place is, and its values in words. */
+    /** Returns the name of a place and its values as text. */
     read: (place: number) => { at: string | undefined; values: string };
-    /** The nearest place that has values. */
+    /** Returns the nearest place that has values. */
     nearest?: (place: number) => number;
-    /** For charts that point to the same place together. */
+    /** For charts that highlight the same place together. */
     pointed?: number | undefined;
     point?: (place: number | undefined) => void;
-    /** Stands above the chart. */
+    /** Shown above the chart. */
     children?: ReactNode;
 }
 
-/** More names don't fit beside the scale. */
+/** There is no room for more names next to the scale. */
 const mostBesideScale = 2;
 
-/** The colours of the lines, the first of which is the theme's own. */
+/** The colours of the lines. The first one is the theme's accent. */
 export const colourOf = (line: number): string => `var(--series-${line + 1})`;
 
 const x = (place: number): string => (place * 100).toFixed(2);
@@ -70,7 +70,7 @@ const Legend = ({ lines }: Pick<Props, "lines">): ReactNode => (
 
 const asPointed = (place: number): number => place;
 
-/** Lines over time or numbers. Under the pointer it tells the values of a place. */
+/** Lines over time or numbers. Pointing at a place shows its values. */
 export function LineChart({ children, lines, top, bottom, scale, ends, label, read, nearest = asPointed, ...shared }: Props): ReactNode {
     const [own, setOwn] = useState<number>();
     const { pointed = own, point = setOwn } = shared;

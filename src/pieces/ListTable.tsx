@@ -4,9 +4,9 @@ import "./listTable.css";
 
 export interface ListColumn<Row> {
     title: string;
-    /** "fills" gets the room that is left, "whole" too, and shows all of a long text. */
+    /** "fills" takes the remaining width. So does "whole", which also shows long texts in full. */
     is?: "number" | "fills" | "whole";
-    /** Goes where there is little room. */
+    /** Hidden where there is little room. */
     isRare?: boolean;
     show: (row: Row) => ReactNode;
 }
@@ -18,20 +18,20 @@ interface Props<Row> {
     /** -1 for none. */
     chosen: number;
     choose: (row: Row) => void;
-    /** For a double click and Enter. */
+    /** Called for a double click and Enter. */
     open?: (row: Row) => void;
-    /** For a right click. */
+    /** Called for a right click. */
     offer?: (event: MouseEvent, row: Row) => void;
-    /** For the key Delete. */
+    /** Called for the Delete key. */
     remove?: (row: Row) => void;
     level?: (row: Row) => number;
-    /** What waits to be saved of a row. */
+    /** Returns a row's unsaved change. */
     change?: (row: Row) => "new" | "changed" | undefined;
-    /** Takes the keys when the tab comes to the front. */
+    /** Whether the table gets the focus when the tab is shown. */
     isFirst?: boolean;
 }
 
-/** A short list with one chosen row. */
+/** A short list with one selected row. */
 export function ListTable<Row>(props: Props<Row>): ReactNode {
     const { label, columns, rows, chosen, choose, open, offer, remove, level, change, isFirst } = props;
     const region = useRef<HTMLDivElement>(null);

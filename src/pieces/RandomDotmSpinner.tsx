@@ -1,7 +1,10 @@
 import { useState, type ReactNode } from "react";
 
 declare global {
-    /** Set by the start page, whose own spinner plays them first: five rows of five dots, each with its delay in milliseconds, or "-" for one that doesn't show. */
+    /**
+     * Set by the start page, whose own spinner plays these patterns first. Each has five rows of five dots. A dot has its delay in
+     * milliseconds, or "-" if it is hidden.
+     */
     var dotPatterns: readonly string[];
 }
 

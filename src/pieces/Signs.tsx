@@ -2,12 +2,12 @@ import type { ReactNode } from "react";
 import { engines, type EngineId } from "../../language/engines.ts";
 import { Icon, type IconName } from "./Icon.tsx";
 
-/** What has two letters that stand for it. */
+/** Everything with a two-letter badge. */
 export type SignedId = EngineId | "azure";
 
 const signed: Record<SignedId, { name: string; letters: string }> = { ...engines, azure: { name: "Azure Storage", letters: "AZ" } };
 
-/** The engine's letters; in outline while there is no connection. */
+/** The engine's two letters, in outline while there is no connection. */
 export function EngineSign({ engine, isConnected = true }: { engine: SignedId; isConnected?: boolean }): ReactNode {
     const { name, letters } = signed[engine];
     const label = isConnected ? name : `${name}, not connected`;
@@ -25,7 +25,7 @@ export function EngineSign({ engine, isConnected = true }: { engine: SignedId; i
 }
 
 interface BadgeProps {
-    /** "error" for what is dangerous, "pending" for what waits, "full" for the one that stands out. */
+    /** "error" for danger, "pending" for something that is waiting, "full" for the one that stands out. */
     kind?: "error" | "pending" | "full";
     icon?: IconName;
     children: ReactNode;
@@ -40,7 +40,7 @@ export function Badge({ kind, icon, children }: BadgeProps): ReactNode {
     );
 }
 
-/** A ring that turns. What it waits for stands beside it, or in the label. */
+/** A spinning ring. The text next to it, or the label, says what it is waiting for. */
 export function Ring({ label }: { label?: string }): ReactNode {
     return <i className="ring" role={label === undefined ? undefined : "img"} aria-label={label} />;
 }
@@ -59,7 +59,7 @@ const marks = {
 
 export const Mark = ({ kind }: { kind: keyof typeof marks }): ReactNode => marks[kind];
 
-/** How far something is, from 0 to 1. */
+/** A progress bar, from 0 to 1. */
 export function Track({ share, label }: { share: number; label: string }): ReactNode {
     const percent = Math.round(share * 100);
     return (

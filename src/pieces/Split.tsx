@@ -2,18 +2,18 @@ import { useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEven
 import { setSplitSize, useAppStore } from "../stores/appStore.ts";
 
 interface Props {
-    /** Its size is kept under this name, for all splits that share it. */
+    /** The size is saved under this name, which several splits may share. */
     name: string;
-    /** Beside one another, or one above the other. */
+    /** "row" for side by side, "column" for one above the other. */
     direction: "row" | "column";
-    /** The side that keeps its size when the window changes. */
+    /** The region that keeps its size when the window changes. */
     sized: "first" | "last";
-    /** In pixels, until the user chooses another. */
+    /** In pixels, until the user changes it. */
     size: number;
     least?: number;
-    /** What of the other side stays free at least. */
+    /** The smallest size of the other region. */
     leastRest?: number;
-    /** What the bar between the two does, for who can't see it. */
+    /** What the bar between the regions does, for screen readers. */
     label: string;
     children: [first: ReactNode, last: ReactNode];
 }
@@ -21,7 +21,10 @@ interface Props {
 const keySteps: Record<string, number> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
 const keyStep = 24;
 
-/** Two regions with a bar between them that moves by pointer and by arrow keys. Without one of them the other takes all. */
+/**
+ * Two regions with a bar between them that can be moved with the pointer and the arrow keys. If one region is missing, the other takes all
+ * the room.
+ */
 export function Split({ name, direction, sized, size, least = 120, leastRest = 160, label, children: [first, last] }: Props): ReactNode {
     const root = useRef<HTMLDivElement>(null);
     const kept = useAppStore(({ splitSizes }) => splitSizes[name]) ?? size;
@@ -30,7 +33,7 @@ export function Split({ name, direction, sized, size, least = 120, leastRest = 1
     useLayoutEffect(() => {
         const observer = new ResizeObserver(([entry]) => {
             const { width, height } = entry!.contentRect;
-            // A hidden tab measures 0.
+            // A hidden tab has a size of 0.
             if (width > 0 && height > 0) {
                 setRoom(direction === "row" ? width : height);
             }
@@ -48,7 +51,7 @@ export function Split({ name, direction, sized, size, least = 120, leastRest = 1
         const bar = down.currentTarget;
         const axis = direction === "row" ? "clientX" : "clientY";
         let next = shown;
-        // Only a style changes meanwhile; nothing renders until the bar is let go.
+        // While the bar is dragged, only a style changes. React renders once it is released.
         const move = (event: globalThis.PointerEvent): void => {
             next = within(shown + sign * (event[axis] - down[axis]));
             root.current!.style.setProperty("--size", `${next}px`);

@@ -17,9 +17,9 @@ import "./tree.css";
 
 /** In pixels. */
 const rowHeight = 24;
-/** Rows drawn beyond what is in view. */
+/** The number of extra rows that are drawn above and below the visible ones. */
 const more = 12;
-/** What is typed within this time (ms) is one word. */
+/** Letters typed within this time form one word. In milliseconds. */
 const typingPause = 700;
 
 interface Props<Item extends TreeNode> {
@@ -27,18 +27,18 @@ interface Props<Item extends TreeNode> {
     roots: readonly Item[];
     isOpen: (id: string) => boolean;
     setOpen: (node: Item, open: boolean) => void;
-    /** Called for open nodes whose children aren't known yet. */
+    /** Called for open nodes whose children haven't been loaded yet. */
     need?: (node: Item) => void;
     filter: string;
     maySeek?: (node: Item) => boolean;
     menuOf: (node: Item) => MenuEntries;
-    /** The cheap thing that a double click and Enter do. */
+    /** Called for a double click and Enter. Must be quick. */
     choose: (node: Item) => void;
-    /** Other keys that mean something for a node; answers whether it took the key. */
+    /** Handles other keys for a node. Returns whether it did. */
     press?: (node: Item, event: KeyboardEvent) => boolean;
 }
 
-/** The focus stays on the tree, which names the chosen row: rows come and go as they are scrolled. */
+/** The focus stays on the tree, which refers to the selected row, since rows are added and removed during scrolling. */
 export function Tree<Item extends TreeNode>({
     label,
     roots,
@@ -77,7 +77,7 @@ export function Tree<Item extends TreeNode>({
         const at = Math.max(0, Math.min(index, rows.length - 1));
         const element = box.current!;
         setChosenId(rows[at]?.node.id);
-        // The row itself may not be drawn yet.
+        // The row itself may not be in the page yet.
         element.scrollTop = Math.max((at + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, at * rowHeight));
     }
 
@@ -85,7 +85,7 @@ export function Tree<Item extends TreeNode>({
         const { text, at } = typed.current;
         const word = now - at > typingPause ? letter : text + letter;
         typed.current = { text: word, at: now };
-        // The same letter again goes on to the next; a longer word may stay where it is.
+        // Repeating a letter moves on to the next match. A longer word may stay on the current one.
         const isOneLetter = [...word].every((other) => other === word[0]);
         const sought = isOneLetter ? word[0]! : word;
         const start = isOneLetter ? chosen + 1 : chosen;
@@ -138,7 +138,7 @@ export function Tree<Item extends TreeNode>({
     const from = Math.max(0, Math.floor(top / rowHeight) - more);
     const to = Math.min(rows.length, Math.ceil((top + height) / rowHeight) + more);
     const shown = Array.from({ length: Math.max(0, to - from) }, (_, index) => from + index);
-    // A screen reader must find the chosen row, wherever the view stands.
+    // Screen readers must find the selected row, wherever the tree is scrolled.
     if (rows.length > 0 && (chosen < from || chosen >= to)) {
         shown.push(chosen);
     }

@@ -7,7 +7,7 @@ interface Props {
     stop: () => void;
 }
 
-/** Tries what a form has, or stops that. */
+/** Tests the settings in a form, or stops the test. */
 export const TrialButton = ({ isTrying, isComplete, start, stop }: Props): ReactNode =>
     isTrying ? (
         <button type="button" className="plain-button" onClick={stop}>

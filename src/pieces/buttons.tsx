@@ -4,14 +4,14 @@ import { Icon, type IconName } from "./Icon.tsx";
 
 interface IconButtonProps {
     icon: IconName;
-    /** What it does; its keys may follow in brackets. */
+    /** What the button does. Its keys may follow in parentheses. */
     label: string;
     disabled?: boolean;
     pressed?: boolean;
     onClick?: () => void;
 }
 
-/** Passes what a menu gives to the button that opens it. */
+/** Passes on the props that a menu sets on the button that opens it. */
 export function IconButton({ icon, label, disabled, pressed, onClick, ...given }: IconButtonProps): ReactNode {
     return (
         <button
@@ -30,16 +30,16 @@ export function IconButton({ icon, label, disabled, pressed, onClick, ...given }
 }
 
 interface CommandButtonProps {
-    /** Of the window or of the tab in front. */
+    /** A command of the window or of the active tab. */
     command: string;
     icon: IconName;
-    /** A word or two; without them only the picture shows. */
+    /** A word or two. Without them, only the icon is shown. */
     children?: string;
-    /** "next" for the one likely step in a bar. */
+    /** "next" for the most likely step in a bar. */
     kind?: "next" | "plain" | "quiet";
 }
 
-/** A command as a button: it knows its keys and whether it applies. */
+/** A button for a command. The command provides its keys and whether it applies. */
 export function CommandButton({ command, icon, children, kind = "quiet" }: CommandButtonProps): ReactNode {
     const now = commandNow(command);
     const look = { next: "push-button", plain: "plain-button", quiet: children === undefined ? "icon-button" : "quiet-button" }[kind];

@@ -1,9 +1,9 @@
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
 
 /**
- * What has been changed elsewhere of something that an open form shows: a form may stay open for days. `typed` is what it would save, `base`
- * what was saved when it was last changed, and `saved` what is saved now. What was typed stays, except for the assistant's rights, which
- * somebody may have taken away.
+ * Returns what has been changed elsewhere while a form was open, which may be for days. `typed` is what the form would save, `base` the
+ * saved value when the form was last changed, and `saved` the current one. The user's input stays, except for the assistant's rights, since
+ * someone may have revoked them.
  */
 export function changedElsewhere<Saved extends { assistant?: unknown }>(typed: Saved, base: Saved, saved: Saved): Partial<Saved> {
     const fields = [...new Set(Object.keys({ ...base, ...saved }))] as (keyof Saved)[];

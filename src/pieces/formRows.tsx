@@ -8,7 +8,7 @@ interface RowProps {
     children: (id: string) => ReactNode;
 }
 
-/** A labelled line of a form. */
+/** A labelled row of a form. */
 export function Row({ label, hint, children }: RowProps): ReactNode {
     const id = useId();
     return (
@@ -53,7 +53,7 @@ export function TextRow({ label, hint, ...field }: TextRowProps): ReactNode {
 }
 
 interface FileRowProps extends TextRowProps {
-    /** What the file is chosen for: "Choose the SQLite database". */
+    /** The purpose of the file: "Choose the SQLite database". */
     title: string;
 }
 
@@ -103,17 +103,17 @@ export function ChoiceRow<Id extends string>({ label, hint, choices, value, onVa
 
 interface SecretRowProps {
     label: string;
-    /** What was typed here; "" when the kept one is to be forgotten. */
+    /** The typed secret. An empty one deletes the saved one. */
     typed: string | undefined;
-    /** Whether there is one already, which is never shown. */
+    /** Whether a secret is already saved. It is never shown. */
     isKept?: boolean;
     onValue: (value: string | undefined) => void;
     whyNoKeyring?: string;
-    /** What becomes of it where there is no keyring. */
+    /** What happens to the secret without a keyring. */
     withoutKeyring?: string;
 }
 
-/** A password that goes to the keyring and never comes back. */
+/** A field for a password that goes to the keyring and is never read back. */
 export function SecretRow({
     label,
     typed,
@@ -123,7 +123,7 @@ export function SecretRow({
     withoutKeyring = "Pelquin asks once after each start",
 }: SecretRowProps): ReactNode {
     const isForgotten = isKept && typed === "";
-    const where = whyNoKeyring ? `This computer has no keyring, so ${withoutKeyring}` : "Kept in this computer's keyring";
+    const where = whyNoKeyring ? `This computer has no keyring, so ${withoutKeyring}` : "Saved in this computer's keyring";
     return (
         <TextRow
             label={label}
@@ -133,7 +133,7 @@ export function SecretRow({
             onValue={(value) => onValue(value === "" ? undefined : value)}
             hint={
                 isForgotten ? (
-                    "It will be forgotten when you save"
+                    "It will be deleted when you save"
                 ) : (
                     <>
                         {where}

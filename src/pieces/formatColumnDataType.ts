@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** What people write for PostgreSQL's long names. A length stands where it stood. */
+/** The common short forms of PostgreSQL's long names. A length stays in its place. */
 const shortNames: [RegExp, string][] = [
     [/^character varying/, "varchar"],
     [/^character\b/, "char"],
@@ -9,7 +9,7 @@ const shortNames: [RegExp, string][] = [
     [/^(timestamp|time)(\(\d+\))? without time zone/, "$1$2"],
 ];
 
-/** A column's type as people who know the engine write it, for places with little room. */
+/** Returns a column's type in the short form that users of the engine write, for places with little room. */
 export function formatColumnDataType(engine: EngineId, type: string): string {
     switch (engine) {
         case "pgsql":

@@ -1,7 +1,7 @@
-/** Chromium paints no canvas with a longer side, in pixels. */
+/** In pixels. Chromium can't paint a canvas with a longer side. */
 const longestSide = 16_384;
 
-/** The whole drawing as a PNG. What style sheets say is written into a copy, since a picture sees none. */
+/** Returns the whole drawing as a PNG. The styles are copied into the elements, since style sheets don't apply inside a picture. */
 export async function pictureOf(drawing: SVGSVGElement, scale = 2): Promise<Blob> {
     const copy = drawing.cloneNode(true) as SVGSVGElement;
     copy.removeAttribute("style");
@@ -31,7 +31,7 @@ export async function copyPicture(drawing: SVGSVGElement): Promise<void> {
     await navigator.clipboard.write([new ClipboardItem({ "image/png": pictureOf(drawing) })]);
 }
 
-/** The browser puts it among the downloads. */
+/** Saves the drawing to the browser's downloads. */
 export async function savePicture(drawing: SVGSVGElement, name: string): Promise<void> {
     const link = document.createElement("a");
     link.href = URL.createObjectURL(await pictureOf(drawing));

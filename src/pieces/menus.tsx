@@ -7,27 +7,27 @@ import { useReturningFocus } from "./useReturningFocus.ts";
 
 export interface MenuItem {
     label: ReactNode;
-    /** What finds it by typing, where the label has more than that. */
+    /** The text that typing matches, if the label contains more than that. */
     typed?: string;
     icon?: IconName;
-    /** As `shownKeys` gives them. */
+    /** In the form that `shownKeys` returns. */
     keys?: string;
-    /** Why it can't be chosen now; a few words, which stand in place of the keys. */
+    /** Why the item can't be chosen now. A few words, shown instead of the keys. */
     why?: string;
-    /** For one of several that exclude each other. */
+    /** For an item of a group in which only one can be chosen. */
     isChosen?: boolean;
     run?: () => void;
-    /** Items that open beside it. */
+    /** The items of a submenu. */
     items?: MenuEntries;
 }
 
-/** An item that an area draws itself. A click on it calls what it gets. */
+/** An item that an area draws itself. It must call `click` when it is clicked. */
 export interface OwnItem {
     draw: (click: () => void) => ReactElement;
     run: () => void;
 }
 
-/** Null is a line between groups, a text the heading of one. */
+/** Null is a line between groups, a string the heading of a group. */
 export type MenuEntries = (MenuItem | OwnItem | string | null | false | undefined)[];
 
 function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () => void) => void }): ReactNode {
@@ -87,7 +87,7 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
     });
 }
 
-/** The chosen item runs when the focus is back where it was, and may then move it. */
+/** The chosen item runs once the focus is back where it was, and may then move it. */
 function MenuContent({ entries, align }: { entries: () => MenuEntries; align: "start" | "end" }): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const chosen = useRef<() => void>(undefined);
@@ -115,13 +115,13 @@ function MenuContent({ entries, align }: { entries: () => MenuEntries; align: "s
     );
 }
 
-/** Of the buttons that are in sight. */
+/** Functions that open the menus of visible buttons, by name. */
 const openers = new Map<string, () => void>();
 
-/** Opens the menu of a button as a click on it does. */
+/** Opens a button's menu, as a click would. */
 export const openNamedMenu = (name: string): void => openers.get(name)?.();
 
-/** A button that opens a menu. The entries are asked for when it opens. */
+/** A button that opens a menu. The entries are requested when it opens. */
 export function MenuButton({
     children,
     entries,
@@ -133,7 +133,7 @@ export function MenuButton({
     entries: () => MenuEntries;
     align?: "start" | "end";
     onOpen?: () => void;
-    /** For `openNamedMenu`. */
+    /** The name for `openNamedMenu`. */
     name?: string;
 }): ReactNode {
     const [isOpen, setOpen] = useState(false);
@@ -149,7 +149,7 @@ export function MenuButton({
         }
         const open = (): void => change(true);
         openers.set(name, open);
-        // Another tab's button may have taken the name already.
+        // A button in another tab may already use the name.
         return () => void (openers.get(name) === open && openers.delete(name));
     });
     return (
@@ -177,18 +177,18 @@ interface Pointed {
     preventDefault(): void;
 }
 
-/** Answers a right click, or the menu key, with a menu at that place. */
+/** Opens a context menu at the place of a right click, or for the menu key. */
 export function openMenu(event: Pointed, entries: MenuEntries): void {
     event.preventDefault();
     const { left, bottom } = (event.currentTarget as Element).getBoundingClientRect();
-    // The menu key has no place of its own.
+    // The menu key has no position.
     const isByKey = event.clientX === 0 && event.clientY === 0;
     useOpenMenu.setState({
         menu: { x: isByKey ? left + 12 : event.clientX, y: isByKey ? bottom : event.clientY, entries },
     });
 }
 
-/** Stands once in the window. */
+/** Rendered once in the window. */
 export function OpenMenuHost(): ReactNode {
     const menu = useOpenMenu((state) => state.menu);
     if (!menu) {

@@ -1,15 +1,15 @@
-/** What is typed to leave out all that doesn't fit, in the tree of objects and above the columns of a grid. */
+/** A filter as typed by the user, for the object tree and the columns of a grid. */
 export interface Pattern {
-    /** Missing where a part of the text is enough. */
+    /** Undefined if any part of the text may match. */
     comparison?: "=" | "<>" | "<" | ">" | "<=" | ">=";
     value: string;
-    /** In quotation marks everything is plain text. */
+    /** Whether the text was in quotation marks, which make everything plain text. */
     isQuoted: boolean;
 }
 
 const spellings: Record<string, Pattern["comparison"]> = { "!=": "<>", "≠": "<>", "≤": "<=", "≥": ">=" };
 
-/** Nothing where there is nothing to look for yet. */
+/** Returns undefined if there is nothing to search for yet. */
 export function parsePattern(typed: string): Pattern | undefined {
     const text = typed.trim();
     const [sign = ""] = /^(?:<>|!=|<=|>=|[=≠<>≤≥])/.exec(text) ?? [];

@@ -7,41 +7,41 @@ import { useReturningFocus } from "./useReturningFocus.ts";
 
 export interface Choice<Id extends string> {
     id: Id;
-    /** Says what will happen, with the object or the number: "Drop dbo.Order_old". */
+    /** The effect, with the object or the number: "Drop dbo.Order_old". */
     label: string;
-    /** "next" for the one likely step, "danger" for what destroys. */
+    /** "next" for the most likely step, "danger" if something is destroyed. */
     kind?: "next" | "danger";
 }
 
 interface Asking {
     title: string;
     text?: ReactNode;
-    /** The very text that will run. */
+    /** The exact SQL that will run. */
     sql?: string;
-    /** In place of it, for several texts. */
+    /** Shown instead of `sql` if there are several texts. */
     shown?: ReactNode;
-    /** The way out, which changes nothing: "Keep it", "Stay". Escape chooses it. */
+    /** The button that changes nothing: "Keep it", "Stay". Escape chooses it. */
     stay: string;
-    /** Takes the question back, for one whose asker gave up. */
+    /** Closes the question if the code that asked it has given up. */
     signal?: AbortSignal;
     /**
-     * Another program asks, at any moment and as often as it likes: no click that was meant for something else allows it, and nobody
-     * does before all of the text has been in sight.
+     * The question comes from another program, which may ask at any moment and as often as it likes. So a click that was meant for
+     * something else must never allow it, and neither must any click before the user has seen the full text.
      */
     isForeign?: boolean;
 }
 
 export interface Question<Id extends string> extends Asking {
-    /** The way out has the focus. */
+    /** The button that changes nothing has the focus. */
     choices: Choice<Id>[];
 }
 
 export interface Field {
     name: string;
     label: string;
-    /** What stands in it at first. */
+    /** The initial value. */
     value?: string;
-    /** What an empty one means. */
+    /** Shown in an empty field, and explains what that means. */
     placeholder?: string;
     isSecret?: boolean;
     /** For a text of several lines. */
@@ -49,14 +49,14 @@ export interface Field {
 }
 
 export interface Form extends Asking {
-    /** The first one has the focus. */
+    /** The first field gets the focus. */
     fields: Field[];
-    /** What Enter does. */
+    /** The label of the button that Enter presses. */
     next: string;
 }
 
 interface Asked extends Question<string> {
-    /** Each stands for itself, whatever others ask in the same words. */
+    /** Unique, since several questions may have the same text. */
     id: number;
     fields?: Field[];
     answer: (choice?: string, values?: ReadonlyMap<string, string>) => void;
@@ -87,10 +87,12 @@ function put<Answer>(
     });
 }
 
-/** Asks before something that can't be undone, or when the program can't know what is wanted. Answers nothing for the way out. */
+/**
+ * Asks before something that can't be undone, or when the program can't know what the user wants. Returns undefined if the user cancels.
+ */
 export const ask = <Id extends string>(question: Question<Id>): Promise<Id | undefined> => put(question, (choice) => choice as Id);
 
-/** Asks for a few values, by the names of their fields. Answers nothing for the way out. */
+/** Asks for a few values and returns them by the names of their fields. Returns undefined if the user cancels. */
 export const askValues = ({ next, ...form }: Form): Promise<ReadonlyMap<string, string> | undefined> =>
     put({ ...form, choices: [{ id: "next", label: next, kind: "next" }] }, (_, values) => values);
 
@@ -126,13 +128,15 @@ function Fields({ fields }: { fields: Field[] }): ReactNode {
     );
 }
 
-/** How long a new question takes no consent (ms): a double click on the one before would be one. */
+/**
+ * How long a new question accepts no consent, in milliseconds. Otherwise a double click on the previous question could confirm this one.
+ */
 const firstLook = 500;
 
 function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>) {
     const [isReady, setReady] = useState(!isNeeded);
     const [isWhole, setWhole] = useState(!isNeeded);
-    /** A question may take the place of another one under a mouse that rests: a click there was for the other one. */
+    /** A question may replace another one under a resting mouse. A click there was meant for the other one. */
     const hasMoved = useRef(!isNeeded);
     const look = (): void => {
         const { scrollTop = 0, clientHeight = 0, scrollHeight = 0 } = box.current ?? {};
@@ -214,12 +218,12 @@ function AskedQuestion({ title, text, sql, shown, stay, choices, fields, isForei
                             {choices.map(({ id, label, kind }) => (
                                 <button
                                     key={id}
-                                    // With several fields Enter needs a button that submits them.
+                                    // With several fields, Enter only works if there is a submit button.
                                     type={fields ? "submit" : "button"}
                                     className={kind ? `push-button ${kind === "danger" ? "danger" : ""}` : "plain-button"}
                                     disabled={kind !== undefined && !isWhole}
                                     aria-disabled={(kind !== undefined && !isReady) || undefined}
-                                    // Nor does it take the focus from the way out.
+                                    // A click on the button that isn't ready must not move the focus, either.
                                     onMouseDown={(event) => isReady || event.preventDefault()}
                                     onClick={fields ? undefined : () => (kind === undefined || (isReady && hasMoved.current)) && choose(id)}
                                 >
@@ -234,7 +238,7 @@ function AskedQuestion({ title, text, sql, shown, stay, choices, fields, isForei
     );
 }
 
-/** Stands once in the window. Questions come one after the other. */
+/** Rendered once in the window. Questions appear one after the other. */
 export function Questions(): ReactNode {
     const [first] = useQuestions(({ asked }) => asked);
     return first ? <AskedQuestion key={first.id} {...first} /> : null;

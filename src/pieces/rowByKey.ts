@@ -2,7 +2,7 @@ import type { KeyboardEvent } from "react";
 
 const steps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1, PageUp: -15, PageDown: 15, Home: -Infinity, End: Infinity };
 
-/** The row of a small table that a key leads to; nothing for keys that mean something else. */
+/** Returns the row that a key moves to in a small table, or undefined for other keys. */
 export function rowByKey(event: KeyboardEvent, chosen: number, count: number): number | undefined {
     const step = steps[event.key];
     if (step === undefined || count === 0 || event.ctrlKey || event.altKey || event.metaKey) {

@@ -3,7 +3,7 @@ import { search } from "./search.ts";
 
 const labels = ["Close the tab", "Close the other tabs", "Commit", "Run the script", "dbo.OrderLine", "Reopen the last closed tab"];
 
-/** The letters that fit stand in brackets. */
+/** The matching letters are in brackets. */
 const found = (typed: string): string[] =>
     search(
         labels.map((label) => ({ label })),

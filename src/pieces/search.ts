@@ -1,12 +1,12 @@
 export interface Found<Item> {
     item: Item;
-    /** Which letters of the label fit, counted from 0. */
+    /** The indexes of the label's matching letters, counted from 0. */
     marks: number[];
 }
 
 const beginsWord = (label: string, at: number): boolean => at === 0 || /[\s_.:/-].|[\p{Ll}\d]\p{Lu}/u.test(label.slice(at - 1, at + 1));
 
-/** Each letter where it comes next; with `atWords` where the next word begins with it, if one does. */
+/** Finds each letter at its next place. With `atWords`, a word that starts with the letter is preferred. */
 function letterByLetter(label: string, wanted: string, atWords: boolean): number[] | undefined {
     const text = [...label.toLowerCase()];
     const marks: number[] = [];
@@ -22,7 +22,7 @@ function letterByLetter(label: string, wanted: string, atWords: boolean): number
     return marks;
 }
 
-/** All letters in their order; best where they stand together and where words begin. Nothing when one is missing. */
+/** Finds all letters in order. The best matches are consecutive letters and starts of words. Returns undefined if a letter is missing. */
 function fit(label: string, wanted: string): { score: number; marks: number[] } | undefined {
     const together = label.toLowerCase().indexOf(wanted);
     if (together >= 0) {
@@ -34,7 +34,7 @@ function fit(label: string, wanted: string): { score: number; marks: number[] } 
     return marks && { marks, score: marks.filter((at) => beginsWord(label, at)).length };
 }
 
-/** The items whose labels fit what was typed, the best first; all in their order when nothing was. */
+/** Returns the items whose labels match the typed text, best first. Without any text, returns all items in their own order. */
 export function search<Item extends { label: string }>(items: readonly Item[], typed: string, most: number): Found<Item>[] {
     const wanted = typed.trim().toLowerCase();
     if (wanted === "") {

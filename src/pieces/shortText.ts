@@ -15,7 +15,7 @@ function widthOf(text: string, font: string): number {
     return width;
 }
 
-/** As much of a text as fits, for drawings, which don't shorten theirs. The size is in pixels. */
+/** Shortens a text to a width, for drawings, where CSS can't do it. The sizes are in pixels. */
 export function shortText(text: string, most: number, size = 13, weight = 400): string {
     const font = `${weight} ${size}px ${getComputedStyle(document.documentElement).fontFamily}`;
     if (widthOf(text, font) <= most) {

@@ -1,6 +1,6 @@
 export { counted } from "../../backend/counted.ts";
 
-/** How long something took, as short as it can be read. */
+/** Returns a duration in its shortest readable form. */
 export function shownDuration(ms: number): string {
     if (ms < 1000) {
         return `${Math.round(ms)} ms`;
@@ -13,5 +13,5 @@ export function shownDuration(ms: number): string {
     return hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min ${seconds % 60} s`;
 }
 
-/** The hour and minute of a moment (in milliseconds since 1970), in the user's own zone. */
+/** Returns the hour and minute of a time (in milliseconds since 1970) in the user's time zone. */
 export const shownClock = (at: number): string => new Date(at).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });

@@ -8,14 +8,14 @@ interface Toast {
     id: number;
     text: string;
     failed?: boolean;
-    /** A way back, or a way on. */
+    /** A button to undo it or to continue. */
     action?: { label: string; run: () => void };
-    /** How far something under way is, from 0 to 1. It stays until its work takes it away. */
+    /** The progress of running work, from 0 to 1. The message stays until the work removes it. */
     share?: number;
 }
 
 const useToasts = create<{ toasts: Toast[] }>(() => ({ toasts: [] }));
-/** Besides the works under way, which all stay. */
+/** In addition to running work, which always stays. */
 const mostToasts = 5;
 const isWork = ({ share }: Toast): boolean => share !== undefined;
 /** In milliseconds. */
@@ -24,10 +24,13 @@ let lastId = 0;
 
 const dismiss = (id: number): void => useToasts.setState(({ toasts }) => ({ toasts: toasts.filter((toast) => toast.id !== id) }));
 
-/** Tells what has happened, at the window's edge. Good news leaves by itself; what failed stays until it is closed. Returns what takes it away. */
+/**
+ * Shows a message at the edge of the window. Good news disappears by itself, while failures stay until they are closed. Returns a function
+ * that removes the message.
+ */
 export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}): () => void {
     const id = ++lastId;
-    // The same news once more takes the place of the old.
+    // A repeated message replaces the earlier one.
     const others = (toasts: Toast[]): Toast[] => toasts.filter((toast) => toast.text !== text || toast.action);
     useToasts.setState(({ toasts }) => {
         const works = toasts.filter(isWork);
@@ -37,10 +40,10 @@ export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}):
     return () => dismiss(id);
 }
 
-/** How far panels reach up from the window's lower edge; those that nobody sees have 0. In pixels. */
+/** How far panels extend upwards from the window's lower edge, in pixels. Hidden panels have 0. */
 const keptFree = new Map<HTMLElement, number>();
 
-/** As the `ref` of a panel at the window's lower edge: messages stand above it, and leave its buttons free. */
+/** For the `ref` of a panel at the window's lower edge. Messages appear above it, so that they don't cover its buttons. */
 export function keepFree(panel: HTMLElement): () => void {
     const place = (height: number): void => {
         keptFree.set(panel, height);
@@ -63,10 +66,10 @@ export interface ShownWork {
     end: () => void;
 }
 
-/** Whether there is work that lasts, say a file that is written. */
+/** Whether long work is running, such as writing a file. */
 export const isWorkShown = (): boolean => useToasts.getState().toasts.some(isWork);
 
-/** Shows work that lasts, with a way to end it. Quick work is over before anything shows. */
+/** Shows long work, with a button to cancel it. Quick work ends before anything appears. */
 export function tellWork(text: string, cancel: () => void): ShownWork {
     const id = ++lastId;
     let shown: Toast = { id, text, share: 0, action: { label: "Cancel", run: cancel } };
@@ -91,7 +94,7 @@ export function tellWork(text: string, cancel: () => void): ShownWork {
 
 function ToastView({ toast: { id, text, failed, action, share } }: { toast: Toast }): ReactNode {
     return (
-        // Its time is an animation, which stands still while the pointer or the focus is on any of them.
+        // The duration is an animation, which is paused while the pointer or the focus is on any message.
         <div className="toast" data-stays={failed || share !== undefined} onAnimationEnd={() => dismiss(id)}>
             {failed && <Icon name="failed" label="Failed" />}
             <span>
@@ -120,13 +123,13 @@ function ToastView({ toast: { id, text, failed, action, share } }: { toast: Toas
 }
 
 /**
- * Stands in the page from its start, for a live region that comes with its text isn't read aloud. It stands beside the
- * dialogs, so that it is above them, and says `aria-live` in so many words, which keeps an open dialog from hiding it.
+ * Part of the page from the start, since a live region that is added with its text isn't read aloud. It comes after the dialogs, so that it
+ * is above them. The explicit `aria-live` keeps an open dialog from hiding it.
  */
 export function Toasts(): ReactNode {
     const { toasts } = useToasts();
     return createPortal(
-        // A click that ends here is none outside of a dialog, and doesn't close it.
+        // Keeps a click on a message from counting as a click outside a dialog, which would close the dialog.
         <div className="toasts" role="status" aria-live="polite" aria-label="Messages" onPointerDown={(event) => event.stopPropagation()}>
             {toasts.map((toast) => (
                 <ToastView key={toast.id} toast={toast} />

@@ -3,13 +3,16 @@ import { tell, tellWork, type ShownWork } from "./toasts.tsx";
 
 interface Told<Run> {
     watch: () => { onPart(listener: (runs: Run[]) => void): Promise<unknown> };
-    /** What it is called, and how far it is: in words, and as a share of the whole where that is known. */
+    /** Returns the work's name and its progress, as text and, if known, as a share of the whole. */
     work: (run: Run) => { name: string; progress: string; share: number };
     cancel: (id: string) => Promise<unknown>;
     end: (run: Run) => void;
 }
 
-/** Tells of works that go on in the back end whatever becomes of the window: while one runs, and once when it has ended. */
+/**
+ * Shows messages about work in the back end, which continues even if the window is closed: one while the work is running, and one when it
+ * has ended.
+ */
 export function createToldRuns<Run extends { id: string; state: string }>({ watch, work, cancel, end }: Told<Run>) {
     const shown = new Map<string, { name: string; toast: ShownWork }>();
     const told = new Set<string>();
@@ -32,25 +35,25 @@ export function createToldRuns<Run extends { id: string; state: string }>({ watc
         end(run);
     }
 
-    /** The process that did them has ended, and the one after it knows nothing of them. */
+    /** The process that did the work has ended, and its successor knows nothing about it. */
     function tellLost(runs: readonly Run[]): void {
         const known = new Set(runs.map(({ id }) => id));
         for (const [id, { name, toast }] of [...shown].filter(([id]) => !known.has(id))) {
             toast.end();
             shown.delete(id);
-            tell(`${name} was broken off, since its process ended. See what has been done, then start it again.`, { failed: true });
+            tell(`${name} was interrupted because its process ended. Check what has been done, then start it again.`, { failed: true });
         }
     }
 
     return {
-        /** Whoever could begin one calls it: one may have been under way when the window was opened anew. */
+        /** Called by everything that can start such work, since some may already be running when the window opens. */
         follow: createFollower(watch, (runs, isFirst) => {
             if (isFirst) {
                 tellLost(runs);
             }
             runs.forEach(show);
         }),
-        /** For one that goes on after its end was told. */
+        /** For work that continues after its end was reported. */
         tellAgain: (id: string): void => void told.delete(id),
     };
 }

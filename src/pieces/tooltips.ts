@@ -1,5 +1,5 @@
-// One tooltip serves the window: whatever has the attribute `data-hint` says it after a moment under the pointer, or at
-// once when the keys come to it.
+// One tooltip for the whole window. It shows the `data-hint` of the element under the pointer after a moment, or of the element with the
+// focus at once.
 
 const delay = 500;
 
@@ -14,7 +14,7 @@ function hide(): void {
 
 function show(owner: HTMLElement): void {
     hide();
-    // "Run the script (F5)": the keys stand apart.
+    // "Run the script (F5)": the keys are shown separately.
     const [, words, keys] = /^(.*?)(?: \(([^()]+)\))?$/s.exec(owner.dataset.hint!)!;
     const tooltip = document.createElement("div");
     tooltip.className = "tooltip";

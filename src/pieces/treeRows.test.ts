@@ -10,7 +10,7 @@ const tree = [
     { id: "Archive", label: "Archive", children: () => undefined },
 ];
 
-/** Each row with its depth, and with a sign when it stands open. */
+/** Each row with its depth, and a sign if it is expanded. */
 const shown = (open: string[], filter = ""): string[] =>
     treeRows(tree, (id) => open.includes(id), filter).map(
         ({ node, level, isOpen, state }) =>
@@ -23,13 +23,13 @@ test.each<[string[], string, string[]]>([
         "",
         ["Shop live -", " Tables -", "  dbo.Customer", "  dbo.Invoice", " Views", "Webshop", "Ledger", "Archive"],
     ],
-    // What the user has left open stands closed until something is known below it.
+    // A node that the user left open is shown as closed until its children are known.
     [
         ["Webshop", "Ledger", "Archive"],
         "",
         ["Shop live", 'Webshop - "loading"', 'Ledger - {"failure":"No such host"}', 'Archive "unasked"'],
     ],
-    // What fits is found where it lies, and the way to it stands open.
+    // Matches are shown in their place, and the nodes above them are expanded.
     [[], "dbo inv", ["Shop live -", " Tables -", "  dbo.Invoice"]],
     [["dbo.Customer"], "customer", ["Shop live -", " Tables -", "  dbo.Customer -", "   Name"]],
     [[], "= dbo.customer", ["Shop live -", " Tables -", "  dbo.Customer"]],
@@ -39,7 +39,7 @@ test.each<[string[], string, string[]]>([
     expect(shown(open, filter)).toEqual(rows);
 });
 
-test("each key of a filter over 20,000 tables is answered before the next", () => {
+test("filtering 20,000 tables keeps up with typing", () => {
     const tables = Array.from({ length: 20_000 }, (_, at) => node(`dbo.stock_region_${at}`, "loading"));
     const large = [node("Shop", [node("Tables", tables)])];
     treeRows(large, () => true, "s");

@@ -1,37 +1,37 @@
 import type { ReactNode } from "react";
 import { parsePattern } from "./parsePattern.ts";
 
-/** What stands below a node, as far as it is known. */
+/** The children of a node, as far as they are known. */
 export type Children = readonly TreeNode[] | "loading" | { failure: string };
 
 export interface TreeNode {
     /** Unique in the whole tree, and the same after a restart. */
     id: string;
     label: string;
-    /** In front of the label. */
+    /** Shown before the label. */
     sign?: ReactNode;
-    /** Behind it. */
+    /** Shown after the label. */
     marks?: ReactNode;
-    /** At the right end: a count, a column's type. */
+    /** Shown at the right end: a count, or a column's type. */
     note?: string;
-    /** Missing for a leaf. Asked for while the node is open, and while a filter is sought. A node that answers nothing stands closed. */
+    /** Undefined for a leaf. Called while the node is open, and during a search. If it returns undefined, the node is shown as closed. */
     children?: () => Children | undefined;
 }
 
 export interface TreeRow<Item extends TreeNode = TreeNode> {
     node: Item;
-    /** Counted from 1, as are the positions among the siblings. */
+    /** Counted from 1, like the position among the siblings. */
     level: number;
     position: number;
     siblings: number;
     isOpen: boolean;
-    /** How many of its children are shown, where a filter hides others. */
+    /** The number of visible children, if a filter hides others. */
     found?: number;
-    /** What stands in place of the children; "unasked" where the user has left the node open and nothing is known below it. */
+    /** Shown instead of the children. "unasked" means that the user left the node open, but its children haven't been loaded. */
     state?: "loading" | "unasked" | { failure: string };
 }
 
-/** Each must be in a label; after "=" the label must be that text and nothing else. */
+/** The label must contain every word. After "=", it must equal the text. */
 interface Wanted {
     words: string[];
     isWhole: boolean;
@@ -56,8 +56,8 @@ function fits(node: TreeNode, { words, isWhole }: Wanted): boolean {
 }
 
 /**
- * The rows from top to bottom. With a filter: what fits, whatever is open below it, and the way to it. `maySeek` tells
- * of a closed node whether its children are worth a look; others keep what they have to themselves.
+ * Returns the rows from top to bottom. With a filter, these are the matches and the nodes above them, whether or not the nodes are open.
+ * `maySeek` returns whether a closed node's children should be searched.
  */
 export function treeRows<Item extends TreeNode>(
     roots: readonly Item[],
@@ -84,7 +84,7 @@ export function treeRows<Item extends TreeNode>(
                 row.state = (children ?? "unasked") as TreeRow["state"];
             }
             if (isFit || found > 0) {
-                // A node that doesn't fit itself stands open for the sake of what fits below it.
+                // A node that doesn't match itself is expanded if something below it does.
                 row.isOpen = isNodeOpen || found > 0;
                 if (Array.isArray(children) && found < children.length) {
                     row.found = found;

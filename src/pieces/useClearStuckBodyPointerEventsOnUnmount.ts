@@ -1,13 +1,13 @@
 import { useEffect } from "react";
 
 /**
- * A dialog or menu keeps the pointer from everything behind it by a style of the page's body. One that is taken down while
- * it is open leaves that style behind, and no click would arrive anywhere any more.
+ * While a dialog or menu is open, a style on the page's body blocks the pointer everywhere else. If the component is unmounted while it is
+ * open, the style stays, and no click would work any more.
  */
 export function useClearStuckBodyPointerEventsOnUnmount(): void {
     useEffect(
         () => () => {
-            // Another one may just have opened.
+            // Another dialog or menu may just have opened.
             if (
                 !document.querySelector(
                     '[role="dialog"][data-state="open"], [role="alertdialog"][data-state="open"], [role="menu"][data-state="open"]',

@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import { focusContent } from "../workspace/focus.ts";
 
-/** For what closes a dialog or menu: the focus goes back to where it was before, or to the work if nothing had it or that is gone. */
+/** For closing a dialog or menu. Returns the focus to where it was, or to the tab's content if nothing had it or that element is gone. */
 export function useReturningFocus(): (event: Event) => void {
     const before = useRef(document.activeElement);
     return (event) => {

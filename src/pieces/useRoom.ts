@@ -1,12 +1,12 @@
 import { useLayoutEffect, useState, type RefObject } from "react";
 
 export interface Room {
-    /** In pixels; infinite until it is measured. */
+    /** In pixels. Infinite until it has been measured. */
     width: number;
     height: number;
 }
 
-/** The room that an element has. A hidden tab keeps what it had. */
+/** Returns the size of an element. A hidden tab keeps its last size. */
 export function useRoom(element: RefObject<HTMLElement | null>): Room {
     const [room, setRoom] = useState<Room>({ width: Infinity, height: Infinity });
     useLayoutEffect(() => {

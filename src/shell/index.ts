@@ -52,7 +52,7 @@ export function followShell(): void {
         useDockBadge.setState({ badge });
         void showWindowBadge(badge);
         if (badge === "updateReady") {
-            tell("A new version of Pelquin is ready. All tabs come back in it.", {
+            tell("A new version of Pelquin is ready. All tabs will be restored.", {
                 action: { label: "Restart", run: () => void restartAsNewer() },
             });
         }

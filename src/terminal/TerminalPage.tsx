@@ -9,7 +9,7 @@ const TerminalView = lazy(() => import("./TerminalView.tsx"));
 export default function TerminalPage({ id, state }: TabProps<TerminalState>): ReactNode {
     const handle = useRef<TerminalHandle | null>(null);
     return (
-        // The terminal takes the keys by a field of its own.
+        // The terminal gets its keys through a field of its own.
         <div
             className="terminal-page"
             data-region="content"

@@ -2,7 +2,7 @@ import { useEffect, useRef, type ReactNode } from "react";
 import { openMenu } from "../pieces/menus.tsx";
 import { terminalOf } from "./terminals.ts";
 
-/** What whoever shows a terminal can do with it. */
+/** What the component that shows a terminal can do with it. */
 export interface TerminalHandle {
     focus: () => void;
     clear: () => void;
@@ -12,7 +12,7 @@ import { mayTakeKeys } from "../workspace/focus.ts";
 interface Props {
     id: string;
     folder: string;
-    /** Gets the handle when the terminal stands, and null when it is no longer shown. */
+    /** Called with the handle when the terminal is ready, and with null when it is no longer shown. */
     onHandle: (handle: TerminalHandle | null) => void;
 }
 

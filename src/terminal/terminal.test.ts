@@ -12,7 +12,7 @@ const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "assistant.json"), JSON.stringify({ isOn: true, port: 0 }));
 });
 
-/** The processes that run this and aren't merely waiting to be forgotten. */
+/** Returns the running processes of a command, without zombies. */
 const running = (command: string): string[] => {
     try {
         return execFileSync("pgrep", ["-f", command], { encoding: "utf8" }).trim().split("\n");
@@ -21,7 +21,7 @@ const running = (command: string): string[] => {
     }
 };
 
-test("a shell keeps up with much output, reaches our tools, and ends with its tab", async () => {
+test("a shell keeps up with a lot of output, can reach Pelquin's tools, and ends with its tab", async () => {
     const { page } = window;
     await page.getByRole("button", { name: "New tab" }).click();
     await page.getByRole("menuitem", { name: "Terminal" }).click();
@@ -29,7 +29,7 @@ test("a shell keeps up with much output, reaches our tools, and ends with its ta
     const until = (text: string) =>
         expect.poll(async () => (await lines.textContent())!.replaceAll("\u00a0", " "), { timeout: 40_000 }).toContain(text);
     await until("Connections: Shop (reads)");
-    // The letters of other tabs' commands are the shell's here.
+    // In a terminal, these keys belong to the shell, not to the commands of other tabs.
     await page.keyboard.type("echo wrong");
     await page.keyboard.press("Control+U");
     const question = `const { PELQUIN_MCP_URL: url, PELQUIN_MCP_TOKEN: token } = process.env;
@@ -37,7 +37,7 @@ test("a shell keeps up with much output, reaches our tools, and ends with its ta
     const ask = `"${process.execPath}" -e '${question.replaceAll(/\s+/g, " ")}'`;
     await page.keyboard.type(`clear; echo "ä 😀 $((6 * 7))"; echo said $(${ask})\n`);
     await until("ä 😀 42");
-    // Let in, though an empty question makes no sense to the server.
+    // The request is let in, but the server rejects it, since it is empty.
     await until("said 400");
 
     await page.keyboard.type("head -c 20000000 /dev/zero | base64 -w 100; clear; echo all $((1 + 1)) there\n");

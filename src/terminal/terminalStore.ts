@@ -5,13 +5,13 @@ import { backend } from "../backend/index.ts";
 export const terminalRequests = backend.client<TerminalRequests>(TERMINAL_CHANNELS);
 
 interface TerminalStanding {
-    /** What the shell calls itself: mostly the folder that it is in. */
+    /** The title that the shell sets, usually its current folder. */
     title: string;
     /** Set when the shell has ended. */
     exitCode?: number;
 }
 
-/** How the shells of the tabs stand, by the tabs' ids. */
+/** The states of the tabs' shells, by the tabs' ids. */
 export const useTerminals = create<{ terminals: ReadonlyMap<string, TerminalStanding> }>(() => ({ terminals: new Map() }));
 
 export function setTerminal(id: string, standing: TerminalStanding | undefined): void {

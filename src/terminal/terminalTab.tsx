@@ -5,7 +5,7 @@ import type { TabKind } from "../tabs/tabKind.ts";
 import { terminalRequests, useTerminals } from "./terminalStore.ts";
 
 export interface TerminalState {
-    /** Where the shell begins; "" for the user's home. */
+    /** The folder in which the shell starts. Empty for the user's home folder. */
     folder: string;
 }
 
@@ -26,8 +26,8 @@ export const terminalTab: TabKind<TerminalState> = {
         }
         const { getTab } = useWorkspaceStore.getState();
         const choice = await ask({
-            title: `Close ${getTab(id)?.name ?? "the terminal"} while something runs in it?`,
-            text: "What is running there will be ended.",
+            title: `Close ${getTab(id)?.name ?? "the terminal"} while something is running in it?`,
+            text: "The running program will be ended.",
             stay: "Keep it open",
             choices: [{ id: "close", label: "End it and close", kind: "danger" }],
         });

@@ -1,4 +1,4 @@
-// The terminals that are open, with all that their shells have written. They live as long as their tabs, shown or not.
+// The open terminals, with all the output of their shells. They exist as long as their tabs, whether or not these are shown.
 import { FitAddon } from "@xterm/addon-fit";
 import { Terminal, type ITheme } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
@@ -11,19 +11,19 @@ import { setTerminal, terminalRequests } from "./terminalStore.ts";
 export interface OpenTerminal {
     terminal: Terminal;
     fit: FitAddon;
-    /** Holds the terminal's own elements, and is shown wherever its tab is. */
+    /** Contains the terminal's own elements, and moves to wherever its tab is shown. */
     element: HTMLElement;
-    /** Ends the shell; missing while none runs. */
+    /** Ends the shell. Undefined while none is running. */
     end?: () => void;
 }
 
-/** How much is told to the back end at once (bytes). */
+/** In bytes. The most that is sent to the back end at once. */
 const toldTogether = 128 * 1024;
 const mostLines = 10_000;
 
 const open = new Map<string, OpenTerminal>();
 
-/** The colours of the theme in force: programs choose among sixteen. */
+/** Returns the colours of the current theme. Programs choose from sixteen colours. */
 function themeNow(): ITheme {
     const { themePreset, ownColour, isDarkMode } = useAppStore.getState();
     const palette = paletteOf(themePreset, ownColour, isDarkMode);
@@ -108,7 +108,7 @@ function openTerminal(id: string, folder: string): OpenTerminal {
     });
     terminal.onResize(({ cols, rows }) => void terminalRequests.resize(id, { columns: cols, rows }));
     terminal.onTitleChange((title) => setTerminal(id, { title }));
-    // Ctrl+C is the shell's.
+    // Ctrl+C belongs to the shell.
     terminal.attachCustomKeyEventHandler((event) => {
         const pressed = event.type === "keydown" && event.ctrlKey && event.shiftKey ? event.key.toUpperCase() : "";
         if (pressed === "C") {
@@ -120,7 +120,7 @@ function openTerminal(id: string, folder: string): OpenTerminal {
         }
         return pressed !== "C" && pressed !== "V";
     });
-    // Its size is known when it has a place.
+    // The size is known once the element is in the page.
     requestAnimationFrame(() => void run(id, opened, folder));
     return opened;
 }

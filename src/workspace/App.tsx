@@ -22,10 +22,10 @@ import { focusTabInFront } from "./focus.ts";
 import { hideSplash } from "./splash.ts";
 import { TabStrip } from "./TabStrip.tsx";
 
-/** Tabs that were in front last stay built, so that going back to them takes no time; the others give their memory back. */
+/** The number of recent tabs that stay mounted, so that switching back to them is instant. Other tabs release their memory. */
 const mostBuilt = 6;
 
-/** Its effect runs only when everything beside it has loaded, and each time it is shown again. */
+/** Its effect runs only when everything next to it has loaded, and each time it is shown again. */
 function Ready(): ReactNode {
     useEffect(() => {
         hideSplash();
@@ -46,14 +46,14 @@ function TabContent({ tab }: { tab: Tab }): ReactNode {
 const failedTab = (error: Error): ReactNode => (
     <div className="notice">
         <p>This tab could not be shown: {error.message}</p>
-        {/* Code that could not be loaded stays so until the window loads anew. */}
+        {/* Code that couldn't be loaded is only requested again when the page reloads. */}
         <button type="button" className="push-button" onClick={() => location.reload()}>
             Try again
         </button>
     </div>
 );
 
-/** The tab in front, and behind it those that were there before. */
+/** Returns the active tab, followed by the tabs that were active before. */
 function useBuiltTabs(activeId: string | null): string[] {
     const [built, setBuilt] = useState<string[]>([]);
     if (activeId === null || built[0] === activeId) {

@@ -62,7 +62,7 @@ function Name({ done }: { done: () => void }): ReactNode {
     );
 }
 
-/** Finds a command or a tab by typing, above everything else. */
+/** Finds a command or a tab by typing. */
 export function Finder(): ReactNode {
     const list = useOpenList((state) => state.list);
     return list ? (

@@ -15,13 +15,13 @@ const end = backend.lost.then(async (why): Promise<End> => {
 function Notice(): ReactNode {
     const { why, rescued, failure } = use(end);
     const dialog = useRef<HTMLDialogElement>(null);
-    // Modal: what would be typed behind it could no longer be saved.
+    // Modal, since anything typed behind it could no longer be saved.
     useEffect(() => dialog.current!.showModal(), []);
     if (failure !== undefined) {
         return (
             <dialog className="dialog" ref={dialog}>
                 <h2>Pelquin has stopped, and your latest changes are not saved.</h2>
-                <p>They couldn't be kept in this window's storage either: {failure}. Copy what you need before you close the window.</p>
+                <p>They couldn't be saved in this window's storage either: {failure}. Copy what you need before you close the window.</p>
                 <footer>
                     <button type="button" className="push-button" onClick={() => dialog.current!.close()}>
                         Show the scripts
@@ -38,7 +38,7 @@ function Notice(): ReactNode {
                     <p>
                         {rescued === 0
                             ? "What you typed is saved. Start Pelquin again to continue."
-                            : `The latest changes of ${rescued === 1 ? "a script" : `${rescued} scripts`} are kept in this window's storage. Start Pelquin again, and they come back in tabs of their own.`}
+                            : `The latest changes of ${rescued === 1 ? "a script" : `${rescued} scripts`} are saved in this window's storage. Start Pelquin again to get them back in their own tabs.`}
                     </p>
                 </>
             ) : (

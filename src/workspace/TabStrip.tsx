@@ -18,12 +18,12 @@ import { ThemeMenu } from "./ThemeMenu.tsx";
 
 const middleButton = 1;
 
-/** A click in the strip leaves the keys to the content. */
+/** A click in the strip leaves the focus in the content. */
 const keepFocus = (event: MouseEvent): void => event.preventDefault();
 
 const tabCommands = ["renameTab", "moveTabLeft", "moveTabRight", null, "closeTab", "closeOthers", "reopenTab"] as const;
 
-/** The second line of a tab: where it works, and how it stands. */
+/** The second line of a tab: its connection or folder, and its state. */
 function Signs({ id, restored }: { id: string; restored: RestoredTab & { kind: TabKind<unknown> } }): ReactNode {
     const { engine, place, isConnected, mark } = restored.kind.useSigns(id, restored.state);
     return (
@@ -73,7 +73,7 @@ function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
             <button
                 type="button"
                 tabIndex={-1}
-                // For the mouse only: a list of tabs may hold nothing but tabs, and keys have their own command.
+                // Only for the mouse: a tab list may contain nothing but tabs, and there is a command for the keyboard.
                 aria-hidden
                 aria-label={`Close ${title}`}
                 data-hint={active ? hintOf("closeTab") : `Close ${title}`}
@@ -91,7 +91,7 @@ export function TabStrip(): ReactNode {
     const isUpdateReady = useUpdateReady();
     const strip = useRef<HTMLDivElement>(null);
     useEffect(() => {
-        // React's own listener may not keep the wheel from doing anything else.
+        // React's wheel listeners are passive, so they couldn't prevent the default scrolling.
         const element = strip.current!;
         const scroll = (event: WheelEvent): void => {
             event.preventDefault();
@@ -129,7 +129,7 @@ export function TabStrip(): ReactNode {
                 <button
                     type="button"
                     className="plain-button"
-                    data-hint="A new version is ready. All tabs come back in it."
+                    data-hint="A new version is ready. All tabs will be restored."
                     onClick={() => void restartAsNewer()}
                 >
                     <Icon name="refresh" />

@@ -2,7 +2,7 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { commandNow } from "./commands.ts";
 import { shownKeys } from "./keys.ts";
 
-/** Commands as a menu shows them; null is a line between groups. One that the tab in front doesn't have is left out. */
+/** Returns commands as menu entries. Null is a line between groups. Commands that the active tab doesn't have are left out. */
 export const commandEntries = (ids: readonly (string | null)[]): MenuEntries =>
     ids.map((id) => {
         const command = id === null ? null : commandNow(id);

@@ -22,22 +22,22 @@ import { focusContent, stepRegion } from "./focus.ts";
 import { isKeyOfBrowser, keysOf, onMac, shownKeys } from "./keys.ts";
 import { openList } from "./lists.ts";
 
-/** What can be done right now. */
+/** A command as it is right now. */
 export interface Command {
     id: string;
     label: string;
     keys: readonly string[];
-    /** A selector: elsewhere the keys aren't its own. */
+    /** A selector. Outside the matching element, the keys don't belong to the command. */
     keysIn?: string;
     applies: boolean;
-    /** Whether it runs again and again while its keys are held. */
+    /** Whether the command repeats while its keys are held. */
     repeats?: boolean;
     run: () => void;
 }
 
 interface WindowCommand {
     label: string;
-    /** As people write them; the first is shown. "Ctrl" is the Command key on a Mac but for Ctrl+Tab. */
+    /** Written as users know them, such as "Ctrl+S". The first one is shown. "Ctrl" is the Command key on a Mac, except in Ctrl+Tab. */
     keys?: readonly string[];
     applies?: () => boolean;
     repeats?: boolean;
@@ -50,7 +50,7 @@ const tabInFront = (): Tab | undefined => {
 };
 const hasTab = (): boolean => tabInFront() !== undefined;
 
-/** A new script has the connection and the language of the tab in front, or the language that all connections have. */
+/** A new script gets the active tab's connection and language, or else the language that all connections share. */
 function nextScript(): unknown {
     const inFront = tabInFront();
     const script = tabKinds.get("script")!;
@@ -69,12 +69,12 @@ function nextScript(): unknown {
 interface StatePlace {
     connection?: unknown;
     database?: string;
-    /** A comparison's or a clone's. */
+    /** The state of a comparison or a clone. */
     target?: StatePlace;
     source?: StatePlace;
 }
 
-/** The connection of the tab in front, with its database. */
+/** Returns the connection and database of the active tab. */
 export function placeInFront(): Parameters<typeof openNewTable>[0] | undefined {
     const state = (tabInFront()?.state ?? {}) as StatePlace;
     const { connection: id, database } = [state, state.target, state.source].find((place) => place?.connection !== undefined) ?? {};
@@ -84,7 +84,7 @@ export function placeInFront(): Parameters<typeof openNewTable>[0] | undefined {
 
 const closing = new Map<string, Promise<boolean>>();
 
-/** Closes a tab unless it says that something would be lost and the user stays. A double click asks once. */
+/** Closes a tab, unless something would be lost and the user decides to stay. A double click asks only once. */
 export function closeWithQuestion(id: string): Promise<boolean> {
     const own = closing.get(id) ?? askAndClose(id).finally(() => closing.delete(id));
     closing.set(id, own);
@@ -118,7 +118,7 @@ async function closeOthers(): Promise<void> {
     }
 }
 
-/** Those of the window itself. The tab in front brings its own, which go first where both have the same keys. */
+/** The window's own commands. The active tab adds more, which have priority if both use the same keys. */
 const windowCommands = {
     commands: { label: "Find a command", keys: ["F1", "Ctrl+Shift+P"], run: () => openList("commands") },
     newScript: { label: "New script", keys: ["Ctrl+T", "Ctrl+N"], run: () => openTab("script", "Script", nextScript()) },
@@ -147,16 +147,16 @@ const windowCommands = {
             );
         },
     },
-    buildFromBlueprint: { label: "Make a database from a blueprint", run: () => void buildFromBlueprint() },
+    buildFromBlueprint: { label: "Create a database from a blueprint", run: () => void buildFromBlueprint() },
     newComparison: { label: "Compare rows", run: () => newComparison(tabInFront()) },
     compareStructure: { label: "Compare the structures of two databases", run: () => compareStructureOf(placeInFront()) },
     sessions: {
-        label: "Sessions of the server",
+        label: "Server sessions",
         applies: () => hasSessions(placeInFront()?.connection),
         run: () => openSessions(placeInFront()!.connection, placeInFront()!.database),
     },
     jobs: {
-        label: "Jobs of the server",
+        label: "Server jobs",
         applies: () => hasJobs(placeInFront()?.connection),
         run: () => openJobs(placeInFront()!.connection),
     },
@@ -220,7 +220,7 @@ function commandsOf(tab: Tab): Command[] {
     }));
 }
 
-/** All commands as they are now, those of the tab in front first. */
+/** Returns all commands in their current state, starting with those of the active tab. */
 export function commandsNow(): Command[] {
     const tab = tabInFront();
     const ofWindow = Object.entries<WindowCommand>(windowCommands).map(([id, { label, keys = [], applies, repeats, run }]): Command => ({
@@ -243,16 +243,16 @@ export function commandsNow(): Command[] {
 
 export const commandNow = (id: string): Command | undefined => commandsNow().find((command) => command.id === id);
 
-/** A label with its keys, as tooltips say it. */
+/** Returns a command's label with its keys, for tooltips. */
 export function hintOf(id: string): string {
     const { label = "", keys: [first] = [] } = commandNow(id) ?? {};
     return first === undefined ? label : `${label} (${shownKeys(first)})`;
 }
 
-/** What was pressed last, with no key but Ctrl, Shift and the like since. */
+/** The last key combination, ignoring modifier keys on their own. */
 let lastPressed = "";
 
-/** Whether the editor has already taken the first of two keys that belong together: `Ctrl+K Ctrl+0`. It then wants the second, too. */
+/** Whether the editor has already taken the first part of a key sequence such as `Ctrl+K Ctrl+0`. It then needs the second part, too. */
 function goesOnInEditor(event: KeyboardEvent): boolean {
     if (/^(?:Control|Shift|Alt|Meta)$/.test(event.key)) {
         return false;
@@ -266,7 +266,7 @@ function runCommandOf(event: KeyboardEvent): void {
     if (goesOnInEditor(event)) {
         return;
     }
-    // Whatever dialog or menu is open has the keys for itself.
+    // An open dialog or menu gets all keys.
     if ((event.target as Element).closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
         if (isKeyOfBrowser(keysOf(event))) {
             event.preventDefault();
@@ -275,7 +275,7 @@ function runCommandOf(event: KeyboardEvent): void {
     }
     const pressed = keysOf(event);
     const isHere = (within?: string): boolean => within === undefined || (event.target as Element).closest(within) !== null;
-    // A shell has a use for every letter. On a Mac its keys aren't those of commands.
+    // A shell uses Ctrl with every letter. On a Mac, commands use the Command key instead, so there is no conflict.
     const isForShell = !onMac && /^Ctrl\+[A-Z]$/.test(pressed) && isHere("[data-shell]");
     const command = isForShell ? undefined : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
     if (command) {
@@ -289,12 +289,12 @@ function runCommandOf(event: KeyboardEvent): void {
     }
 }
 
-/** No page of ours has a use for the browser's menu; texts that can be edited have one of their own. */
+/** The browser's context menu has no use here. Editable texts have their own. */
 function refuseMenu(event: MouseEvent): void {
     event.preventDefault();
 }
 
-/** Goes before the editor, which has its own use for some of the keys. Returns what stops the listening. */
+/** Runs before the editor, which uses some of the same keys. Returns a function that stops listening. */
 export function listenForKeys(): () => void {
     addEventListener("keydown", runCommandOf, { capture: true });
     addEventListener("contextmenu", refuseMenu);

@@ -1,9 +1,9 @@
 import type { PointerEvent } from "react";
 
-/** In pixels; a press that moves less is a click. */
+/** In pixels. A smaller movement counts as a click. */
 const slack = 5;
 
-/** Moves a tab within its strip while the pointer is down; Escape lets it go where it was. Nothing renders until then. */
+/** Moves a tab within its strip while the pointer is down. Escape cancels. React renders only at the end. */
 export function dragTab(down: PointerEvent<HTMLElement>, onMove: (from: number, to: number) => void): void {
     const strip = down.currentTarget;
     const tabs = [...strip.querySelectorAll<HTMLElement>(":scope > .tab")];

@@ -3,14 +3,14 @@ import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
 import { placeInFront } from "./commands.ts";
 
-/** Whether the tab in front has a use of its own for what is dropped. */
+/** Whether the active tab accepts dropped files itself. */
 function isTakenByTab(): boolean {
     const { activeId, getTab } = useWorkspaceStore.getState();
     const tab = activeId === null ? undefined : getTab(activeId);
     return tab !== undefined && restoredTab(tab).kind?.takesFiles === true;
 }
 
-/** Rows become tables, everything else is a script. */
+/** Files with rows are imported into tables, all others open as scripts. */
 async function takeFiles(files: readonly File[]): Promise<void> {
     const scripts = await importDropped(files, placeInFront());
     if (scripts.length > 0) {
@@ -19,7 +19,7 @@ async function takeFiles(files: readonly File[]): Promise<void> {
     }
 }
 
-/** Opens what is dropped anywhere on the window. A file that nobody takes would open as a page in a window of its own. */
+/** Opens files that are dropped anywhere on the window. Otherwise the browser would open them in a window of their own. */
 export function listenForDrops(): void {
     addEventListener("dragover", (event) => {
         if (event.dataTransfer?.types.includes("Files") && !isTakenByTab()) {

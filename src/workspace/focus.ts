@@ -7,7 +7,7 @@ const isThere = (element: Element): boolean => element.checkVisibility();
 const typedInto = "input, textarea, select, .native-edit-context";
 
 /**
- * Whether something that has just arrived in the tab in front may take the keys. It may not when the user has gone elsewhere meanwhile: into a
+ * Whether something that has just appeared in the active tab may take the focus. It may not if the user has moved on in the meantime: to a
  * field, a menu, or another part of the window.
  */
 export function mayTakeKeys(arrived: Element = contentInFront() ?? document.body): boolean {
@@ -16,7 +16,7 @@ export function mayTakeKeys(arrived: Element = contentInFront() ?? document.body
     return !holder || holder.contains(arrived) || (tab?.contains(holder) === true && !holder.matches(typedInto));
 }
 
-/** Frees the keys whenever another tab comes to the front, which takes them once its content is there. Menus and dialogs keep them. */
+/** Releases the focus whenever another tab is activated, so that its content can take it once it is there. Menus and dialogs keep it. */
 export function freeKeysForNextTab(): void {
     useWorkspaceStore.subscribe(({ activeId }, before) => {
         const holder = document.activeElement as HTMLElement | null;
@@ -26,7 +26,7 @@ export function freeKeysForNextTab(): void {
     });
 }
 
-/** What takes the keys in a region: what says so by `data-focus`, or the first that can. */
+/** Focuses an element in a region: the one with `data-focus`, or else the first that can have the focus. */
 function focusIn(region: Element): boolean {
     const chosen = [...region.querySelectorAll<HTMLElement>("[data-focus]")].find(isThere);
     const within = (element: Element): HTMLElement | undefined => [...element.querySelectorAll<HTMLElement>(focusable)].find(isThere);
@@ -41,7 +41,7 @@ function focusIn(region: Element): boolean {
 
 const contentInFront = (): Element | undefined => [...document.querySelectorAll('main [role="tabpanel"]')].find(isThere);
 
-/** Gives the keys of a tab that has come to the front to what it names by `data-focus`, unless something has them. */
+/** Focuses the `data-focus` element of a tab that has been activated, unless something already has the focus. */
 export function focusTabInFront(): void {
     const content = contentInFront();
     if (document.activeElement === document.body && content?.querySelector("[data-focus]")) {
@@ -49,7 +49,7 @@ export function focusTabInFront(): void {
     }
 }
 
-/** Gives the keys to the work. */
+/** Moves the focus to the tab's content. */
 export function focusContent(): void {
     const content = contentInFront() ?? document.querySelector("main");
     const own = content?.querySelector("[data-focus]") ? content : (content?.querySelector('[data-region="content"]') ?? content);
@@ -58,14 +58,14 @@ export function focusContent(): void {
     }
 }
 
-/** Side, tabs, and what the tab in front names: bar, content, panel. One that names nothing is a region itself. */
+/** Returns the side area, the tabs, and the active tab's regions: bar, content, panel. A tab without any is a region itself. */
 function regionsNow(): Element[] {
     const regions = [...document.querySelectorAll("[data-region]")].filter(isThere);
     const content = contentInFront();
     return content && !regions.some((region) => content.contains(region)) ? [...regions, content] : regions;
 }
 
-/** Goes round the regions. */
+/** Moves the focus to the next or previous region. After the last one comes the first. */
 export function stepRegion(step: 1 | -1): void {
     const regions = regionsNow();
     const from = regions.findLastIndex((region) => region.contains(document.activeElement));

@@ -2,7 +2,7 @@ import { afterAll, expect, test, vi } from "vitest";
 
 afterAll(() => vi.unstubAllGlobals());
 
-test("a Mac's keys are shown as they are there, and do what is shown", async () => {
+test("on a Mac, keys are shown with their Mac names, and do what they show", async () => {
     vi.stubGlobal("navigator", { platform: "MacIntel" });
     const { keysOf, shownKeys } = await import("./keys.ts");
     const none = { code: "", ctrlKey: false, metaKey: false, shiftKey: false, altKey: false };

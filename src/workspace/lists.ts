@@ -1,6 +1,6 @@
 import { create } from "zustand";
 
-/** The lists that lie over the window and are searched by typing: commands, open tabs; "name" asks for a tab's name. */
+/** The searchable lists above the window: commands and open tabs. "name" asks for a tab's name. */
 export type ListId = "commands" | "tabs" | "name";
 
 export const useOpenList = create<{ list: ListId | undefined }>(() => ({ list: undefined }));

@@ -5,7 +5,7 @@ import { tabKinds } from "../tabs/index.ts";
 import { commandNow } from "./commands.ts";
 import { shownKeys } from "./keys.ts";
 
-/** The kinds that have a group of their own in the menu. */
+/** Kinds of tabs that have their own group in the menu. */
 const first = ["script"];
 const places = ["connection", "storageAccount"];
 const assistant = ["terminal"];
@@ -16,7 +16,7 @@ const beginningsOf = (ids: readonly string[]): MenuEntries =>
         return beginnings.map(({ label, state }) => ({ label, icon, run: () => openTab(id, name, state) }));
     });
 
-/** For the list of commands: each kind of tab by its name. */
+/** Returns a command for each kind of tab, for the list behind F1. */
 export const newTabCommands = (): { id: string; label: string; run: () => void }[] =>
     [...tabKinds].flatMap(([id, { name, beginnings }]) =>
         beginnings.map(({ label, state }) => ({
@@ -26,7 +26,7 @@ export const newTabCommands = (): { id: string; label: string; run: () => void }
         })),
     );
 
-/** All that a new tab can be. */
+/** Returns the entries of the menu for new tabs. */
 export function newTabEntries(): MenuEntries {
     const latestClosed = useWorkspaceStore.getState().closed.at(-1);
     const { pins } = useComparePins.getState();

@@ -3,7 +3,7 @@ import { activateTab, openBehind, titleOf, useWorkspaceStore } from "../stores/w
 
 const modifiers = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
 
-/** Answers, once, whether the user has pressed a key or clicked since. */
+/** Returns a function that reports whether the user has pressed a key or clicked since. Call it only once. */
 export function watchUser(): () => boolean {
     const waiting = new AbortController();
     const { signal } = waiting;
@@ -17,8 +17,9 @@ export function watchUser(): () => boolean {
 }
 
 /**
- * For a tab that can open only when a server has answered. Call this with the question, and what it returns with the answer. The tab then
- * comes to the front, unless the user has pressed a key or clicked since the question: then it opens behind, and a message leads to it.
+ * For a tab that can only open when a server has answered. Call this with the request, and the returned function with the answer. The tab
+ * is then shown, unless the user has pressed a key or clicked since the request. In that case it opens in the background, and a message
+ * leads to it.
  */
 export function opensLater(): (open: () => string) => void {
     const hasGoneOn = watchUser();
@@ -30,7 +31,7 @@ export function opensLater(): (open: () => string) => void {
         const id = openBehind(open);
         const tab = useWorkspaceStore.getState().getTab(id)!;
         if (useWorkspaceStore.getState().activeId !== id) {
-            tell(`"${titleOf(tab)}" is ready in a tab of its own.`, { action: { label: "Show it", run: () => activateTab(id) } });
+            tell(`"${titleOf(tab)}" is ready in its own tab.`, { action: { label: "Show it", run: () => activateTab(id) } });
         }
     };
 }

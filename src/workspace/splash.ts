@@ -1,4 +1,4 @@
-/** Uncovers the interface. Behind the fade the splash goes altogether, for its animations would run on unseen. */
+/** Reveals the interface. The splash is removed after it has faded, since its animations would continue unseen. */
 export function hideSplash(): void {
     const splash = document.getElementById("splash-screen");
     if (splash && !splash.classList.contains("hidden")) {

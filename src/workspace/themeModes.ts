@@ -1,4 +1,4 @@
 import type { ThemeMode } from "../utils/darkMode.ts";
 
-/** What the user chooses from. */
+/** The choices for the user. */
 export const themeModes: Record<ThemeMode, string> = { system: "System", light: "Light", dark: "Dark" };

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type RefObject } from "react";
 import { focusContent, mayTakeKeys } from "./focus.ts";
 
-/** Is for an element that has come because the user asked for it: it takes the keys, unless the user works elsewhere by now. */
+/** For an element that appears because the user asked for it. Gives it the focus, unless the user is already working elsewhere. */
 export function useFirstFocus<Own extends HTMLElement>(): RefObject<Own | null> {
     const own = useRef<Own>(null);
     useEffect(() => {

@@ -17,13 +17,13 @@ async function crash(): Promise<void> {
     await window.page.close();
 }
 
-test("a first start takes the very first key", async () => {
+test("the very first key works on a first start", async () => {
     expect(await tabs()).toEqual(["Script 1"]);
     await window.page.keyboard.type("x");
     await expect.poll(scriptText).toBe("x");
 });
 
-test("tabs are opened, left, closed and reopened by keys alone", async () => {
+test("tabs can be opened, switched, closed and reopened with the keyboard alone", async () => {
     await window.page.keyboard.type("one");
     await window.page.keyboard.press("Control+T");
     await window.page.keyboard.type("two");
@@ -44,7 +44,7 @@ test("tabs are opened, left, closed and reopened by keys alone", async () => {
     await expect.poll(tabs).toEqual(["Script 1", "Script 2", "Script 3"]);
 });
 
-test("changing tabs costs the same after sixty changes as at first", async () => {
+test("switching tabs takes no longer after sixty switches than at first", async () => {
     const { page, context } = window;
     await page.keyboard.type("one");
     for (const kind of ["Dashboard", "PostgreSQL script"]) {
@@ -53,7 +53,7 @@ test("changing tabs costs the same after sixty changes as at first", async () =>
         await page.getByRole("menu").waitFor({ state: "detached" });
     }
     const devTools = await context.newCDPSession(page);
-    // The processor's time of the window alone, whatever else the machine does.
+    // Measures the processor time of the window alone, whatever else the machine does.
     await devTools.send("Performance.enable", { timeDomain: "threadTicks" });
     const worked = async (): Promise<number> =>
         (await devTools.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration")!.value;
@@ -72,7 +72,7 @@ test("changing tabs costs the same after sixty changes as at first", async () =>
     expect(await workOf(12)).toBeLessThan(2 * first);
 });
 
-test("after a reload in the middle of typing the keys go on where they were", async () => {
+test("after a reload in the middle of typing, the cursor is where it was", async () => {
     await window.page.keyboard.type("SELECT a;");
     await window.page.keyboard.press("ArrowLeft");
     await window.page.reload();
@@ -81,7 +81,7 @@ test("after a reload in the middle of typing the keys go on where they were", as
     await expect.poll(scriptText).toBe("SELECT ab;");
 });
 
-test("the keys go where the eye is", async () => {
+test("the focus follows what the user opens", async () => {
     const { keyboard } = window.page;
     await keyboard.press("Control+T");
     await window.page.getByLabel("Close Script 1").click();
@@ -109,14 +109,14 @@ test("the keys go where the eye is", async () => {
     await expect.poll(scriptText).toBe("de");
 });
 
-test("with no tab left the next step is at hand", async () => {
+test("with no tab left, the window offers the next step", async () => {
     await window.page.keyboard.press("Control+W");
     await window.page.keyboard.press("Enter");
     await window.page.keyboard.type("SELECT 1");
     await expect.poll(scriptText).toBe("SELECT 1");
 });
 
-test("what was typed outlives a crash of the window and of the back end", async () => {
+test("typed text survives a crash of the window and of the back end", async () => {
     await window.page.keyboard.type("SELECT 'Grüße 🐘'");
     await window.page.keyboard.press("Control+T");
     await window.page.keyboard.type("second");
@@ -137,16 +137,16 @@ test("what was typed outlives a crash of the window and of the back end", async 
     await expect.poll(scriptText).toBe("SELECT 'Grüße 🐘';");
 });
 
-test("a window that closes or crashes right behind the last key keeps it, in a large script too", async () => {
+test("a window that closes or crashes right after the last key press keeps it, even in a large script", async () => {
     await window.chooseLanguage("SQLite");
     await window.page.keyboard.type("x");
     const texts = join(window.userData, "workspace/texts");
     await expect.poll(textFiles).toHaveLength(1);
-    // Nothing waits to be saved any more behind this.
+    // After this, nothing is waiting to be saved.
     await window.page.reload();
     await expect.poll(scriptText).toBe("x");
     await window.page.close();
-    // It may still be writing what was typed.
+    // The program may still be writing what was typed.
     await window.app.end();
     writeFileSync(join(texts, textFiles()[0]!), "SELECT 1;\n".repeat(300_000));
     await window.start();
@@ -175,7 +175,7 @@ test("a workspace that can't be read loses no text", async () => {
     await expect.poll(scriptText).toBe("kept");
 });
 
-test("a second window takes over, and the first says so", async () => {
+test("a second window takes over, and the first one shows that", async () => {
     const first = window.page;
     await first.keyboard.type("shared");
     await window.open();

@@ -48,7 +48,7 @@ async function scrollTable(user: User): Promise<void> {
 /** By the list of commands, in front of something that is connected. */
 async function openPage(user: User): Promise<void> {
     await user.openTable("pg_item");
-    const wanted = user.oneOf(["Sessions of the server", "Clone a database", "Compare rows"]);
+    const wanted = user.oneOf(["Server sessions", "Clone a database", "Compare rows"]);
     await user.press("F1");
     await user.page.keyboard.type(wanted);
     await user.change("page", () => user.press("Enter"));
