@@ -6,7 +6,7 @@ import { clrBytes, int32, producedValues, uint8 } from "./testValues.ts";
 
 type Decode = (bytes: Uint8Array) => unknown;
 
-/** The gtype, how many numbers of the rest are element info, the element info, the ordinates. */
+/** Reads the gtype, the number of element info values, these values, and the ordinates. */
 const decodeSdoBytes: Decode = (bytes) => {
     const [gtype = 0, infoLength = 0, ...rest] = new Int16Array(Uint8Array.from(bytes).buffer, 0, bytes.length >> 1);
     return decodeSdoGeometry({ gtype, elemInfo: rest.slice(0, infoLength), ordinates: rest.slice(infoLength) });
@@ -37,7 +37,7 @@ const values: [Decode, Uint8Array][] = [
     [decodeSdoBytes, sdoBytes(3302, 3, 1, 2, 1, 0, 0, 7, 1, 1, 8)],
 ];
 
-test("every prefix and every value with a changed byte decodes or is refused by name", () => {
+test("every prefix and every value with a changed byte is decoded or refused with a GeometryError", () => {
     let seed = 1;
     const randomByte = () => (seed = (seed * 48271) % 0x7fffffff) & 0xff;
     for (const [decode, bytes] of values) {
@@ -70,10 +70,10 @@ test("thousands of nested collections are refused", () => {
 
 const pointsOf = (numbers: number[]) => [int32(numbers.length / 2), Buffer.from(Float64Array.from(numbers).buffer)];
 
-test("arcs that would fill the memory are refused, wherever they stand", () => {
+test("arcs that would fill the memory are refused, wherever they are", () => {
     const refusal = "may take up to 1000000 positions";
     const turns = 10_000;
-    // Each arc is a nearly full turn from (0, 0) round to (0, 0.01), or back.
+    // Each arc is a nearly full turn from (0, 0) to (0, 0.01), or back.
     const ordinates = [0, 0, ...Array.from({ length: turns }, (_, turn) => [2, 0, 0, turn % 2 === 0 ? 0.01 : 0]).flat()];
     const few = 5000;
     const circles = Array.from({ length: turns / few }, () => ordinates.slice(0, 4 * few + 2));

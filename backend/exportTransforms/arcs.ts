@@ -1,18 +1,18 @@
 import { GeometryError, makePosition, type Position } from "./geometry.ts";
 
-/** Flatter arcs are straight lines: twice the area of the triangle over the square of its longest side. */
+/** Flatter arcs are treated as straight lines. The value is twice the area of the triangle divided by the square of its longest side. */
 const collinearityTolerance = 1e-9;
-/** Radians. A chord this wide strays from its arc by a 3000th of the radius. */
+/** In radians. A chord of this angle deviates from its arc by 1/3000 of the radius. */
 const angleStep = Math.PI / 64;
 const minPieces = 2;
 const maxPieces = 128;
 
 const fullTurn = 2 * Math.PI;
 
-/** A million positions take some 100 MB. Every arc of 32 bytes can ask for 128. */
+/** A million positions take about 100 MB. Each arc of 32 bytes can require 128 of them. */
 const mostArcPositions = 1_000_000;
 
-/** What the arcs of one value may still take. */
+/** The positions that the arcs of one value may still use. */
 export interface ArcAllowance {
     positions: number;
 }
@@ -26,22 +26,22 @@ export interface Circle {
 }
 
 interface Arc extends Circle {
-    /** Radians, like `sweep`, which is positive counter-clockwise. */
+    /** In radians, like `sweep`, which is positive counter-clockwise. */
     startAngle: number;
     sweep: number;
-    /** The share of the sweep that lies before the middle point. */
+    /** The share of the sweep before the middle point. */
     middle: number;
 }
 
-/** None when the points are collinear or coincide. */
+/** Undefined if the points are collinear or coincide. */
 export function circleThroughPoints(p1: Position, p2: Position, p3: Position): Circle | undefined {
-    // Everything is relative to the first point: the squares of map coordinates would eat the centimetres.
+    // Everything is relative to the first point. The squares of map coordinates are so large that centimetres would be lost.
     const [x1 = NaN, y1 = NaN] = p1;
     const [x2, y2] = offsetFrom(p1, p2);
     const [x3, y3] = offsetFrom(p1, p3);
     const doubleArea = x2 * y3 - y2 * x3;
     const longest = Math.max(Math.hypot(x2, y2), Math.hypot(x3, y3), Math.hypot(x3 - x2, y3 - y2));
-    // Written so that NaN and overflow give no circle either.
+    // Written this way so that NaN and overflow also return no circle.
     if (!(Math.abs(doubleArea) > collinearityTolerance * longest ** 2)) {
         return undefined;
     }
@@ -53,7 +53,7 @@ export function circleThroughPoints(p1: Position, p2: Position, p3: Position): C
     return Number.isFinite(r) ? { cx: x1 + dx, cy: y1 + dy, r } : undefined;
 }
 
-/** Start and end as they are, with points on the arc between them; none where the three make no circle. */
+/** Returns the start, points on the arc, and the end. If the three points make no circle, only the start and the end. */
 export function densifyArc(start: Position, middle: Position, end: Position, allowance = newArcAllowance()): Position[] {
     const arc = arcThrough(start, middle, end);
     if (!arc) {
@@ -63,7 +63,7 @@ export function densifyArc(start: Position, middle: Position, end: Position, all
     allowance.positions -= pieces;
     if (allowance.positions < 0) {
         throw new GeometryError(
-            `The arcs of one value may take up to ${mostArcPositions} positions as straight pieces, and this one needs more; let the server simplify it`,
+            `The arcs of this value need more than ${mostArcPositions} positions as straight lines. Let the server simplify it`,
         );
     }
     const ordinate = (i: number, share: number) =>
@@ -78,7 +78,10 @@ export function densifyArc(start: Position, middle: Position, end: Position, all
     return positions;
 }
 
-/** A string of three positions that ends where it starts is a whole circle, and its middle position lies opposite. Here it gets a quarter more on each side. */
+/**
+ * Three positions that end where they start form a full circle, and the middle position is opposite the start. This adds a quarter point on
+ * each side.
+ */
 function withQuarters(positions: readonly Position[]): readonly Position[] {
     const [start = [], opposite = [], end = []] = positions;
     const [x, y] = offsetFrom(start, opposite);
@@ -93,7 +96,7 @@ function withQuarters(positions: readonly Position[]): readonly Position[] {
     return [start, quarter(-1), opposite, quarter(1), end];
 }
 
-/** Positions 0, 1, 2 make the first arc, 2, 3, 4 the next. A last position without an arc is joined by a straight line. */
+/** Positions 0, 1 and 2 form the first arc, and 2, 3 and 4 the next one. A last position without an arc is connected by a straight line. */
 export function densifyCircularString(given: readonly Position[], allowance = newArcAllowance()): Position[] {
     const positions = withQuarters(given);
     const path: Position[] = [];
@@ -105,7 +108,7 @@ export function densifyCircularString(given: readonly Position[], allowance = ne
     return path;
 }
 
-/** The position that both share stands once. */
+/** Adds the shared position only once. */
 export function appendRun(path: Position[], run: readonly Position[]): void {
     const last = path.at(-1);
     const shared = last !== undefined && last[0] === run[0]?.[0] && last[1] === run[0]?.[1];
@@ -114,7 +117,7 @@ export function appendRun(path: Position[], run: readonly Position[]): void {
     }
 }
 
-/** A closed circular string of two arcs that passes the three points; none when they are collinear. */
+/** A closed circular string of two arcs through the three points. Undefined if they are collinear. */
 export function fullCircle(p1: Position, p2: Position, p3: Position): Position[] | undefined {
     const arc = arcThrough(p1, p2, p3);
     if (!arc) {

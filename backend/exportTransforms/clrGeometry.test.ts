@@ -117,7 +117,7 @@ describe("SQL Server's bytes", () => {
         expect(decodeClrGeometryBytes(bytes, "geography").geojson).toEqual({ type: "Point", coordinates: [13.4, 52.5] });
     });
 
-    test("an absent Z or M leaves a gap only in front of another ordinate", () => {
+    test("a missing Z or M only leaves a gap before another ordinate", () => {
         const bytes = clrBytes({
             properties: hasZ + hasM,
             ordinates: [0, 0, 1, 1, 2, 2, NaN, NaN, 5, NaN, 7, NaN],
@@ -150,7 +150,7 @@ describe("SQL Server's bytes", () => {
                 ],
             },
         ],
-        // Else every other figure could claim all points again.
+        // Otherwise every second figure could use all points again.
         [
             "MS-SSCLRT: figure pointOffset 0 out of range (5..5)",
             {
@@ -189,7 +189,7 @@ describe("SQL Server's bytes", () => {
     });
 });
 
-/** Each run with its first and last position, then the first segment that is left. */
+/** Returns each run with its first and last position, followed by the next unused segment. */
 function split(count: number, types: number[]): unknown[] {
     const positions = Array.from({ length: count }, (_, i) => [i, 0]);
     const { runs, nextSegment } = splitCompositeFigure(

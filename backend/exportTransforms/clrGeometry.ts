@@ -3,13 +3,13 @@ import { decodedGeometry, GeometryError, makePosition, type DecodedGeometry, typ
 import { createGeometryByteReader, type GeometryByteReader } from "./geometryByteReader.ts";
 import { curvedGeometryToWkt, geometryToWkt, taggedWkt } from "./wkt.ts";
 
-/** The column's type. The bytes don't tell it, and geography stores latitude before longitude. */
+/** The column's type. The bytes don't contain it, and geography stores latitude before longitude. */
 export type ClrColumnType = "geometry" | "geography";
 
-/** A value that the driver has parsed already. */
+/** A value that the driver has already parsed. */
 export interface ClrGeometryRecord {
     srid?: number;
-    /** x and y as they are stored: for geography x is the latitude. */
+    /** x and y as stored. For geography, x is the latitude. */
     points: { x: number; y: number; z?: number | null }[];
     figures: { pointOffset: number; attribute?: number }[];
     shapes: ClrShape[];
@@ -18,7 +18,7 @@ export interface ClrGeometryRecord {
 
 const properties = { hasZ: 0x01, hasM: 0x02, isSinglePoint: 0x08, isSingleLineSegment: 0x10 };
 
-/** The format that SQL Server publishes as MS-SSCLRT, versions 1 and 2. */
+/** Decodes SQL Server's format, which is documented as MS-SSCLRT, versions 1 and 2. */
 export function decodeClrGeometryBytes(bytes: Uint8Array, columnType: ClrColumnType = "geometry"): DecodedGeometry {
     const reader = createGeometryByteReader(bytes);
     const srid = reader.readInt32();
@@ -81,7 +81,7 @@ function toWkt({ geojson, curved, members }: ClrGeometry, dimensions: Dimensions
     return curved ? curvedGeometryToWkt(curved, hasZ, hasM) : geometryToWkt(geojson, hasZ, hasM);
 }
 
-/** The pairs of all points stand together, behind them the Z block, then the M block. */
+/** The x/y pairs of all points come first, then all Z values, then all M values. */
 function readPositions(reader: GeometryByteReader, count: number, { hasZ, hasM }: Dimensions, columnType: ClrColumnType): Position[] {
     const pairs = reader.readItems(count, (): Position => {
         const first = reader.readDouble();
@@ -91,7 +91,7 @@ function readPositions(reader: GeometryByteReader, count: number, { hasZ, hasM }
     if (!hasZ && !hasM) {
         return pairs;
     }
-    // Safe to allocate: that many pairs were really there.
+    // This allocation is safe, because that many pairs have already been read.
     const readOrdinates = () => new Float64Array(count).map(() => reader.readDouble());
     const thirds = readOrdinates();
     const fourths = hasZ && hasM ? readOrdinates() : undefined;

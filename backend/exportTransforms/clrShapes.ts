@@ -3,7 +3,7 @@ import { linearizeCurvedGeometry, type CompoundSegment, type CurvedGeometry, typ
 import { checkNesting, GeometryError, makeMultiPoint, type Geometry, type Position } from "./geometry.ts";
 
 export interface ClrFigure {
-    /** What a ring of a curve polygon is made of: 1 line, 2 arc, 3 composite curve. */
+    /** The form of a curve polygon's ring: 1 line, 2 arc, 3 composite curve. */
     attribute: number;
     pointOffset: number;
 }
@@ -11,7 +11,7 @@ export interface ClrFigure {
 export interface ClrShape {
     /** -1 for the root. */
     parentOffset: number;
-    /** Below 0 the shape has no figures. */
+    /** Negative if the shape has no figures. */
     figureOffset: number;
     type: number;
 }
@@ -24,7 +24,7 @@ export interface ClrSegment {
 export interface ClrGeometry {
     geojson: Geometry;
     curved?: CurvedGeometry;
-    /** Only of a collection that holds a curve. */
+    /** Only set for a collection that contains a curve. */
     members?: ClrGeometry[];
 }
 
@@ -35,12 +35,12 @@ const segmentTypes: { kind: CompoundSegment["kind"]; opensRun: boolean }[] = [
     { kind: "arc", opensRun: true },
 ];
 
-/** SQL Server has no multi-surface: several curve polygons come as a collection, so that may hold curves too. */
+/** SQL Server has no multi-surface. It stores several curve polygons as a collection, so a collection may contain curves, too. */
 export function assembleClrGeometry(positions: Position[], figures: ClrFigure[], shapes: ClrShape[], segments: ClrSegment[]): ClrGeometry {
     return new ClrShapeTree(shapes, figures, positions, positions.length, segments).build(0);
 }
 
-/** Straight shapes only. */
+/** For straight shapes only. */
 export function buildClrShape(
     index: number,
     shapes: ClrShape[],
@@ -61,7 +61,7 @@ export function decodeClrCurvedShape(
     return new ClrShapeTree(shapes, figures, positions, positions.length, segments).buildCurved(index);
 }
 
-/** Cuts a figure into its straight and its curved runs. `nextSegment` is the first segment of the next such figure. */
+/** Splits a figure into straight and curved runs. `nextSegment` is the first segment of the next composite figure. */
 export function splitCompositeFigure(
     positions: Position[],
     segments: ClrSegment[],
@@ -106,9 +106,9 @@ class ClrShapeTree {
     private readonly figures: ClrFigure[];
     private readonly positions: Position[];
     private readonly positionCount: number;
-    /** Without them curves are refused. */
+    /** If undefined, curves are refused. */
     private readonly segments: ClrSegment[] | undefined;
-    /** The segments of all composite figures stand one after the other, in the order of the figures. */
+    /** The segments of all composite figures are stored one after another, in the order of the figures. */
     private nextSegment = 0;
     private readonly arcAllowance = newArcAllowance();
     private readonly figureEnds: number[];
@@ -124,7 +124,7 @@ class ClrShapeTree {
         this.figureEnds = rangeEnds(shapes, (shape) => shape.figureOffset, figures.length);
         this.positionEnds = rangeEnds(figures, (figure) => figure.pointOffset, positionCount);
         for (const [index, { parentOffset }] of shapes.entries()) {
-            // Parents stand before their children, so no shape can be its own ancestor.
+            // Parents come before their children, so no shape can be its own ancestor.
             if (parentOffset >= index) {
                 throw new GeometryError(`MS-SSCLRT: parentOffset ${parentOffset} of shape ${index} is not an earlier shape`);
             }
@@ -263,7 +263,7 @@ class ClrShapeTree {
     }
 }
 
-/** An item's range ends where the next one that has a range begins. */
+/** An item's range ends where the next item with a range begins. */
 function rangeEnds<T>(items: readonly T[], startOf: (item: T) => number, total: number): number[] {
     let end = total;
     return items
@@ -276,7 +276,7 @@ function rangeEnds<T>(items: readonly T[], startOf: (item: T) => number, total: 
         .toReversed();
 }
 
-/** Offsets only rise. Were they free, a few bytes could claim the same points again and again. */
+/** Offsets may only increase. Otherwise a few bytes could use the same points again and again. */
 function checkRange(what: string, start: number, end: number, total: number): void {
     const outside = [start, end].find((offset) => offset < 0 || offset > total);
     if (outside !== undefined) {

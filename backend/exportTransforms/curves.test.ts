@@ -64,7 +64,7 @@ describe("arcs", () => {
         expect([0, 16, 32, 64, 96].map((i) => arc[i]?.[2])).toEqual([0, 5, 10, 25, 40].map((z) => expect.closeTo(z, 9)));
     });
 
-    test("a string of three positions that ends where it starts is a whole circle", () => {
+    test("three positions that end where they start form a full circle", () => {
         const circle = densifyCircularString([
             [4, 3],
             [-2, 3],
@@ -76,7 +76,7 @@ describe("arcs", () => {
         expect(circle[96]).toEqual([1, 0].map((value) => expect.closeTo(value, 9)));
     });
 
-    test("consecutive arcs share a position; a position left over is joined by a line", () => {
+    test("consecutive arcs share a position, and a remaining position is connected by a line", () => {
         const path = densifyCircularString([
             [0, 0],
             [1, 1],

@@ -1,9 +1,9 @@
 import { appendRun, densifyCircularString, newArcAllowance } from "./arcs.ts";
 import { GeometryError, type Geometry, type Position } from "./geometry.ts";
 
-/** A straight or curved stretch. It shares its first position with the stretch before it. */
+/** A straight or curved part. It shares its first position with the end of the part before it. */
 export interface CompoundSegment {
-    /** The positions of an "arc" are start, middle, end and middle, end again for each further arc. */
+    /** An "arc" has the positions start, middle and end, followed by middle and end for each further arc. */
     kind: "line" | "arc";
     coordinates: Position[];
 }
@@ -12,7 +12,7 @@ export type CurveMember = CompoundSegment | { kind: "compound"; segments: Compou
 
 export interface CurvePolygon {
     type: "CurvePolygon";
-    /** Exterior ring first. */
+    /** The exterior ring comes first. */
     rings: CurveMember[];
 }
 

@@ -11,7 +11,7 @@ const headerLength = 8;
 const littleEndianFlag = 0x01;
 const emptyFlag = 0x10;
 
-/** `envelopeLength` counts bytes; the caller knows it from bits 1 to 3 of the flags. */
+/** `envelopeLength` is in bytes. The caller knows it from bits 1 to 3 of the flags. */
 export function decodeGeoPackageGeometry(bytes: Uint8Array, envelopeLength: number): { ok: true; geometry: GeoPackageGeometry } {
     const reader = createGeometryByteReader(bytes);
     const [, , , flags = 0] = reader.readItems(4, () => reader.readUInt8());

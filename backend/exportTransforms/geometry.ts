@@ -1,4 +1,4 @@
-/** x and y, then Z and M as far as the value has them. Empty for a point without coordinates. */
+/** x and y, followed by Z and M if the value has them. Empty for a point without coordinates. */
 export type Position = number[];
 
 /** The geometry objects of GeoJSON (RFC 7946). */
@@ -17,22 +17,22 @@ export interface Dimensions {
 }
 
 export interface DecodedGeometry extends Dimensions {
-    /** GeoJSON has no arcs: they come as short straight pieces. */
+    /** GeoJSON has no arcs, so they are converted to short straight lines. */
     geojson: Geometry;
     srid: number | undefined;
-    /** The positions of `geojson`, closing positions of rings included. */
+    /** The number of positions in `geojson`, including the closing positions of rings. */
     pointCount: number;
     curved?: true;
-    /** The exact shape, only beside `curved`. */
+    /** The exact shape. Only set together with `curved`. */
     curvedWkt?: string;
 }
 
-/** A value that can't be decoded; the message names the fault. */
+/** Thrown for a value that can't be decoded. The message says what is wrong. */
 export class GeometryError extends Error {
     override name = "GeometryError";
 }
 
-/** Collections deeper than this are refused: whoever walks the result recurses once a level. */
+/** Deeper collections are refused, because code that processes the result uses recursion. */
 const maxNesting = 256;
 
 export function checkNesting(depth: number): void {
@@ -41,7 +41,7 @@ export function checkNesting(depth: number): void {
     }
 }
 
-/** Makes the array as long as it needs to be; a push would leave room for sixteen more numbers in every position. */
+/** Creates an array of exactly the right length. With `push`, every position would reserve room for sixteen more numbers. */
 export function makePosition(x: number, y: number, third?: number, fourth?: number): Position {
     if (third === undefined) {
         return [x, y];
@@ -49,7 +49,7 @@ export function makePosition(x: number, y: number, third?: number, fourth?: numb
     return fourth === undefined ? [x, y, third] : [x, y, third, fourth];
 }
 
-/** GeoJSON has no position for an empty member: it is left out. */
+/** GeoJSON has no position for an empty member, so empty members are left out. */
 export function makeMultiPoint(points: readonly Position[]): Geometry {
     return { type: "MultiPoint", coordinates: points.filter((point) => point.length > 0) };
 }
@@ -73,12 +73,12 @@ export function countGeometryPoints(geometry: Geometry): number {
     }
 }
 
-/** 0 and below stand for an undefined reference system. */
+/** 0 and negative numbers mean an undefined reference system. */
 export function knownSrid(srid: number | undefined): number | undefined {
     return srid !== undefined && srid > 0 ? srid : undefined;
 }
 
-/** Call it once the WKT is written: it shortens the positions of `geojson` in place. */
+/** To be called after the WKT has been written, because it shortens the positions of `geojson` in place. */
 export function decodedGeometry(
     geojson: Geometry,
     srid: number | undefined,
@@ -92,7 +92,7 @@ export function decodedGeometry(
     return curvedWkt === undefined ? decoded : { ...decoded, curved: true, curvedWkt };
 }
 
-/** NaN stands for a Z or M that one position of the value lacks. JSON has no NaN, so a trailing one goes. */
+/** NaN marks a Z or M value that is missing in one position. JSON has no NaN, so it is removed at the end of a position. */
 function dropAbsentOrdinates(geometry: Geometry): void {
     if (geometry.type === "GeometryCollection") {
         geometry.geometries.forEach(dropAbsentOrdinates);

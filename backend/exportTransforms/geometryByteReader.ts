@@ -1,7 +1,7 @@
 import { newArcAllowance } from "./arcs.ts";
 import { GeometryError, makePosition, type Dimensions, type Position } from "./geometry.ts";
 
-/** Reads a view front to back, never past its end. Offsets in messages are those of the view, not of the column value. */
+/** Reads a view from beginning to end, and never past its end. Offsets in messages refer to the view, not to the column's value. */
 export class GeometryByteReader {
     littleEndian = true;
     readonly arcAllowance = newArcAllowance();
@@ -16,7 +16,7 @@ export class GeometryByteReader {
         return this.offset < this.view.byteLength;
     }
 
-    /** Anything but 1 is taken for big-endian. */
+    /** Any value other than 1 means big-endian. */
     readByteOrder(): void {
         this.littleEndian = this.readUInt8() === 1;
     }
@@ -41,7 +41,7 @@ export class GeometryByteReader {
         return this.view.getFloat64(this.advance(8), this.littleEndian);
     }
 
-    /** A list behind its count. It grows with the items that are really there, whatever the count claims. */
+    /** Reads a count and then the items. The list only grows with items that really exist, whatever the count says. */
     readList<T>(readItem: () => T): T[] {
         return this.readItems(this.readUInt32(), readItem);
     }
@@ -58,7 +58,7 @@ export class GeometryByteReader {
         return this.readList(() => this.readPosition(dimensions));
     }
 
-    /** None of the formats has an empty point; NaN for x and y stands for it. */
+    /** None of the formats has an empty point. They store it as NaN for x and y. */
     readPoint(dimensions: Dimensions): Position {
         const position = this.readPosition(dimensions);
         return Number.isNaN(position[0]) && Number.isNaN(position[1]) ? [] : position;

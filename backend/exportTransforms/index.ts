@@ -1,4 +1,4 @@
-/** What turns the values of spatial columns into GeoJSON, with WKT beside it where GeoJSON has no such shape. */
+/** Converts the values of spatial columns to GeoJSON, and also to WKT if GeoJSON doesn't have such a shape. */
 export { decodeClrGeometryBytes, decodeClrGeometryObject, type ClrColumnType, type ClrGeometryRecord } from "./clrGeometry.ts";
 export type { CurvedGeometry } from "./curves.ts";
 export { decodedGeometry, GeometryError, type DecodedGeometry, type Geometry, type Position } from "./geometry.ts";

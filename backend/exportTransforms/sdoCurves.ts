@@ -121,7 +121,7 @@ export function sdoCurveMember(
     throw unsupportedElement(element);
 }
 
-/** Each run ends with the vertex that the next one begins with; the ordinates hold it once. */
+/** Each run ends with the vertex where the next one begins. The ordinates contain it only once. */
 function compoundSegments(
     runs: SdoElement[],
     nextOffset: number | undefined,

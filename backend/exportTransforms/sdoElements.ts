@@ -2,13 +2,13 @@ import { GeometryError, type Position } from "./geometry.ts";
 
 /** One triplet of SDO_ELEM_INFO. */
 export interface SdoElement {
-    /** Of the element's first ordinate, counted from 1. */
+    /** The position of the element's first ordinate, counted from 1. */
     offset: number;
     etype: number;
     interp: number;
 }
 
-/** Null stands for a measure that isn't set. */
+/** Null means a measure that isn't set. */
 export type SdoOrdinates = readonly (number | null)[];
 
 export const exteriorRing = 1003;
@@ -26,10 +26,10 @@ export function interiorRingFirst(): GeometryError {
     return new GeometryError("SDO interior ring (2005) appears before any exterior ring");
 }
 
-/** Without the measure. */
+/** The number of dimensions without the measure. */
 export const spatialDimensions = (dims: number, lrs: number): number => (lrs === 0 ? dims : dims - 1);
 
-/** The positions from the element's offset up to `nextOffset`, or to the last one. */
+/** The positions from the element's offset up to `nextOffset`, or to the end. */
 export function sdoElementPositions(
     { offset }: SdoElement,
     nextOffset: number | undefined,
@@ -50,7 +50,7 @@ export function sdoElementPositions(
     return positions;
 }
 
-/** The measure may stand before Z in the ordinates; in a position it is last. */
+/** The measure may come before Z in the ordinates, but it is always last in a position. */
 export function sdoPosition(ordinates: SdoOrdinates, start: number, dims: number, lrs: number): Position {
     if (dims === 2) {
         return [ordinates[start] ?? NaN, ordinates[start + 1] ?? NaN];
@@ -62,7 +62,7 @@ export function sdoPosition(ordinates: SdoOrdinates, start: number, dims: number
     return position;
 }
 
-/** Two corners stand for the whole ring: exterior rings run counter-clockwise, interior ones clockwise. */
+/** Two corners define the complete ring. Exterior rings run counter-clockwise, and interior ones clockwise. */
 export function sdoRectangle(corners: Position[], spatialDims: number, interior: boolean): Position[] {
     if (spatialDims !== 2) {
         throw new GeometryError("Unsupported SDO 3-D rectangle (interpretation 3)");

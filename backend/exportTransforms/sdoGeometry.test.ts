@@ -24,7 +24,7 @@ test.each<[string, SdoGeometryValue]>([
         sdo(2004, [1, 1, 1, 3, 2, 1, 7, 1003, 1, 11, 2003, 1, 15, 1, 1], [7, 8, 1, 2, 3, 4, ...rectangles, 7, 8]),
     ],
     ["CIRCULARSTRING (0 0,1 1,2 0)", sdo(2002, [1, 2, 2], [0, 0, 1, 1, 2, 0])],
-    // A straight first element is no arc, though the second one is.
+    // The first element is straight, although the second one is an arc.
     ["COMPOUNDCURVE ((0 0,1 1))", sdo(2002, [1, 2, 1, 5, 2, 2], [0, 0, 1, 1, 2, 0, 3, 1, 4, 0])],
     ["COMPOUNDCURVE ((9 9,0 0),CIRCULARSTRING (0 0,1 1,2 0))", sdo(2002, [1, 4, 2, 1, 2, 1, 3, 2, 2], [9, 9, 0, 0, 1, 1, 2, 0])],
     [

@@ -17,7 +17,7 @@ import {
 
 /** The attributes of Oracle's SDO_GEOMETRY. */
 export interface SdoGeometryValue {
-    /** Decimal digits DLTT: ordinates a vertex, which of them is the measure (0 for none), shape. */
+    /** The decimal digits DLTT: ordinates per vertex, the position of the measure (0 for none), and the shape. */
     gtype: number;
     point?: { x: number; y: number; z?: number | null } | null;
     elemInfo?: readonly number[] | null;
@@ -127,7 +127,7 @@ export function assembleSdoLinear(items: SdoLinearItem[], tt: number): Geometry 
 
 export function sdoCollectionGeometries(items: SdoLinearItem[]): Geometry[] {
     const geometries: Geometry[] = [];
-    /** The polygon that the next interior ring joins. */
+    /** The polygon to which the next interior ring belongs. */
     let open: Position[][] | undefined;
     for (const item of items) {
         if (item.kind === "ring" && item.interior && open) {

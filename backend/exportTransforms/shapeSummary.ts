@@ -4,7 +4,7 @@ import { createGeometryByteReader, type GeometryByteReader } from "./geometryByt
 import { decodeShape, geoPackageHeadLength } from "./spatialValue.ts";
 import { readWkbHeader, splitTypeCode } from "./wkb.ts";
 
-/** By the numbers that WKB gives them, from 1. */
+/** In the order of their WKB codes, starting from 1. */
 const types = [
     "Point",
     "LineString",
@@ -20,19 +20,19 @@ const types = [
     "MultiSurface",
 ] as const;
 
-/** By the last digits of Oracle's types, from 1. */
+/** In the order of the last digits of Oracle's types, starting from 1. */
 const sdoTypes = ["Point", "LineString", "Polygon", "GeometryCollection", "MultiPoint", "MultiLineString", "MultiPolygon"];
 
 export interface ShapeSummary {
-    /** Nothing where only the end of a long value tells it. */
+    /** Undefined if only the end of a long value contains it. */
     type?: string;
-    /** Closing points of rings included. Nothing for curves, and where it can't be told. */
+    /** Includes the closing points of rings. Undefined for curves, and if it can't be determined. */
     pointCount?: number;
-    /** Of a point. */
+    /** Only set for a point. */
     place?: [x: number, y: number];
 }
 
-/** What a shape is. Throws a `GeometryError` that names the fault. */
+/** Describes a shape. Throws a `GeometryError` that says what is wrong. */
 export function summarizeShape(engine: EngineId, type: string, value: Uint8Array | string): ShapeSummary {
     const { geojson, pointCount, curvedWkt } = decodeShape(engine, type, value);
     if (curvedWkt !== undefined) {
@@ -42,14 +42,17 @@ export function summarizeShape(engine: EngineId, type: string, value: Uint8Array
     return { type: geojson.type, pointCount, ...(x !== undefined && y !== undefined && { place: [x, y] }) };
 }
 
-/** The points of a list behind its count; `rest` is how many bytes follow. Each part of a list has 9 bytes of its own, each ring 4. */
+/**
+ * Counts the points of a list from its beginning. `rest` is the number of bytes that follow. Each part of a list has 9 bytes of its own,
+ * and each ring has 4.
+ */
 function countPoints(type: number, reader: GeometryByteReader, { hasZ, hasM }: Dimensions, rest: number): number | undefined {
     const count = reader.readUInt32();
     const own = { 3: 4, 5: 9, 6: 13 }[type];
     if (type === 2 || type === 4) {
         return count;
     }
-    // The holes of several polygons can't be counted; each makes the answer a quarter too large.
+    // The holes of several polygons can't be counted. Each one makes the result a quarter too large.
     return own === undefined ? undefined : Math.floor((rest - 4 - count * own) / (16 + (hasZ ? 8 : 0) + (hasM ? 8 : 0)));
 }
 
@@ -67,7 +70,7 @@ function summarizeSpatiaLiteStart(bytes: Uint8Array, length: number): ShapeSumma
     return { type: types[baseType - 1], pointCount: countPoints(baseType, reader, dimensions, length - 44) };
 }
 
-/** What the beginning of a long value tells of its shape. `length` is that of the whole value, in bytes or characters. */
+/** Describes a shape from the beginning of a long value. `length` is that of the complete value, in bytes or characters. */
 export function summarizeShapeStart(engine: EngineId, start: Uint8Array | string, length: number): ShapeSummary {
     if (typeof start === "string") {
         const shape = Number(/^\S*SDO_GEOMETRY\(\d\d(\d\d)/.exec(start)?.[1] ?? 0);

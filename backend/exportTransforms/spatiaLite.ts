@@ -14,7 +14,7 @@ import { splitTypeCode } from "./wkb.ts";
 export interface SpatiaLiteClass extends Dimensions {
     /** 1 Point, 2 LineString, 3 Polygon, 4 to 6 their multi-geometries, 7 GeometryCollection. */
     base: number;
-    /** Lines and rings only: the positions between the first and the last are stored as steps from the one before. */
+    /** Lines and rings only: each position between the first and the last is stored as the difference from the one before it. */
     isCompressed?: boolean;
 }
 
@@ -102,7 +102,7 @@ function readLine(reader: GeometryByteReader, gaiaClass: SpatiaLiteClass): Posit
     return positions;
 }
 
-/** Single-precision steps in x, y and Z; M stands in full. */
+/** Reads single-precision differences for x, y and Z. M is stored in full. */
 function readStep(reader: GeometryByteReader, { hasZ, hasM }: Dimensions, previous: Position): Position {
     const position = previous.slice(0, hasZ ? 3 : 2).map((ordinate) => ordinate + reader.readFloat());
     if (hasM) {

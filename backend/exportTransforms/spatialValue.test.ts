@@ -36,11 +36,11 @@ test("a circle of PostgreSQL is a curve", () => {
     expect(ring.every(([x = 0, y = 0]) => Math.abs(Math.hypot(x - 1, y - 2) - 5) < 1e-9)).toBe(true);
 });
 
-test.each(["", "MDSYS.SDO_GEOMETRY(2003, NULL", "MDSYS.OTHER(1)"])("%j is refused by name", (text) => {
+test.each(["", "MDSYS.SDO_GEOMETRY(2003, NULL", "MDSYS.OTHER(1)"])("%j is refused with a GeometryError", (text) => {
     expect(() => decodeShape("oracle", "MDSYS.SDO_GEOMETRY", text)).toThrow("This is no SDO_GEOMETRY");
 });
 
-test("SQLite's shapes are told from other bytes", () => {
+test("SQLite's shapes are distinguished from other bytes", () => {
     const { SpatiaLite, GeoPackage } = producedValues;
     for (const hex of [SpatiaLite, GeoPackage].flatMap(({ values }) => Object.values(values))) {
         expect(isSqliteGeometry(Buffer.from(hex, "hex"))).toBe(true);

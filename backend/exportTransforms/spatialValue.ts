@@ -9,18 +9,18 @@ import { decodeSpatiaLiteGeometry } from "./spatiaLite.ts";
 import { decodeWkbGeometry } from "./wkb.ts";
 import { curvedGeometryToWkt, geometryToWkt } from "./wkt.ts";
 
-/** How many bytes the envelope of a GeoPackage's value has, by bits 1 to 3 of its flags. */
+/** The length of a GeoPackage envelope in bytes, by bits 1 to 3 of its flags. */
 const envelopeLengths = [0, 32, 48, 48, 64];
 
 const envelopeLength = (bytes: Uint8Array): number => envelopeLengths[(bytes[3]! >> 1) & 7] ?? 0;
 
 const isGeoPackage = (bytes: Uint8Array): boolean => bytes.length >= 8 && bytes[0] === 0x47 && bytes[1] === 0x50 && bytes[2] === 0;
 
-/** How many bytes stand before the shape; nothing where the value has another form. */
+/** The number of bytes before the shape. Undefined if the value has another format. */
 export const geoPackageHeadLength = (bytes: Uint8Array): number | undefined =>
     isGeoPackage(bytes) ? 8 + envelopeLength(bytes) : undefined;
 
-/** SQLite has no type for shapes: only their beginnings and ends tell them from other bytes. */
+/** SQLite has no type for shapes, so they are recognised by their first and last bytes. */
 export const isSqliteGeometry = (bytes: Uint8Array): boolean =>
     isGeoPackage(bytes) || (bytes.length >= 44 && bytes[0] === 0 && bytes[1]! <= 1 && bytes[38] === 0x7c && bytes.at(-1) === 0xfe);
 
@@ -33,7 +33,7 @@ function decodeSqliteGeometry(bytes: Uint8Array): DecodedGeometry {
     return { ...rest, hasZ: dimensions.includes("Z"), hasM: dimensions.includes("M") };
 }
 
-/** The number of the reference system stands before the shape. */
+/** The id of the reference system comes before the shape. */
 function decodeMysqlGeometry(bytes: Uint8Array): DecodedGeometry {
     const decoded = decodeWkbGeometry(bytes.subarray(4));
     const srid = new DataView(bytes.buffer, bytes.byteOffset).getUint32(0, true);
@@ -48,7 +48,7 @@ const byteDecoders = {
     sqlite: decodeSqliteGeometry,
 } as const satisfies Record<EngineId, (bytes: Uint8Array, type: string) => DecodedGeometry>;
 
-/** Oracle's own numbers of the systems that most of its shapes are in, with those that everybody else uses. */
+/** Oracle's own ids of the most common reference systems, with the usual ids. */
 const oracleSrids: Partial<Record<string, number>> = { 8307: 4326, 8265: 4269 };
 
 const sdoText =
@@ -56,11 +56,11 @@ const sdoText =
 
 const numbersIn = (list: string): (number | null)[] => list.split(",").map((text) => (text.trim() === "NULL" ? null : Number(text)));
 
-/** Oracle's objects come as the call that makes them. */
+/** Oracle's objects arrive as the constructor call that creates them. */
 function decodeSdoText(text: string): DecodedGeometry {
     const [, gtype, srid, point, elements, ordinates] = sdoText.exec(text) ?? [];
     if (gtype === undefined) {
-        throw new GeometryError("This is no SDO_GEOMETRY as Oracle writes it");
+        throw new GeometryError("This isn't an SDO_GEOMETRY in Oracle's format");
     }
     const [x, y, z] = numbersIn(point ?? "");
     const value: SdoGeometryValue = {
@@ -93,7 +93,7 @@ function curvedCircle([[x = 0, y = 0] = [], [radius = 0] = []]: Position[]): Cur
     return { type: "CurvePolygon", rings: [{ kind: "arc", coordinates: ring }] };
 }
 
-/** The shapes that PostgreSQL has by itself, by their types. They lie on a plane and come as text. */
+/** PostgreSQL's built-in shapes, by type. They are on a plane and arrive as text. */
 const plainShapes: Partial<Record<string, (positions: Position[], text: string) => Geometry | CurvedGeometry>> = {
     point: ([coordinates = []]) => ({ type: "Point", coordinates }),
     lseg: (coordinates) => ({ type: "LineString", coordinates }),
@@ -129,7 +129,7 @@ function decodePlainShape(type: string, text: string): DecodedGeometry {
 export const isShapeColumn = (engine: EngineId, { type, kind }: { type: string; kind: string }): boolean =>
     kind === "spatial" || (engine === "pgsql" && plainShapes[type] !== undefined);
 
-/** A shape as its column gives it. Throws a `GeometryError` that names the fault. */
+/** Decodes a shape from its column's format. Throws a `GeometryError` that says what is wrong. */
 export function decodeShape(engine: EngineId, type: string, value: Uint8Array | string): DecodedGeometry {
     if (typeof value !== "string") {
         return byteDecoders[engine](value, type);
@@ -137,5 +137,5 @@ export function decodeShape(engine: EngineId, type: string, value: Uint8Array | 
     return engine === "oracle" ? decodeSdoText(value) : decodePlainShape(type, value);
 }
 
-/** The well-known text, with arcs as they are. */
+/** The well-known text, with exact arcs. */
 export const shapeWkt = ({ geojson, curvedWkt, hasZ, hasM }: DecodedGeometry): string => curvedWkt ?? geometryToWkt(geojson, hasZ, hasM);

@@ -4,7 +4,7 @@ import { decodeSpatiaLiteGeometry } from "./spatiaLite.ts";
 import { decodeWkbGeometry } from "./wkb.ts";
 import { geometryToWkt } from "./wkt.ts";
 
-/** Values that PostGIS 3.3, SpatiaLite 5.0 and GDAL 3.6 wrote, with what they hold. */
+/** Values written by PostGIS 3.3, SpatiaLite 5.0 and GDAL 3.6, with their meaning. */
 export const producedValues = {
     PostGIS: {
         decode: decodeWkbGeometry,
@@ -36,7 +36,7 @@ export const producedValues = {
                 "0001BB0B000000000000000000000000000000000000000000000000F03F00000000000000407CD70700000200000069D1070000000000000000F03F0000000000000040000000000000084069D3070000010000000400000000000000000000000000000000000000000000000000F03F000000000000F03F0000000000000000000000000000F03F000000000000F03F000000000000F03F000000000000F03F00000000000000000000000000000000000000000000F03FFE",
             "MULTIPOLYGON (((0 0,4 0,0 4,0 0)))":
                 "00010000000000000000000000000000000000000000000000000000104000000000000010407C06000000010000006903000000010000000400000000000000000000000000000000000000000000000000104000000000000000000000000000000000000000000000104000000000000000000000000000000000FE",
-            // By CompressGeometry().
+            // Written by CompressGeometry().
             "SRID=4326;LINESTRING ZM (1 2 3 4,3 4 5 6,7 8 9 10)":
                 "0001E6100000000000000000F03F00000000000000400000000000001C4000000000000020407CFA4D0F0003000000000000000000F03F00000000000000400000000000000840000000000000104000000040000000400000004000000000000018400000000000001C40000000000000204000000000000022400000000000002440FE",
         },
@@ -59,7 +59,7 @@ export interface ClrParts {
     srid?: number;
     version?: number;
     properties?: number;
-    /** All pairs, then all Z, then all M. */
+    /** All pairs, then all Z values, then all M values. */
     ordinates: number[];
     pointCount?: number;
     /** Attribute and point offset. */
@@ -69,7 +69,7 @@ export interface ClrParts {
     segments?: number[];
 }
 
-/** SQL Server's serialization. Without shapes it is one of the short forms. */
+/** SQL Server's format. Without shapes, it is one of the short forms. */
 export function clrBytes({
     srid = 0,
     version = 2,

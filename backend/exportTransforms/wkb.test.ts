@@ -21,14 +21,14 @@ const isoPointZ = wkb(1001, doubles([1, 2, 3]));
 const ewkbPoint = wkb(ewkbSrid + 1, int32(4326), doubles([1, 2]));
 
 describe("WKB", () => {
-    test("the whole record of a curved value", () => {
+    test("the complete result for a curved value", () => {
         const { geojson, ...rest } = decodeWkbGeometry(wkb(2008, int32(3), doubles([0, 0, 7, 5, 5, 7, 10, 0, 7])));
         const curvedWkt = "CIRCULARSTRING M (0 0 7,5 5 7,10 0 7)";
         expect(rest).toEqual({ srid: undefined, hasZ: false, hasM: true, pointCount: 65, curved: true, curvedWkt });
         expect(geojson).toMatchObject({ type: "LineString", coordinates: { 0: [0, 0, 7], 64: [10, 0, 7] } });
     });
 
-    test("a member of a collection keeps its own form, unless flags rule the collection", () => {
+    test("a member of a collection keeps its own format, unless the collection uses flags", () => {
         expect(ewkt(decodeWkbGeometry(collection(isoPointZ)))).toBe("GEOMETRYCOLLECTION (POINT (1 2 3))");
         expect(ewkt(decodeWkbGeometry(collection(ewkbPoint)))).toBe("GEOMETRYCOLLECTION (POINT (1 2))");
         const refusal = new GeometryError("Unsupported WKB geometry type 1001");
@@ -56,12 +56,12 @@ describe("WKB", () => {
 describe("SpatiaLite", () => {
     const hex = producedValues.SpatiaLite.values["MULTIPOLYGON (((0 0,4 0,0 4,0 0)))"];
 
-    test("neither the outer marks nor an odd byte order matter", () => {
+    test("neither the outer markers nor an odd byte order matter", () => {
         const point = Buffer.from("ff02000010e6" + "00".repeat(32) + "7c000000013ff00000000000004000000000000000", "hex");
         expect(ewkt(decodeSpatiaLiteGeometry(point))).toBe("SRID=4326;POINT (1 2)");
     });
 
-    test("SRID -1 is none", () => {
+    test("SRID -1 means no SRID", () => {
         const bytes = Buffer.from(hex, "hex").fill(0xff, 2, 6);
         expect(decodeSpatiaLiteGeometry(bytes).srid).toBeUndefined();
     });

@@ -26,17 +26,17 @@ const ewkbTypeMask = 0x1fffffff;
 const typeCodes = { Point: 1, LineString: 2, Polygon: 3 };
 
 export interface WkbHeader extends Dimensions {
-    /** From 1 for a point to 12 for a multi-surface; what told the dimensions is taken out. */
+    /** From 1 for a point to 12 for a multi-surface, without the part that contains the dimensions. */
     baseType: number;
     srid: number | undefined;
-    /** In EWKB mode only the flags tell the dimensions; an ISO code like 1001 is an unknown type. */
+    /** In EWKB mode, only the flags contain the dimensions. An ISO code such as 1001 is an unknown type. */
     isEwkbMode: boolean;
 }
 
 export interface WkbGeometry {
     geojson: Geometry;
     header: WkbHeader;
-    /** Absent where nothing is curved. */
+    /** Undefined if nothing is curved. */
     curvedWkt?: string;
 }
 
@@ -58,7 +58,7 @@ export function readWkbHeader(reader: GeometryByteReader, forceEwkb: boolean): W
     return { baseType, hasZ, hasM, srid, isEwkbMode };
 }
 
-/** The thousands of an ISO type code tell the dimensions: 1 Z, 2 M, 3 both. */
+/** The thousands of an ISO type code contain the dimensions: 1 for Z, 2 for M, 3 for both. */
 export function splitTypeCode(code: number): Dimensions & { baseType: number } {
     const thousands = code < 4000 ? Math.floor(code / 1000) : 0;
     return { baseType: code - thousands * 1000, hasZ: (thousands & 1) !== 0, hasM: (thousands & 2) !== 0 };

@@ -70,7 +70,7 @@ function positionWkt(position: Position): string {
     return position.length === 0 ? "EMPTY" : position.join(" ");
 }
 
-/** No reader of WKT takes "()". */
+/** "()" isn't valid WKT. */
 function listWkt(items: string[]): string {
     return items.length === 0 ? "EMPTY" : `(${items.join(",")})`;
 }

@@ -5,9 +5,9 @@ import { insertStatements } from "./insertStatements.ts";
 import { jsonText } from "./jsonText.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
-/** Browsers take no longer text (in UTF-16 units) into the clipboard without trouble. */
+/** In UTF-16 units. Browsers have trouble copying longer texts to the clipboard. */
 const mostText = 200_000_000;
-/** How much goes out at once: reading so much keeps nobody waiting. */
+/** In UTF-16 units. A part of this size is read so quickly that other requests don't have to wait. */
 const part = 100_000;
 const rowsAtOnce = 200;
 
@@ -18,7 +18,7 @@ const writers = {
     sql: (result) => insertStatements(result, "table_name"),
 } as const satisfies Record<TextForm, (result: TextResult) => TextWriter>;
 
-/** Sends the selected cells as text, in parts; answers how many rows they have. */
+/** Sends the selected cells as text, in parts. Returns the number of rows. */
 export async function copyText(
     { source, engine, columns, rows: count }: KeptResult,
     { rows, columns: selected }: Selection,
@@ -31,7 +31,7 @@ export async function copyText(
     const all = ranges.reduce((sum, { from, to }) => sum + to - from, 0);
     const chosen = selected.map((column) => columns[column]!);
     if (all === 1 && selected.length === 1 && form === "tabs" && !withNames) {
-        // The value itself, as it would be typed.
+        // A single value is copied as plain text.
         await send(plainText(engine, chosen[0]!, source.value(ranges.find(({ from, to }) => to > from)!.from, selected[0]!)) ?? "");
         return 1;
     }
@@ -43,7 +43,7 @@ export async function copyText(
         length += text.length;
         if (length > mostText) {
             throw new Error(
-                `The selection has more than ${mostText / 1e6} million characters, too many to be copied. Export it to a file.`,
+                `The selection has more than ${mostText / 1e6} million characters, which is too much to copy. Export it to a file.`,
             );
         }
         await send(text);

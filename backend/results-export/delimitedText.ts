@@ -5,7 +5,7 @@ import type { TextResult, TextWriter } from "./textWriter.ts";
 
 const quoted = (text: string): string => `"${text.replaceAll('"', '""')}"`;
 
-/** A value as text that people read; null stays null. */
+/** Converts a value to readable text. Null stays null. */
 export function plainText(engine: TextResult["engine"], column: ResultColumn, value: Cell): string | null {
     if (!(value instanceof Uint8Array)) {
         return value;
@@ -16,7 +16,7 @@ export function plainText(engine: TextResult["engine"], column: ResultColumn, va
 
 const tabbedCell = (text: string | null): string => (text !== null && /[\t\n\r"]/.test(text) ? quoted(text) : (text ?? ""));
 
-/** What spreadsheets take from the clipboard. */
+/** The format that spreadsheets accept from the clipboard. */
 export function tabbedText({ columns, engine, withNames }: TextResult): TextWriter {
     return {
         begin: withNames ? columns.map(({ name }) => tabbedCell(name)).join("\t") : "",
@@ -26,7 +26,7 @@ export function tabbedText({ columns, engine, withNames }: TextResult): TextWrit
     };
 }
 
-/** NULL is empty, an empty text has its quotes. */
+/** NULL is written as nothing, and an empty text as two quotes. */
 const csvCell = (text: string | null): string => (text === null ? "" : text === "" || /[",\n\r]|^\s|\s$/.test(text) ? quoted(text) : text);
 
 export const csvLine = (cells: readonly (string | null)[]): string => `${cells.map(csvCell).join()}\r\n`;
@@ -39,14 +39,14 @@ export function csvText({ columns, engine, withNames }: TextResult): TextWriter 
     };
 }
 
-/** Excel takes no longer text in a formula. */
+/** Excel doesn't accept longer texts in a formula. */
 const longestInFormula = 255;
-/** Nothing longer looks like a date. */
+/** Longer texts don't look like dates. */
 const longestDate = 40;
 
 let months: ReadonlySet<string> | undefined;
 
-/** The beginnings of the months' names: Excel takes "MAR 1" for a day, but not "Row 1". They take 30 ms, which nobody waits for at a start. */
+/** The first letters of the months' names: Excel converts "MAR 1" to a day, but not "Row 1". Built on first use, because it takes 30 ms. */
 const monthBeginnings = (): ReadonlySet<string> =>
     (months ??= new Set(
         ["cs", "da", "de", "en", "es", "fi", "fr", "hu", "it", "nl", "pl", "pt", "sv", "tr"].flatMap((language) => {
@@ -59,7 +59,7 @@ const monthBeginnings = (): ReadonlySet<string> =>
         }),
     ));
 
-/** Whether Excel would take a text for a number, a date or a formula, and so change or carry out what it says. */
+/** Whether Excel would read a text as a number, a date or a formula, and so change or execute it. */
 function isChanged(text: string): boolean {
     if (/^\s*[-+=@]/.test(text) || /^(?:true|false|wahr|falsch|vrai|faux|verdadero|falso|vero)$/i.test(text)) {
         return true;
@@ -71,8 +71,7 @@ function isChanged(text: string): boolean {
 }
 
 /**
- * For Excel, which guesses what each text means. Where people write a comma in numbers, it expects one there, and a semicolon
- * between the cells.
+ * For Excel, which guesses the type of each text. Where numbers are written with a comma, it expects one, and semicolons between the cells.
  */
 export function excelCsvText({ columns, engine, withNames }: TextResult, decimalComma: boolean): TextWriter {
     const separator = decimalComma ? ";" : ",";
@@ -100,7 +99,7 @@ export function excelCsvText({ columns, engine, withNames }: TextResult, decimal
         }
     };
     return {
-        // Without this mark Excel reads the letters by the system's old alphabet.
+        // Without a byte order mark, Excel reads the file in the system's old encoding.
         begin: `\uFEFF${withNames ? `${columns.map(({ name }) => (isChanged(name) ? untouched(name) : cell(name))).join(separator)}\r\n` : ""}`,
         row: (cells) => `${cells.map((value, at) => write(columns[at]!, value)).join(separator)}\r\n`,
         end: () => "",

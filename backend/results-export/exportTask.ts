@@ -18,7 +18,7 @@ import { longestText } from "./xlsxCells.ts";
 import { createXlsxFile } from "./xlsxFile.ts";
 
 export interface ExportOrder {
-    /** The result's file and that of its arrangement. */
+    /** The file of the result, and that of its filter and order. */
     result: string;
     arrangement: string | undefined;
     columns: ResultColumn[];
@@ -26,16 +26,16 @@ export interface ExportOrder {
     rows: number;
     file: string;
     as: ExportForm;
-    /** Whether it may take the place of another file. */
+    /** Whether an existing file may be replaced. */
     replace: boolean;
 }
 
-/** How much is written at once, in cells and in UTF-16 units, and how often the user is told (ms). */
+/** The amount written at once, in cells and in UTF-16 units, and the interval between progress reports in milliseconds. */
 const cellsAtOnce = 5000;
 const lengthAtOnce = 1_000_000;
 const tellEvery = 100;
 
-/** Others may read it as the user's settings say, like any file that a program saves for them. */
+/** The file gets the usual permissions, limited by the user's umask, like any file that a program saves. */
 const usualMode = 0o666;
 
 function textWriterOf(as: Exclude<ExportForm, { form: "xlsx" }>, result: TextResult): TextWriter {
@@ -49,7 +49,7 @@ function textWriterOf(as: Exclude<ExportForm, { form: "xlsx" }>, result: TextRes
         case "sql":
             return insertStatements(result, as.table);
         default:
-            throw new Error(`There is no form "${(as as { form: string }).form}".`);
+            throw new Error(`Unknown export format "${(as as { form: string }).form}".`);
     }
 }
 
@@ -69,7 +69,7 @@ function createTextFile(file: FileHandle, writer: TextWriter): RowsFile {
     };
 }
 
-/** Writes all rows in steps; answers how many values were too long for a cell of a sheet. */
+/** Writes all rows in steps. Returns the number of values that were too long for a cell of a sheet. */
 async function writeRows(
     handle: FileHandle,
     { result, arrangement, columns, engine, rows, file, as }: ExportOrder,
@@ -98,7 +98,7 @@ async function writeRows(
         signal.throwIfAborted();
     };
     const all = columns.map((_, column) => column);
-    // A result that found no room from the start has no tables either.
+    // If there was no disk space from the start, the result's file has no tables either.
     for (const row of rows > 0 ? createTempSqliteReadPath(result, arrangement).rows(0, rows, all) : []) {
         waiting.push(row);
         for (const value of row) {
@@ -114,17 +114,17 @@ async function writeRows(
     return as.form === "xlsx" ? tooLong : 0;
 }
 
-/** Answers what the file has otherwise than the result. */
+/** Returns notes on how the file differs from the result. */
 export default job(async (order: ExportOrder, send: (written: number) => Promise<void>, signal): Promise<string[]> => {
     watchParent();
     const { file, replace } = order;
     const refuse = (): never => {
-        throw Object.assign(new Error(`There is a file ${file} already.`), { name: "exists" });
+        throw Object.assign(new Error(`The file ${file} already exists.`), { name: "exists" });
     };
     if (!replace && existsSync(file)) {
         refuse();
     }
-    // Another program may create the file while the rows are written.
+    // Another program may create the file while the rows are being written.
     const put = async (fresh: string, path: string): Promise<void> => void ((await putWhereNothingIs(fresh, path)) || refuse());
     let tooLong = 0;
     const write = async (handle: FileHandle): Promise<void> => {
@@ -134,6 +134,6 @@ export default job(async (order: ExportOrder, send: (written: number) => Promise
     return tooLong === 0
         ? []
         : [
-              `Cells of a sheet hold ${longestText.toLocaleString("en")} characters; ${tooLong === 1 ? "a longer value is" : `${tooLong.toLocaleString("en")} longer values are`} cut there. CSV and JSON have them whole.`,
+              `A cell can contain ${longestText.toLocaleString("en")} characters, so ${tooLong === 1 ? "a longer value was" : `${tooLong.toLocaleString("en")} longer values were`} cut off. CSV and JSON files contain them in full.`,
           ];
 });

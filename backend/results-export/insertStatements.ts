@@ -3,18 +3,18 @@ import { quotedName } from "../../language/sqlNames.ts";
 import { valueSql } from "../sqlValues.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
-/** How many rows go into one statement at most. SQL Server takes 1000, Oracle before version 23 only one. */
+/** The most rows in one statement. SQL Server accepts 1000, and Oracle before version 23 only one. */
 const mostRows: Record<EngineId, number> = { mssql: 500, mysql: 500, oracle: 1, pgsql: 500, sqlite: 500 };
-/** After so much text (in UTF-16 units) the next statement begins: servers have limits, which are larger. */
+/** In UTF-16 units. A new statement begins after this much text, which is well below the servers' limits. */
 const enoughText = 500_000;
 
-/** The rows as statements that insert them into `table`, whose name is written as it is given. */
+/** Writes the rows as INSERT statements for `table`, whose name is used exactly as given. */
 export function insertStatements({ columns, engine }: TextResult, table: string): TextWriter {
     const names = columns.map(({ name }) => quotedName(engine, name)).join(", ");
     let rows = 0;
     let length = 0;
     return {
-        // In its console an "&" would ask for a value.
+        // Otherwise Oracle's console would ask for a value at each "&".
         begin: engine === "oracle" ? "SET DEFINE OFF\n" : "",
         row(cells, before) {
             const values = `(${cells.map((value, at) => valueSql(engine, columns[at]!, value)).join(", ")})`;

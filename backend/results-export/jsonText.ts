@@ -3,7 +3,7 @@ import { outlivesDouble } from "./numberDigits.ts";
 import { spatialText } from "./spatialText.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
-/** An object has each name once, a result may have several columns of one name. */
+/** Names must be unique in an object, but a result may have several columns with the same name. */
 function distinctNames(columns: ResultColumn[]): string[] {
     const taken = new Set(columns.map(({ name }) => name));
     const seen = new Set<string>();
@@ -37,7 +37,7 @@ function valueJson(engine: TextResult["engine"], column: ResultColumn, value: Ce
     switch (column.kind) {
         case "integer":
         case "number":
-            // Readers of JSON round the others.
+            // Other numbers would be rounded by most JSON parsers, so they are written as strings.
             return outlivesDouble(value) && !value.startsWith(".") && !/^-\.|\.(?!\d)/.test(value) ? value : JSON.stringify(value);
         case "boolean":
             return value === "true" || value === "false" ? value : JSON.stringify(value);
@@ -48,7 +48,7 @@ function valueJson(engine: TextResult["engine"], column: ResultColumn, value: Ce
     }
 }
 
-/** A list with an object for each row. */
+/** An array with an object for each row. */
 export function jsonText({ columns, engine }: TextResult): TextWriter {
     const names = distinctNames(columns).map((name) => JSON.stringify(name));
     return {

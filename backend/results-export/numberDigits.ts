@@ -3,10 +3,10 @@ import type { ResultColumn } from "../sessions/engineSession.ts";
 
 const number = /^-?(?:(0|[1-9]\d*)(?:\.(\d*))?|\.(\d+))(?:e[-+]?\d+)?$/i;
 
-/** Most numbers are so, which is seen at once. */
+/** Most numbers have this form, which is quick to check. */
 const short = /^-?(?:0|[1-9]\d{0,9})(?:\.\d{1,5})?$/;
 
-/** Whether a number that is kept in eight bytes, as spreadsheets and JavaScript do, still has all its digits. */
+/** Whether a number keeps all its digits as a double, which spreadsheets and JavaScript use. */
 export function hasDoubleDigits(text: string): boolean {
     if (short.test(text)) {
         return true;
@@ -19,7 +19,7 @@ export function hasDoubleDigits(text: string): boolean {
     return digits.length <= 15 && (digits === "" || Number(text) !== 0);
 }
 
-/** The digits that count and the place of the point, whichever way the number is written. */
+/** The significant digits and the position of the decimal point, whatever notation the number uses. */
 function digitsOf(text: string): string | undefined {
     const [found, whole = "", part = "", onlyPart = ""] = number.exec(text) ?? [];
     if (found === undefined) {
@@ -31,19 +31,19 @@ function digitsOf(text: string): string | undefined {
     return `${counting.replace(/0+$/, "")} ${whole.length + exponent - (digits.length - counting.length)}`;
 }
 
-/** Whether who reads a number into eight bytes and writes it again has the same one. */
+/** Whether a number stays the same if it is read as a double and written again. */
 export const outlivesDouble = (text: string): boolean =>
     hasDoubleDigits(text) || (number.test(text) && digitsOf(text) === digitsOf(String(Number(text))));
 
 const doubleType = /^(?:float|double|real|binary_(?:float|double))\b/i;
 
-/** SQLite's numbers are whole ones or doubles, whatever the column's type says. */
+/** SQLite stores numbers as integers or doubles, whatever the column's type says. */
 const isDouble = (engine: EngineId, { type }: ResultColumn, text: string): boolean =>
     engine === "sqlite" ? /[.e]/i.test(text) : doubleType.test(type);
 
 /**
- * Whether a sheet can have the value as a number, and count with it. It shows 15 digits, so longer numbers would be others there;
- * but a column of doubles never had more than what the sheet keeps.
+ * Whether a sheet can store the value as a number. Sheets show 15 digits, so longer numbers would change. Values from a column of doubles
+ * never had more precision than that, so they are always stored as numbers.
  */
 export const isSheetNumber = (engine: EngineId, column: ResultColumn, text: string): boolean =>
     hasDoubleDigits(text) || (isDouble(engine, column, text) && outlivesDouble(text));

@@ -24,7 +24,7 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
-test("a file takes the place of another only when told to, and only when it is whole", async () => {
+test("an existing file is only replaced on request, and only by a complete one", async () => {
     const file = join(files, "a.csv");
     writeFileSync(file, "precious");
     const { exports } = watched;
@@ -48,7 +48,7 @@ test("a file takes the place of another only when told to, and only when it is w
     );
 });
 
-test("filtered and ordered rows are written as they are shown", async () => {
+test("rows are written as filtered and ordered", async () => {
     const call = { signal: new AbortController().signal, send: async () => {} };
     const filter = { column: 2, is: "equal", value: "3" } as const;
     const { id, rows } = await watched.handlers.arrange.lasting(call, result, [{ column: 0, descending: true }], [filter]);
@@ -58,7 +58,7 @@ test("filtered and ordered rows are written as they are shown", async () => {
     expect(written.slice(0, 2).map(({ i }) => i)).toEqual([200_000, 199_993]);
 });
 
-test("an export ends whole, though the next run takes its result away meanwhile", async () => {
+test("an export finishes completely, even if the next run removes its result", async () => {
     let next: ReturnType<WatchedSessions["run"]> | undefined;
     const call = {
         signal: new AbortController().signal,
@@ -69,6 +69,6 @@ test("an export ends whole, though the next run takes its result away meanwhile"
     const { file } = await watched.exports.write.lasting(call, result, join(files, "c.csv"), { form: "csv", withNames: true }, false);
     expect((await next)?.entries).toHaveLength(1);
     expect(readFileSync(file, "utf8").trimEnd().split("\r\n").at(-1)).toBe("200000,text 200000,3");
-    // Nothing of it stays on the disk.
+    // Nothing remains on the disk.
     await expect.poll(() => leftIn(join(folder, "results")).filter((name) => name.includes(result))).toEqual([]);
 });

@@ -15,7 +15,7 @@ export function createResultsExport(processes: Processes, results: ResultStore):
                     throw new Error(`Rows are still arriving, ${rows} so far. Export them once all have arrived.`);
                 }
                 const file = wholePath(typed);
-                // The next run may take the result away long before its last row is written.
+                // The next run may remove the result long before its last row has been written.
                 const notes = await results.whileKept(id, ({ path, arrangement }) =>
                     doJob(
                         processes,
@@ -25,7 +25,7 @@ export function createResultsExport(processes: Processes, results: ResultStore):
                         (written) => void send({ rows: written, of: rows }),
                     ),
                 );
-                const missing = state === "cut off" ? ["The query was stopped: the file has the rows that had arrived."] : [];
+                const missing = state === "cut off" ? ["The query was stopped, so the file only contains the rows that had arrived."] : [];
                 return { file, rows, notes: [...missing, ...notes] };
             },
         },

@@ -3,13 +3,13 @@ import { decodeShape, shapeWkt, type Geometry } from "../exportTransforms/index.
 import type { ResultColumn } from "../sessions/engineSession.ts";
 
 export interface SpatialText {
-    /** The well-known text, with arcs as they are. */
+    /** The well-known text, with exact arcs. */
     wkt: string;
-    /** GeoJSON has no arcs: they come as short straight pieces. */
+    /** GeoJSON has no arcs, so they are converted to short straight lines. */
     geojson: Geometry;
 }
 
-/** A spatial value as people and maps read it; nothing for one that can't be read. */
+/** A spatial value in readable formats. Undefined if it can't be read. */
 export function spatialText(engine: EngineId, { type }: ResultColumn, bytes: Uint8Array): SpatialText | undefined {
     try {
         const shape = decodeShape(engine, type, bytes);

@@ -12,7 +12,7 @@ const columnsOf = (names: string, kinds: ValueKind[] = []): ResultColumn[] =>
 const written = (writer: TextWriter, rows: Cell[][]): string =>
     writer.begin + rows.map((row, before) => writer.row(row, before)).join("") + writer.end(rows.length);
 
-test("each form tells NULL from an empty text as far as it can, and ends its values where they end", () => {
+test("each format distinguishes NULL from an empty text as far as it can, and separates values correctly", () => {
     const result = { columns: columnsOf("a b"), engine: "pgsql", withNames: true } as const;
     const rows = [
         [null, ""],
@@ -30,7 +30,7 @@ test("each form tells NULL from an empty text as far as it can, and ends its val
 
 const untouched = (text: string): string => `"=""${text}"""`;
 
-test("Excel finds nothing in a CSV file that it would change or carry out", () => {
+test("a CSV file for Excel contains nothing that Excel would change or execute", () => {
     const texts: Record<string, string> = {
         "Zoë 7": "Zoë 7",
         "SKU-100": "SKU-100",
@@ -53,14 +53,14 @@ test("Excel finds nothing in a CSV file that it would change or carry out", () =
     );
 });
 
-test("what was a double stays a number that can be summed; other long numbers keep their digits as text", () => {
+test("doubles stay numbers that can be summed, and other long numbers keep their digits as text", () => {
     const columns: ResultColumn[] = ["double precision", "numeric", "bigint"].map((type) => ({ name: type, type, kind: "number" }));
     const result = { columns, engine: "pgsql", withNames: false } as const;
     const row = ["0.30000000000000004", "2.3333333333333333", "326335020369620480"];
     const [, numeric, bigint] = row.map(untouched);
     expect(excelCsvText(result, false).row(row, 0)).toBe(`${row[0]},${numeric},${bigint}\r\n`);
     expect(row.map((text, at) => xlsxCell("pgsql", columns[at]!, text)!.startsWith("><v>"))).toEqual([true, false, false]);
-    // No calendar has the last one, so no number says it.
+    // The second date doesn't exist, so it has no number.
     const days = ["2024-02-29", "2023-02-29"].map((day) => xlsxCell("sqlite", { name: "d", type: "date", kind: "date" }, day));
     expect(days).toEqual(['s="1"><v>45351</v>', expect.stringContaining(">2023-02-29<")]);
     expect(jsonText(result).row(row, 0)).toBe(
@@ -68,7 +68,7 @@ test("what was a double stays a number that can be summed; other long numbers ke
     );
 });
 
-test("columns of one name keep their values in JSON, and shapes are GeoJSON", () => {
+test("columns with the same name keep their values in JSON, and shapes are GeoJSON", () => {
     const point = Buffer.from("0101000000000000000000f03f0000000000000040", "hex");
     const columns = columnsOf("id id id_2 at", ["integer", "number", "json", "spatial"]);
     expect(
@@ -80,7 +80,7 @@ test("columns of one name keep their values in JSON, and shapes are GeoJSON", ()
 const insert = (engine: "mssql" | "mysql" | "oracle" | "sqlite", kinds: ValueKind[], row: Cell[]): string =>
     written(insertStatements({ columns: columnsOf("a]b`c d e", kinds).slice(0, row.length), engine, withNames: true }, "t"), [row]);
 
-test("values are written as each engine reads them back", () => {
+test("values are written so that each engine reads them correctly", () => {
     expect(insert("mssql", ["timestamp", "text", "boolean"], ["2024-03-01 10:00:00.123", "it's Ω", "true"])).toBe(
         "INSERT INTO t ([a]]b`c], [d], [e]) VALUES\n('2024-03-01T10:00:00.123', N'it''s Ω', 1);\n",
     );

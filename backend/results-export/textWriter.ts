@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 
-/** Writes a result as text: what stands before its rows, each row, given how many came before it, and what stands behind all of them. */
+/** Writes a result as text: the text before its rows, each row with the number of rows before it, and the text after them. */
 export interface TextWriter {
     begin: string;
     row(cells: Cell[], before: number): string;
@@ -11,6 +11,6 @@ export interface TextWriter {
 export interface TextResult {
     columns: ResultColumn[];
     engine: EngineId;
-    /** Whether the names of the columns stand before the rows. */
+    /** Whether the first line contains the names of the columns. */
     withNames: boolean;
 }

@@ -3,17 +3,17 @@ import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { plainText } from "./delimitedText.ts";
 import { isSheetNumber } from "./numberDigits.ts";
 
-/** The most that a cell holds, in UTF-16 units. */
+/** The most that a cell can contain, in UTF-16 units. */
 export const longestText = 32_767;
 
-/** Numbers of the formats in `xlsxParts.ts`. */
+/** The numbers of the formats in `xlsxFile.ts`. */
 export const styles = { date: 1, time: 2, moment: 3, exactMoment: 4, name: 5 } as const;
 
 const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
-/** XML has no place for these characters; a text that looks like their escape needs one for its own underscore. */
+/** Characters that XML doesn't allow, and underscores that would look like the beginning of an escape. */
 const special = /[&<>\p{Cc}\p{Surrogate}\ufffe\uffff]|_(?=x[\da-f]{4}_)/giu;
 
-/** Most texts have none of these, which is seen in a tenth of the time. */
+/** Most texts contain none of these, and this check takes a tenth of the time. */
 const maybeSpecial = /[^ -%'-;=?-^`-~\u00a0-\ud7ff\ue000-\ufffd]/;
 
 export const escapeXml = (text: string): string =>
@@ -29,14 +29,14 @@ const textCell = (text: string): string =>
     `t="inlineStr"><is><t xml:space="preserve">${escapeXml(text.length > longestText ? `${text.slice(0, longestText - 1)}…` : text)}</t></is>`;
 
 const msInDay = 86_400_000;
-/** Spreadsheets count the days from 1900, with one too many in that February: before its end they are a day off. */
+/** Spreadsheets count days from 1900 and include a February 29 that didn't exist. Earlier dates would be off by one day. */
 const firstRightDay = 61;
 const dayOf1970 = 25_569;
 
 const moment = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d:\d\d)(?:\.(\d{1,3})0*)?)?$/;
 const timeOfDay = /^([01]\d|2[0-3]):([0-5]\d):([0-5]\d)$/;
 
-/** A date or time as the number that spreadsheets have for it, if they have one and it says all. */
+/** Converts a date or time to a spreadsheet's number, if there is one and it loses nothing. */
 function timeCell(text: string): string | undefined {
     const clock = timeOfDay.exec(text);
     if (clock) {
@@ -49,7 +49,7 @@ function timeCell(text: string): string | undefined {
     }
     const since1970 = Date.parse(`${date}T${time ?? "00:00:00"}.${(fraction ?? "").padEnd(3, "0")}Z`);
     if (Number.isNaN(since1970) || !new Date(since1970).toISOString().startsWith(date!)) {
-        // Text columns can hold dates that don't exist, such as February 30.
+        // Text columns can contain dates that don't exist, such as February 30.
         return undefined;
     }
     const day = since1970 / msInDay + dayOf1970;
@@ -57,7 +57,7 @@ function timeCell(text: string): string | undefined {
     return day >= firstRightDay ? `s="${style}"><v>${day}</v>` : undefined;
 }
 
-/** All of a cell that follows its place; nothing for NULL. */
+/** The part of a cell after its position. Undefined for NULL. */
 export function xlsxCell(engine: EngineId, column: ResultColumn, value: Cell): string | undefined {
     const text = plainText(engine, column, value);
     if (text === null) {

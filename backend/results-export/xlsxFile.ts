@@ -4,9 +4,9 @@ import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { escapeXml, xlsxCell, xlsxName } from "./xlsxCells.ts";
 import { createZipFile, type ZipEntry } from "./zipFile.ts";
 
-/** What a spreadsheet holds in one sheet, the line of names included. */
+/** The most rows in a sheet, including the heading. */
 const mostRows = 1_048_576;
-/** Not every program that opens workbooks takes parts over 4 GB. */
+/** Some programs can't open workbooks with parts over 4 GB. */
 const mostBytes = 3.9e9;
 /** The longest name of a sheet, with room for a number. */
 const longestName = 27;
@@ -22,7 +22,7 @@ const letters = (index: number): string =>
     (index >= 26 ? letters(Math.floor(index / 26) - 1) : "") + String.fromCharCode(65 + (index % 26));
 
 const formats = ["yyyy\\-mm\\-dd", "hh:mm:ss", "yyyy\\-mm\\-dd\\ hh:mm:ss", "yyyy\\-mm\\-dd\\ hh:mm:ss.000"];
-/** The first number that is free for formats of one's own. */
+/** The first number available for custom formats. */
 const firstFormat = 164;
 
 const styleSheet = [
@@ -54,12 +54,12 @@ function otherParts(sheets: string[]): Record<string, string> {
 }
 
 export interface XlsxFile {
-    /** Settles when more may follow. Rows go on in a further sheet when one is full. */
+    /** Settles when more rows can be written. When a sheet is full, they continue in another one. */
     rows(rows: Cell[][]): Promise<void>;
     end(): Promise<void>;
 }
 
-/** Writes a workbook with one table, whose sheet has the given name as far as names may be so. */
+/** Writes a workbook with one table. Characters that aren't allowed in the name of a sheet are replaced. */
 export async function createXlsxFile(file: FileHandle, name: string, engine: EngineId, columns: ResultColumn[]): Promise<XlsxFile> {
     const zip = createZipFile(file);
     const title =
@@ -68,7 +68,7 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
             .slice(0, longestName)
             .replaceAll(/^'|'$/g, " ")
             .trim() || "Result";
-    // Not every reader counts cells that don't say where they are.
+    // Some programs can't read cells without a position.
     const places = columns.map((_, index) => `<c r="${letters(index)}`);
     const names = columns.map((column, index) => `${places[index]}1" ${xlsxName(column.name)}</c>`).join("");
     const sheets: string[] = [];
@@ -97,7 +97,7 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
         async rows(rows) {
             let text = "";
             for (const row of rows) {
-                // A character takes at most three bytes for each of its units.
+                // Each UTF-16 unit takes at most three bytes.
                 if (count === mostRows || sheet.size() + text.length * 3 > mostBytes) {
                     await sheet.write(text);
                     text = "";

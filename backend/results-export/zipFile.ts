@@ -3,26 +3,26 @@ import type { FileHandle } from "node:fs/promises";
 import { PassThrough } from "node:stream";
 import { ZipFile as Packer } from "yazl";
 
-/** Bytes that may wait for being packed. */
+/** The number of bytes that may wait to be compressed. */
 const room = 1 << 18;
-/** The first day that a ZIP file knows: the same content gives the same file at any time. */
+/** The earliest date in a ZIP file. With a fixed date, the same content always produces the same file. */
 const mtime = new Date(1980, 0, 1);
 
 export interface ZipEntry {
-    /** Settles when more may follow. */
+    /** Settles when more can be written. */
     write(text: string): Promise<void>;
-    /** Bytes until now. */
+    /** The number of bytes so far. */
     size(): number;
     end(): Promise<void>;
 }
 
 export interface ZipFile {
-    /** One after the other. `level` says how hard it is packed, from 1 to 9. */
+    /** Entries must be written one after another. `level` is the compression level, from 1 to 9. */
     entry(name: string, level?: number): ZipEntry;
     end(): Promise<void>;
 }
 
-/** The packed pieces are small, so many go together. */
+/** The compressed pieces are small, so many are written together. */
 async function copy(source: NodeJS.ReadableStream, file: FileHandle): Promise<void> {
     let pieces: Buffer[] = [];
     let length = 0;
@@ -37,11 +37,11 @@ async function copy(source: NodeJS.ReadableStream, file: FileHandle): Promise<vo
     await file.appendFile(Buffer.concat(pieces));
 }
 
-/** Writes a ZIP file from front to back, with nothing held in memory. */
+/** Writes a ZIP file from beginning to end, without keeping it in memory. */
 export function createZipFile(file: FileHandle): ZipFile {
     const packer = new Packer();
     const written = copy(packer.outputStream, file);
-    // A full disk is told to the next one who writes. Until then nobody listens.
+    // The next write reports a full disk. Until then, nothing handles the error.
     written.catch(() => {});
     return {
         entry(name, compressionLevel = 6) {

@@ -16,20 +16,20 @@ import { resultModel, type ResultEntry } from "./resultModels.ts";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import "./results.css";
 
-/** Where the statements of a run stand in their script. */
+/** The positions of a run's statements in their script. */
 export interface Places {
-    /** Nothing once the statement's text is gone. */
+    /** Undefined if the statement's text has been removed. */
     lineOf: (statement: number) => number | undefined;
     goTo: (statement: number) => void;
 }
 
 interface ResultProps extends Places {
     entry: ResultEntry;
-    /** It has the whole area; else it is as high as its rows, up to a third of the area. */
+    /** Whether the result fills the complete area. Otherwise it is as high as its rows, up to a third of the area. */
     isAlone: boolean;
-    /** Of the files that are made of it. */
+    /** The name for exported files. */
     name: string;
-    /** Nothing where it has the area anyway. */
+    /** Undefined if the result fills the area anyway. */
     toggleLarge?: () => void;
 }
 
@@ -42,7 +42,7 @@ function Place({ statement, lineOf, goTo }: Places & { statement: number }): Rea
     );
 }
 
-/** Built when it comes near what is in view: a script may leave hundreds. */
+/** Rendered only when it comes near the visible area, since a script may produce hundreds of results. */
 function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     const [isNear, setNear] = useState(isAlone);
@@ -117,20 +117,20 @@ const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...plac
     );
 });
 
-/** The engine's word for what it did, where the statement begins with one. */
+/** The keyword of the statement, if it begins with one. */
 const doneText = (keyword: string | undefined): string => (/^[A-Z]+$/.test(keyword ?? "") ? `${keyword} done` : "Done");
 
 const severityIcons = { error: "failed", warning: "warning", info: undefined } as const;
 
-/** Browsers need seconds to lay out longer texts. In UTF-16 units. */
+/** In UTF-16 units. Browsers need seconds to lay out longer texts. */
 const longestMessage = 200_000;
 
-/** What a program has written may have any length. */
+/** Messages written by a program can have any length. */
 function MessageText({ text }: { text: string }): ReactNode {
     const more = text.length - longestMessage;
     const copy = async (): Promise<void> => {
         await navigator.clipboard.writeText(text);
-        tell("The whole message is copied.");
+        tell("The complete message has been copied.");
     };
     return more <= 0 ? (
         text
@@ -180,7 +180,7 @@ function Running({ started, statement, ...places }: Places & { started: number; 
         const timer = setInterval(() => setNow(Date.now()), 1000);
         return () => clearInterval(timer);
     }, []);
-    // What is quicker is over before anyone reads it.
+    // Shorter runs end before anyone could read this.
     return (
         now - started > 500 && (
             <div className="message" role="status">
@@ -192,7 +192,7 @@ function Running({ started, statement, ...places }: Places & { started: number; 
     );
 }
 
-/** What the run has not come to. */
+/** The statements that the run didn't reach. */
 function NotRun({ first, count, ...places }: Places & { first: number; count: number }): ReactNode {
     return (
         <div className="message not-run">
@@ -202,7 +202,7 @@ function NotRun({ first, count, ...places }: Places & { first: number; count: nu
     );
 }
 
-/** What went wrong is seen, however much the run has done before. The user's own place is left alone. */
+/** Scrolls to a failure, however much the run has done before it, unless the user has scrolled. */
 function useSeenFailure(run: SessionState["run"]): RefObject<HTMLDivElement | null> {
     const area = useRef<HTMLDivElement>(null);
     const failed = run?.failed ? run.number : undefined;
@@ -211,7 +211,7 @@ function useSeenFailure(run: SessionState["run"]): RefObject<HTMLDivElement | nu
         if (failed === undefined || !current) {
             return undefined;
         }
-        // The tab may be shown only later.
+        // The tab may be hidden at first.
         const observer = new IntersectionObserver((seen) => {
             if (seen.at(-1)!.isIntersecting) {
                 observer.disconnect();
@@ -230,7 +230,7 @@ function useSeenFailure(run: SessionState["run"]): RefObject<HTMLDivElement | nu
 
 const isPlan = ({ columns }: ResultEntry): boolean => columns[0]?.type === "plan";
 
-/** What the run of a session has left, as a log: results and messages in their order. */
+/** The output of a session's run as a log, with results and messages in their order. */
 export function Results({ owner, name, ...places }: Places & { owner: string; name: string }): ReactNode {
     const entries = useSession(owner, (session) => session.entries);
     const state = useSession(owner, (session) => session.state);
@@ -240,7 +240,7 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
     const isLarge = large !== undefined && alone?.id === large;
     const { run } = state;
     const area = useSeenFailure(run);
-    // Among the others it stands where it was.
+    // When the other results appear again, scrolls back to this one.
     useLayoutEffect(() => {
         area.current!.querySelector(".result:focus-within")?.scrollIntoView({ block: "nearest" });
     }, [area, isLarge]);
@@ -260,7 +260,7 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
                 }
             }}
         >
-            {/* One that becomes large is the same one, and the keys stay in it. */}
+            {/* An enlarged result stays the same component, so that it keeps the focus. */}
             {(isLarge ? [alone!] : entries).map((entry, at) =>
                 entry.kind === "result" && isPlan(entry) ? (
                     <PlanEntry key={entry.id} entry={entry} owner={owner} name={name} line={places.lineOf(entry.statement)}>

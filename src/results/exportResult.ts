@@ -10,7 +10,7 @@ import { counted } from "../pieces/shownTimes.ts";
 
 const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
 
-/** Writes all rows, filtered and in the order in which they are shown, into a file among the user's downloads. */
+/** Writes all rows, as filtered and ordered, to a file in the user's downloads folder. */
 async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm): Promise<void> {
     try {
         const file = await downloadPath(name, extension);
@@ -34,7 +34,7 @@ async function exportResult(entry: ResultEntry, name: string, extension: string,
     }
 }
 
-/** Gives the rows to whoever writes them, and frees them when he has done so. */
+/** Passes the rows to a function that writes them, and releases them afterwards. */
 type WithRows = (write: (entry: ResultEntry) => Promise<void>) => Promise<void>;
 
 async function exportStatements(withRows: WithRows, name: string): Promise<void> {
@@ -51,7 +51,7 @@ async function exportStatements(withRows: WithRows, name: string): Promise<void>
     }
 }
 
-/** People who write 1,5 have an Excel that reads it so. */
+/** For users who write 1,5, Excel reads numbers that way, too. */
 const decimalComma = (1.5).toLocaleString().includes(",");
 
 async function exportRows(withRows: WithRows, ...how: [name: string, extension: string, form: ExportForm]): Promise<void> {

@@ -5,7 +5,7 @@ import { useSessionStore } from "../sessions/sessionStore.ts";
 
 export type ResultEntry = Entry & { kind: "result" };
 
-/** How each result is shown: its place, its selection, its order. They live as long as the result does. */
+/** The view of each result: its position, selection and order. It exists as long as the result. */
 const models = new Map<string, GridModel>();
 
 export function resultModel({ id, engine, columns, rows, state }: ResultEntry): GridModel {
