@@ -1,5 +1,6 @@
 import { pathInSql, quotedName } from "../../../language/sqlNames.ts";
 import { textInSql } from "../../../language/sqlTexts.ts";
+import { countsDown } from "../../ddl/pgsqlTableDdl.ts";
 import { schemaDdl } from "../../ddl/schemaDdl.ts";
 import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import { qualifiedBlueprintName } from "../dataUpsert.ts";
@@ -49,16 +50,18 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
     },
     countOn(table) {
         return table.columns.flatMap(({ name, value }) => {
-            const column = quotedName("pgsql", name);
+            const isFalling = value.from === "identity" && countsDown(value.options);
+            // Decimal columns can be numbered, too.
+            const last = `${isFalling ? "min" : "max"}(${quotedName("pgsql", name)})::bigint`;
             const [, shared] = (value.from === "default" && /^nextval\('((?:[^']|'')+)'::regclass\)$/.exec(value.expression)) || [];
             if (shared !== undefined) {
                 // Other tables may already have used higher numbers.
-                const isLater = `max(${column}) >= (SELECT last_value FROM ${shared.replaceAll("''", "'")})`;
-                return [`SELECT setval('${shared}', max(${column})) FROM ${nameOf(table)} HAVING ${isLater}`];
+                const isLater = `${last} >= (SELECT last_value FROM ${shared.replaceAll("''", "'")})`;
+                return [`SELECT setval('${shared}', ${last}) FROM ${nameOf(table)} HAVING ${isLater}`];
             }
             const own = [nameOf(table), name].map((text) => textInSql("pgsql", text)).join(", ");
             return value.from === "identity"
-                ? [`SELECT setval(pg_get_serial_sequence(${own}), max(${column})) FROM ${nameOf(table)} HAVING max(${column}) IS NOT NULL`]
+                ? [`SELECT setval(pg_get_serial_sequence(${own}), ${last}) FROM ${nameOf(table)} HAVING ${last} IS NOT NULL`]
                 : [];
         });
     },
