@@ -290,9 +290,13 @@ export class Completer {
         const nameScore = likelihoods.get(aName) ?? 0;
         const declared = [...place.parameters, ...variables];
         const takesOnlyVariables = declared.length > 0 && isVariablePlace(before, engine, isInRoutine);
-        const kinds = takesOnlyVariables
-            ? new Set<NameKind>(["variable"])
-            : (sureKinds(before, isInRoutine) ?? expected?.kinds ?? guessedKinds(before));
+        const kinds = new Set(
+            takesOnlyVariables ? ["variable" as const] : (sureKinds(before, isInRoutine) ?? expected?.kinds ?? guessedKinds(before)),
+        );
+        if (kinds.has("column") && clauseBefore(before, namesTables) === "SELECT") {
+            // `SELECT t.*` may name a table there, but whoever writes a first letter hardly means one of all those in the database.
+            kinds.delete("table");
+        }
         const isAsked = start < offset;
         const offers: Offer[] = [];
         const add = (words: Iterable<string>, kind: Offer["kind"], handicap = 0): void => {
@@ -397,10 +401,7 @@ export class Completer {
             add(usualProcedures(engine), "function", beginsHere && isAsked ? -leastLikely : 1);
         }
         if (kinds.has("table")) {
-            // In front of its FROM a query may name a table, but hardly does.
-            const isInList = takesValue && clauseBefore(before, /^(?:FROM|SELECT|;)$/) === "SELECT";
-            const score = nameScore + (isInList ? -1 : 1);
-            offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score })));
+            offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
             add(usualTables(engine), "keyword");
             const isSource = !takesValue || /^(?:APPLY|FROM|JOIN|LATERAL)$/.test(before.at(-1)?.key ?? "");
             const sources = isAsked && isSource ? usualSources[engine] : [];
@@ -595,6 +596,9 @@ function clauseBefore(before: readonly Word[], wanted: RegExp): string | undefin
     return undefined;
 }
 
+/** Behind the last of these a query or a change names its tables, but behind SELECT. */
+const namesTables = /^(?:DELETE|EXEC|EXECUTE|FROM|INSERT|INTO|JOIN|MERGE|SELECT|UPDATE|USING|;)$/;
+
 /** Whether a function of many rows may stand at a place: in what a query gives, in HAVING and ORDER BY. */
 const mayAggregate = (before: readonly Word[]): boolean => /^(?:HAVING|ORDER|SELECT)$/.test(clauseBefore(before, clause) ?? "");
 
@@ -786,7 +790,7 @@ function sureKinds(before: readonly Word[], isInRoutine: boolean): ReadonlySet<N
 /** What kinds of names fit as far as the words in front tell. */
 function guessedKinds(before: readonly Word[]): ReadonlySet<NameKind> {
     const [beforeLast, last = ""] = before.slice(-2).map(({ key }) => key);
-    if (wantsTable.test(last)) {
+    if (wantsTable.test(last) || (last === "," && clauseBefore(before, /^(?:FROM|GROUP|ORDER|SELECT|SET|VALUES|WHERE|;)$/) === "FROM")) {
         return new Set(["table"]);
     }
     const isNew = last === "AS" && beforeLast !== ")";

@@ -46,18 +46,18 @@ export function explainNames(languageId: string, { meaningAt, declarationsAt, in
     monaco.languages.registerHoverProvider(languageId, {
         async provideHover(model, position) {
             const offset = model.getOffsetAt(position);
+            const named = wholeName(model.getLineContent(position.lineNumber), position.column - 1);
             const [meaning, declarations] = await Promise.all([meaningAt(model, offset), declarationsAt(model, offset)]).catch(() => [
                 null,
                 null,
             ]);
             if (!meaning || meaning.kind === "table") {
-                const found = wholeName(model.getLineContent(position.lineNumber), position.column - 1);
-                const known = found && (await inDatabase(model, offset, found.path).catch(() => undefined));
+                const known = named && !model.isDisposed() && (await inDatabase(model, offset, named.path).catch(() => undefined));
                 if (known) {
                     return { contents: [{ value: `\`\`\`${languageId}\n${known}\n\`\`\`` }] };
                 }
             }
-            if (!meaning) {
+            if (!meaning || model.isDisposed()) {
                 return null;
             }
             const { start, end, kind, name, type } = meaning;

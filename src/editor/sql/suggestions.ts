@@ -66,6 +66,8 @@ export function offerWords(
             const line = lineBefore(model, position);
             const [typed] = nameBeforeCursor.exec(line)!;
             const version = model.getVersionId();
+            // The lines may be gone when the answer is there.
+            const isSmall = isTypedSmall(model, line, position.lineNumber, typed);
             const own = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
             const before = line.slice(0, line.length - typed.length);
             const completion = own && (await complete(model, own, before, typed));
@@ -76,7 +78,6 @@ export function offerWords(
                 setTimeout(askForNewestWord, 0, model, start, own !== null);
             }
             const range = monaco.Range.fromPositions(start, position);
-            const isSmall = isTypedSmall(model, line, position.lineNumber, typed);
             const fitting = (takesBareColumns.test(before) ? offers : withOwners(offers)).filter(({ text }) =>
                 text.toUpperCase().includes(typed.toUpperCase()),
             );
