@@ -1,7 +1,7 @@
 import type { ParsedScript } from "./common/parse.ts";
 
 export interface ParseOptions {
-    /** The grammar rule to start at; a whole script's unless given. */
+    /** The grammar rule to start with; by default that of a complete script. */
     rule?: string;
     /** Settings that only some dialects have, such as the server's version. */
     [setting: string]: string | undefined;
@@ -12,7 +12,7 @@ export interface Dialect {
     ruleNames: readonly string[];
 }
 
-/** Every dialect by its folder's name; each is loaded when it is first asked for. */
+/** All dialects by the names of their folders. Each is loaded on first use. */
 export const dialects = {
     tsql: async (): Promise<Dialect> => (await import("./tsql/tsqlDialect.ts")).tsqlDialect,
     plsql: async (): Promise<Dialect> => (await import("./plsql/plsqlDialect.ts")).plsqlDialect,

@@ -1,12 +1,12 @@
-// Runs every dialect's cases. A case file in `grammars/<dialect>/trees/` holds SQL and what becomes of it:
+// Runs the cases of all dialects. A case file in `grammars/<dialect>/trees/` has SQL and the expected result:
 //
-//   # what the case shows                  (settings go first: `# [rule=expression] ...`)
+//   # the title of the case                (settings come first: `# [rule=expression] ...`)
 //   SELECT a
-//   => (select_list_elem ...)              a tree, or a part of it; `...` stands for any children
-//   ! 1:7 mismatched input                 an error that must be reported, by line, column and beginning
+//   => (select_list_elem ...)              a tree, or a part of it; `...` matches any children
+//   ! 1:7 mismatched input                 an error that has to be reported: line, column and beginning
 //
-// An error that a case does not list fails it. A script in `grammars/<dialect>/scripts/` must parse without any. With a
-// first line such as `-- [version=50700] [version=80200]` it must do so under each of these settings.
+// An error that isn't listed fails the case. A script in `grammars/<dialect>/scripts/` has to parse without errors. If its
+// first line is one like `-- [version=50700] [version=80200]`, it has to do so with each of these settings.
 import { existsSync, readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";

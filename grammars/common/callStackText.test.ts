@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Transition, type ATN, type RuleTransition, type Vocabulary } from "antlr4ng";
-// The tool's entry module cannot be loaded. Its first file must be, before the second.
+// The tool's entry module can't be loaded by itself. Its first file has to be imported before the second.
 import "../../node_modules/antlr-ng/dist/src/Tool.js";
 import { Grammar } from "../../node_modules/antlr-ng/dist/src/tool/Grammar.js";
 import { expect, test } from "vitest";
@@ -11,7 +11,7 @@ import { Foresight, type Choice } from "./foresight.ts";
 const page = readFileSync(join(import.meta.dirname, "../../docs/prediction.md"), "utf8");
 const blocks = Array.from(page.matchAll(/^```(\w*)\n([^]*?)^```$/gm), ([, language, text]) => ({ language, text: text!.trimEnd() }));
 
-/** The grammar that the page works through. */
+/** The example grammar of the page. */
 function readGrammar(): { atn: ATN; ruleNames: string[]; vocabulary: Vocabulary } {
     const rules = blocks.find(({ language }) => language === "antlr")!.text;
     const grammar = new Grammar(`grammar Example;\n${rules}\nNAME: [a-z]+;`);

@@ -1,17 +1,17 @@
 import { Transition, type ATN, type ATNState, type RuleTransition, type Vocabulary } from "antlr4ng";
 import { bottom, type CallStacks } from "./callStacks.ts";
 
-/** What a parser, or a grammar, says of itself. */
+/** The parts of a parser or a grammar that describe it. */
 export interface GrammarNames {
     readonly atn: ATN;
     readonly ruleNames: readonly string[];
     readonly vocabulary: Pick<Vocabulary, "getDisplayName">;
 }
 
-/** Of those that can follow, so many are told. */
+/** How many of the possible next symbols are printed. */
 const mostTold = 4;
 
-/** What can come next in the rule of a state, and `.` if the rule can be over. */
+/** What can come next in a state's rule, and `.` if the rule can end. */
 function nextIn(state: ATNState, { atn, ruleNames, vocabulary }: GrammarNames): string {
     const found = new Set<string>();
     const places = new Set([state]);
@@ -48,8 +48,8 @@ function lowestText(state: number, { ruleNames }: GrammarNames): string {
 }
 
 /**
- * Prints call stacks: a line for each frame, with its rule and what can come next in it, and further in what waits below
- * it. What several frames stand on is printed once; the others name its number.
+ * Prints call stacks: one line for each frame, with its rule and what can come next in it, and the frames below it indented. A set of
+ * stacks that several frames share is printed once; the other frames refer to it by number.
  */
 export function callStackText(stacks: CallStacks, names: GrammarNames): string {
     const shared = new Map<CallStacks, number>();

@@ -1,26 +1,26 @@
-/** A state of the grammar in which a rule goes on, and the rules that wait for it to end. */
+/** A state in which a rule continues, and the rules that wait for it to end. */
 export interface Frame {
     readonly state: number;
     readonly below: CallStacks;
 }
 
 /**
- * The call stacks that are possible at one place of a text. Stacks share the frames in which they end alike, and equal
- * sets are one object, so that whatever is found out about a set is found out once.
+ * The possible call stacks at one place of a text. Stacks with the same lower frames share them, and equal sets are the same object, so
+ * anything computed for a set is computed once.
  */
 export class CallStacks {
     public readonly id: number;
-    /** The top frames in the order of their states, one for each state. */
+    /** The top frames, one for each state, sorted by state. */
     public readonly frames: readonly Frame[];
-    /** Of the tallest one. */
+    /** The height of the tallest stack. */
     public readonly height: number;
-    /** What becomes of the stacks, by what is read next. */
+    /** The stacks after the next token, by its signal. */
     public after: Map<number, CallStacks> | undefined;
-    /** The stacks with one more frame on top, by its state. */
+    /** The stacks with one more frame on top, by that frame's state. */
     public under: Map<number, CallStacks> | undefined;
-    /** The stacks below a rule that was called from these, by the state in which these go on. */
+    /** The stacks below a rule called from these, by the state in which the caller continues. */
     public called: Map<number, CallStacks> | undefined;
-    /** The stacks standing on others. */
+    /** These stacks put on top of others. */
     public onto: Map<CallStacks, CallStacks> | undefined;
 
     public constructor(id: number, frames: readonly Frame[]) {
@@ -30,21 +30,21 @@ export class CallStacks {
     }
 }
 
-/** What stands in the place of a state where a stack ends. */
+/** Values that take the place of a state at the bottom of a stack. */
 export const bottom = {
-    /** Whoever called the lowest rule. Nobody has looked yet. */
+    /** The unknown caller of the lowest rule. Nothing has looked it up yet. */
     caller: -1,
-    /** The same, but it has taken a token by now. */
+    /** The same caller, after it has taken a token. */
     callerWentOn: -2,
-    /** Nobody called the lowest rule: the text ends with it. */
+    /** The lowest rule has no caller: the text ends with it. */
     nobody: -3,
-    /** Less the number of a rule: anyone who can call it. */
+    /** Minus the number of a rule: any possible caller of that rule. */
     anyCaller: -4,
 };
 
-/** Makes the sets of call stacks and knows them all. */
+/** Creates and caches all sets of call stacks. */
 export class CallStackTable {
-    /** How many sets of stacks and unions of them are remembered. */
+    /** How many sets of stacks and unions are cached. */
     public size = 0;
     public readonly nothing = this.make([]);
     public readonly caller = this.single({ state: bottom.caller, below: this.nothing });
@@ -55,7 +55,7 @@ export class CallStackTable {
     private readonly addsNothing: (state: number, above: number) => boolean;
     private readonly canEnd: (state: number) => boolean;
 
-    /** @param addsNothing whether a rule could go on only in ways that one above it has had before. */
+    /** @param addsNothing whether a rule can continue only in ways that a rule above it already had. */
     public constructor(addsNothing: (state: number, above: number) => boolean, canEnd: (state: number) => boolean) {
         this.addsNothing = addsNothing;
         this.canEnd = canEnd;
@@ -70,12 +70,12 @@ export class CallStackTable {
         return this.single({ state: bottom.anyCaller - rule, below: this.nothing });
     }
 
-    /** The top frames of the stacks when a rule goes on in a state above them; without a state, the rule is over. */
+    /** The top frames of the stacks after a rule that continues in a state is put on them. Without a state, the rule is over. */
     public top(state: number | undefined, below: CallStacks): readonly Frame[] {
         return state === undefined ? below.frames : [{ state, below: this.neededUnder(state, below) }];
     }
 
-    /** What waits below a rule that was called from other stacks, which go on in a state. */
+    /** The stacks below a rule that was called from others, which continue in the given state. */
     public called(state: number, caller: CallStacks): CallStacks {
         caller.called ??= new Map();
         let result = caller.called.get(state);
@@ -109,7 +109,7 @@ export class CallStackTable {
             belows.set(state, (belows.get(state) ?? new Set()).add(below));
         }
         const merged = [...belows].toSorted(([a], [b]) => a - b).map(([state, sets]): Frame => ({ state, below: this.union([...sets]) }));
-        // Where a rule may also be over at once, what waits below it needs no frame of its own.
+        // Where a rule may also end at once, the frames below it are covered already.
         const waiting = merged.filter(({ state }) => this.canEnd(state)).flatMap(({ below }) => below.frames);
         const needed = merged.filter((frame) => !waiting.some(({ state, below }) => state === frame.state && below === frame.below));
         if (needed.length === 1) {
@@ -125,8 +125,8 @@ export class CallStackTable {
     }
 
     /**
-     * The stacks of all sets. They share frames, and a union asks for those of what lies below: unless each is remembered,
-     * that looks at every single stack of nested brackets, and there are twice as many at each level.
+     * The union of the sets. Stacks share frames, and a union needs the unions of the frames below. Without the cache, this would visit
+     * every single stack of nested brackets, and their number doubles with each level.
      */
     private union(sets: readonly CallStacks[]): CallStacks {
         if (sets.length === 1) {
@@ -136,7 +136,7 @@ export class CallStackTable {
         const name = sorted.map(({ id }) => id).join();
         let result = this.unions.get(name);
         if (!result) {
-            // What is left of taller stacks adds nothing to them.
+            // The rest of a taller stack adds nothing to it.
             const needed = sorted.filter((set, index) => index === 0 || !this.comesTo(sorted[index - 1]!, set));
             result = needed.length === 1 ? needed[0]! : this.of(needed.flatMap(({ frames }) => frames));
             this.unions.set(name, result);
@@ -145,7 +145,7 @@ export class CallStackTable {
         return result;
     }
 
-    /** Whether some stacks are left of others when all rules above them are over at once. */
+    /** Whether some stacks are what remains of others when all rules above them end at once. */
     private comesTo(stacks: CallStacks, rest: CallStacks): boolean {
         let left = stacks;
         while (left.height > rest.height && left.frames.length === 1 && this.canEnd(left.frames[0]!.state)) {
@@ -165,7 +165,7 @@ export class CallStackTable {
         return result;
     }
 
-    /** Puts stacks onto those of their caller. */
+    /** Puts stacks on top of their caller's. */
     public onto(stacks: CallStacks, caller: CallStacks): CallStacks {
         if (stacks === this.caller || caller === this.caller) {
             return stacks === this.caller ? caller : stacks;

@@ -3,17 +3,17 @@ import { AnswerTable } from "./answerTable.ts";
 import { bottom, type CallStacks, type Frame } from "./callStacks.ts";
 import { GrammarSteps, type GrammarLandmarks } from "./grammarSteps.ts";
 
-/** The alternatives of a decision that fit so far, each with what it has come to. */
+/** The alternatives of a decision that fit so far, each with the stacks that it has reached. */
 export class Choice {
     public readonly alternatives: readonly number[];
     public readonly stacks: readonly CallStacks[];
-    /** What the next token leaves: again a choice, the number of one alternative, or `noneFits`. */
+    /** The result of the next token: another choice, the number of the only alternative left, or `noneFits`. */
     public readonly next = new Map<number, Choice | number>();
-    /** What several of the same opening bracket leave, by its signal and their count. */
+    /** The result of several identical opening brackets, by their signal and count. */
     public readonly opened = new Map<number, Choice[]>();
-    /** After how many of the same closing bracket only one alternative fits, by its signal. */
+    /** After how many identical closing brackets only one alternative is left, by their signal. */
     public readonly closed = new Map<number, { count: number; alternative: number }>();
-    /** Whether it depends on the caller of the rule which alternatives fit. */
+    /** Whether the caller of the rule decides which alternatives fit. */
     public readonly needsCaller: boolean;
 
     public constructor(alternatives: readonly number[], stacks: readonly CallStacks[]) {
@@ -25,17 +25,17 @@ export class Choice {
 
 export const noneFits = 0;
 
-/** What people write comes nowhere near this, about 200 MB. Thousands of nested brackets do. */
+/** About 200 MB. Hand-written scripts come nowhere near this, but thousands of nested brackets do. */
 export const mostStacks = 400_000;
 
-/** What predictions have found out so far. All parsers of a grammar share it. */
+/** What predictions have learnt so far. All parsers of a grammar share it. */
 export class Foresight {
     public readonly grammar: GrammarSteps;
-    /** Which alternative the next token alone tells, by the key of the decision. */
+    /** The alternative that the next token alone determines, by the key of the decision. */
     public readonly answers = new AnswerTable();
-    /** How often more callers had to be asked than the time before, by the key of the decision. */
+    /** How often more callers had to be included, by the key of the decision. */
     public readonly turns = new AnswerTable();
-    /** Where a rule surely goes on or ends, by state. */
+    /** Where a rule is certain to continue or end, by state. */
     public readonly calm = new AnswerTable();
     private readonly atn: ATN;
     private readonly starts = new Map<CallStacks, Map<number, Choice>>();
@@ -55,7 +55,7 @@ export class Foresight {
         return precedence * this.atn.decisionToState.length + decision;
     }
 
-    /** All alternatives of a decision in a rule with that precedence and those callers. */
+    /** All alternatives of a decision in a rule with this precedence and these callers. */
     public start(decision: number, precedence: number, callers: CallStacks): Choice {
         let starts = this.starts.get(callers);
         if (!starts) {
@@ -104,8 +104,8 @@ export class Foresight {
     }
 
     /**
-     * What becomes of a choice that has just taken an opening bracket, when a mistake keeps it from reading what stands in the
-     * brackets: of those alternatives that had come as far as the mistake, and behind the closing bracket.
+     * Continues after brackets whose content has a mistake. `choice` has just taken the opening bracket. Of its alternatives, only those
+     * that got as far as the mistake remain, and they go on after the closing bracket.
      */
     public behindBrackets({ alternatives, stacks }: Choice, remaining: readonly number[]): Choice | number {
         const fitting: number[] = [];
@@ -120,7 +120,7 @@ export class Foresight {
         return fitting.length > 1 ? this.choiceOf(fitting, closed) : (fitting[0] ?? noneFits);
     }
 
-    /** A bracket closes in the rule that has opened it, or else in a caller. */
+    /** A bracket is closed in the rule that opened it, or else in a caller. */
     private closed({ frames }: CallStacks): readonly Frame[] {
         const { grammar } = this;
         return frames
@@ -141,7 +141,7 @@ export class Foresight {
         return result;
     }
 
-    /** What the stacks come to by taking a token. */
+    /** The stacks after taking a token. */
     public after(stacks: CallStacks, signal: number): CallStacks {
         stacks.after ??= new Map();
         let result = stacks.after.get(signal);
@@ -169,18 +169,18 @@ export class Foresight {
         return grammar.canEnd(state) ? [...frames, ...this.after(below, signal).frames] : frames;
     }
 
-    /** What comes of a frame whose own rule takes the token. */
+    /** The stacks after a frame's own rule takes the token. */
     private taken({ state, below }: Frame, signal: number): readonly Frame[] {
         return this.grammar.stacks.onto(this.grammar.step(this.atn.states[state]!, signal), below).frames;
     }
 
-    /** Whether everything that fits on top of a frame fits the stacks too. Then its alternative cannot win any more. */
+    /** Whether everything that fits on top of a frame also fits these stacks. The frame's alternative can't win any more then. */
     private covers(stacks: CallStacks, other: Frame, waits: boolean): boolean {
         const { grammar } = this;
         return stacks.frames.some(
             (frame) =>
                 (frame.state === other.state && this.coversAll(frame.below, other.below))
-                // Both are in the same place of a statement, and only the lists differ that it may belong to.
+                // Both are at the same place of a statement, and differ only in the lists that it may belong to.
                 || (waits && grammar.awaitsStatement(frame.state) && grammar.awaitsStatement(other.state) && this.goesOnLike(frame, other))
                 || (grammar.canEnd(frame.state) && this.covers(frame.below, other, waits)),
         );
@@ -199,7 +199,7 @@ export class Foresight {
         return result;
     }
 
-    /** Whether a list of statements can go on and end in every way in which another can. */
+    /** Whether a list of statements can continue and end in every way that another can. */
     private goesOnLike(list: Frame, other: Frame): boolean {
         const { stacks } = this.grammar;
         const compared = new Set<string>();
@@ -238,7 +238,7 @@ export class Foresight {
         return ways;
     }
 
-    /** The tokens with which any alternative would go on. */
+    /** The tokens that any alternative could take next. */
     public expected({ stacks }: Choice): IntervalSet {
         const tokens = new IntervalSet();
         const waiting = [...stacks];

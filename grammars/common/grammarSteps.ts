@@ -11,49 +11,49 @@ import {
 } from "antlr4ng";
 import { bottom, CallStackTable, type CallStacks, type Frame } from "./callStacks.ts";
 
-/** The state in which a rule goes on; none where it is over. */
+/** The state in which a rule continues; undefined where the rule is over. */
 type Landing = number | undefined;
 
-/** One way on from a state: a token of a set, a call of a rule or a hook that holds, and where it leads. */
+/** One step from a state: a token of a set, a call of a rule or a hook that holds, and the state it leads to. */
 interface Way {
     readonly label: string;
     readonly to: Landing;
 }
 
-/** A question of the grammar, and the place of its answer in a signal. */
+/** A condition in the grammar, and the position of its answer in a signal. */
 interface Hook {
     readonly ruleIndex: number;
     readonly predIndex: number;
     readonly bit: number;
-    /** What a yes adds to the answers. */
+    /** The number that a yes adds to the answers. */
     readonly worth: number;
 }
 
-/** What predictions must know of a grammar that its network does not tell. */
+/** What predictions need to know about a grammar besides its network. */
 export interface GrammarLandmarks {
     readonly statementRule: number;
-    /** The rules of an expression if each kind of operator has its own, from the loosest to the tightest. */
+    /** The rules of an expression, from the loosest to the tightest operators, if each kind of operator has its own rule. */
     readonly operatorRules: readonly number[];
     readonly openingBracket: number;
     readonly closingBracket: number;
 }
 
-/** What a grammar allows at each of its states, read from the network that the generator made of it. */
+/** What a grammar allows in each state, read from the network that the generator made of it. */
 export class GrammarSteps {
     public readonly stacks: CallStackTable;
-    /** Whether the rule of a decision calls itself first, as those for operators do. */
+    /** Whether the rule of a decision is left-recursive, as rules for operators are. */
     public readonly isRecursive: readonly boolean[];
-    /** Where a rule goes on behind a call, by the state that calls. */
+    /** Where a rule continues after a call, by the calling state. */
     public readonly returns: Landing[] = [];
     private readonly atn: ATN;
     public readonly landmarks: GrammarLandmarks;
-    /** How tightly the operators bind that may follow, by state. Only where an expression has a rule for each kind. */
+    /** The precedence of the operators that may follow, by state. Only set where each kind of operator has its own rule. */
     private readonly levels: (number | undefined)[];
     private readonly calls: RuleTransition[] = [];
     private readonly hooks: PredicateTransition[] = [];
     private readonly hooksBefore: (readonly Hook[])[] = [];
     private readonly tokenCount: number;
-    /** Tokens with answers, in the order in which they came up, and their numbers. */
+    /** Combinations of tokens and answers in the order in which they were first seen, and their numbers. */
     private readonly combinations: number[] = [];
     private readonly numbers = new Map<number, number>();
     private readonly waitsForStatement: boolean[] = [];
@@ -96,9 +96,9 @@ export class GrammarSteps {
         );
     }
 
-    /** A few states in each pass wait for the end of a rule that comes later. */
+    /** In each pass, a few states wait for the end of a rule that is handled later. */
     private findEnds(states: readonly ATNState[]): void {
-        // The others take a token.
+        // The remaining states have to take a token.
         let open = states.filter((state) => state.epsilonOnlyTransitions || this.isStop(state));
         for (let before = Infinity; open.length < before;) {
             before = open.length;
@@ -118,7 +118,7 @@ export class GrammarSteps {
         );
     }
 
-    /** Where parsing can go on behind a rule, whoever called it. */
+    /** Where parsing can continue after a rule, whatever called it. */
     public placesBehind(rule: number): readonly Frame[] {
         return (this.places[rule] ??= this.findPlacesBehind(rule));
     }
@@ -144,15 +144,15 @@ export class GrammarSteps {
     }
 
     /**
-     * Where a rule may end with more of the same, such as an expression with an operator, a second chance adds nothing. There
-     * is one, too, behind an operand that is a whole expression: in `a AT TIME ZONE b = c` the zone has taken the `=`.
+     * Where a rule may end with more of the same, such as an expression with an operator, a second chance adds nothing. The same is true
+     * after an operand that is a complete expression: in `a AT TIME ZONE b = c` the zone has taken the `=`.
      */
     private addsNothing(state: number, above: number): boolean {
         const level = this.levels[state];
         return level === undefined ? state === above && this.isLastLoop(this.atn.states[state]) : level >= (this.levels[above] ?? Infinity);
     }
 
-    /** Whether the state is a loop's and the rule is over behind it. */
+    /** Whether the state belongs to a loop after which the rule is over. */
     private isLastLoop(state: ATNState | null | undefined): boolean {
         return state instanceof StarLoopEntryState && this.landing(state.transitions.at(-1)!.target) === undefined;
     }
@@ -165,15 +165,12 @@ export class GrammarSteps {
         return this.ends[state] === true;
     }
 
-    /** Whether the frame of a state waits for a statement to end. */
+    /** Whether a frame with this state waits for a statement to end. */
     public awaitsStatement(state: number): boolean {
         return state === bottom.anyCaller - this.landmarks.statementRule || this.waitsForStatement[state] === true;
     }
 
-    /**
-     * The next token and what the grammar's hooks answer in front of it, as one number. A hook may look at nothing but
-     * the tokens around it.
-     */
+    /** The next token and the answers of the grammar's hooks before it, as one number. A hook may look only at the tokens around it. */
     public signal(parser: Parser, type = parser.tokenStream.LA(1)): number {
         const token = type - Token.EOF;
         let answers = 0;
@@ -183,7 +180,7 @@ export class GrammarSteps {
         return answers === 0 ? token : this.numberOf(answers * this.tokenCount + token);
     }
 
-    /** Large numbers make slow keys: those that come up are numbered behind the tokens. */
+    /** Large numbers make slow keys, so combinations are numbered after the tokens as they come up. */
     private numberOf(combination: number): number {
         let number = this.numbers.get(combination);
         if (number === undefined) {
@@ -198,7 +195,7 @@ export class GrammarSteps {
         return signal < this.tokenCount ? signal : this.combinations[signal - this.tokenCount]!;
     }
 
-    /** Where a token does not fit behind a hook, the answer makes no difference. */
+    /** Where a token doesn't fit after a hook, the hook's answer makes no difference. */
     private findHooksBefore(token: number): readonly Hook[] {
         return this.hooks
             .map(({ ruleIndex, predIndex, target }, bit) => ({
@@ -223,7 +220,7 @@ export class GrammarSteps {
         return this.hooks.findIndex((hook) => hook.ruleIndex === ruleIndex && hook.predIndex === predIndex);
     }
 
-    /** Goes on from a state to the next that has a choice or takes a token. */
+    /** Follows a state to the next one that has a choice or takes a token. */
     private landing(state: ATNState): Landing {
         if (this.isStop(state)) {
             return undefined;
@@ -237,7 +234,7 @@ export class GrammarSteps {
         return ruleIndex === this.landmarks.statementRule ? followState.stateNumber : this.landing(followState);
     }
 
-    /** Where each alternative of a decision begins in a rule that was called with that precedence. */
+    /** Where each alternative of a decision begins in a rule called with this precedence. */
     public openings(decision: number, precedence: number): Landing[][] {
         return this.atn.decisionToState[decision]!.transitions.map(({ target }) => this.openingsAt(target, precedence));
     }
@@ -261,7 +258,7 @@ export class GrammarSteps {
         });
     }
 
-    /** All ways on from a state inside its rule. */
+    /** All steps from a state within its rule. */
     public waysFrom(state: ATNState): readonly Way[] {
         return (this.ways[state.stateNumber] ??= this.isStop(state)
             ? []
@@ -289,13 +286,13 @@ export class GrammarSteps {
               }));
     }
 
-    /** Whether a rule can take a token from a state, itself or in a rule that it calls. */
+    /** Whether a rule can take a token in a state, directly or in a rule that it calls. */
     public takes(state: number, signal: number): boolean {
         const known = this.steps[state]?.get(signal) ?? this.step(this.atn.states[state]!, signal);
         return known.frames.length > 0;
     }
 
-    /** What a rule comes to from a state by taking a token, itself or in a rule that it calls. */
+    /** The stacks of a rule after it takes a token in a state, directly or in a rule that it calls. */
     public step(state: ATNState, signal: number): CallStacks {
         const steps = (this.steps[state.stateNumber] ??= new Map());
         let result = steps.get(signal);
@@ -329,7 +326,7 @@ export class GrammarSteps {
         }
     }
 
-    /** Where a rule can go on behind the closing bracket, from a state inside the brackets; nowhere if another rule closes them. */
+    /** Where a rule can continue after the closing bracket, from a state inside the brackets; empty if another rule closes them. */
     public behindBrackets(state: number): readonly Landing[] {
         let result = this.bracketEnds[state];
         if (!result) {

@@ -4,12 +4,12 @@ import { ScriptLexer } from "./scriptLexer.ts";
 const slash = "/".charCodeAt(0);
 
 /**
- * For dialects whose comments nest. The grammar's rule ends a comment at the first closing mark, and this reads on
- * to the one that belongs to it. A recursive rule could do so alone, but the runtime would keep something for every
- * depth that it ever met: a hundred open comments would take it a second, a thousand all memory.
+ * For dialects whose comments nest. The grammar's rule ends a comment at the first closing mark, and this class reads on to the matching
+ * one. A recursive rule could do it alone, but the runtime would cache something for every depth it ever saw: a hundred open comments would
+ * take a second, a thousand would use up the memory.
  */
 export abstract class NestedCommentLexer extends ScriptLexer {
-    /** The text in which a comment never ended. There the first closing mark is the end of every later comment too. */
+    /** The text in which a comment never ended. In the rest of it, every comment ends at its first closing mark. */
     private unended: CharStream | undefined;
 
     public override emit(): Token {

@@ -1,6 +1,6 @@
 /**
- * The runtime counts code points, editors and strings count UTF-16 units. The two differ from the first
- * character outside the basic plane on; this turns the one count into the other.
+ * The runtime counts code points; editors and strings count UTF-16 units. The two differ after the first character outside the basic plane.
+ * This converts one into the other.
  */
 export function utf16Offsets(text: string): (codePoints: number) => number {
     const wide: number[] = [];

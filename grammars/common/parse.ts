@@ -5,14 +5,14 @@ import { ScriptRecovery, TooManyErrors } from "./scriptRecovery.ts";
 import { ScriptTokens } from "./scriptTokens.ts";
 import { complaintAbout } from "./syntaxMessages.ts";
 
-/** A syntax error and where it stands: offsets in UTF-16 units, the end not included. */
+/** A syntax error and its position: offsets in UTF-16 units, the end exclusive. */
 export interface ScriptError {
     message: string;
     start: number;
     end: number;
-    /** Counted from 1. */
+    /** From 1. */
     line: number;
-    /** Counted from 0, in UTF-16 units too. */
+    /** From 0, also in UTF-16 units. */
     column: number;
 }
 
@@ -21,13 +21,13 @@ export interface ParsedScript<Tree extends ParserRuleContext = ParserRuleContext
     tokens: ScriptTokens;
     parser: ScriptParser;
     errors: ScriptError[];
-    /** Turns a position of the runtime (code points) into an offset of the text (UTF-16 units). */
+    /** Converts a position of the runtime (code points) into an offset in the text (UTF-16 units). */
     offsetOf: (codePoints: number) => number;
 }
 
 const tooDeep = "The statement is nested too deeply to be parsed; take out a part of it, for example into a variable or a view.";
 
-/** More errors than anybody reads. A pasted log has thousands, and each costs time. */
+/** More errors than anyone reads. A pasted log has thousands, and each one costs time. */
 const mostErrors = 1000;
 
 class ErrorCollector extends BaseErrorListener {
@@ -63,7 +63,7 @@ class ErrorCollector extends BaseErrorListener {
     }
 }
 
-/** So many brackets that nothing closes let each prediction behind them take long. */
+/** With this many unclosed brackets, every later prediction takes long. */
 const mostOpenBrackets = 100;
 
 function hasTooManyBrackets({ predictor, tokens }: ScriptParser): boolean {
@@ -75,7 +75,7 @@ function hasTooManyBrackets({ predictor, tokens }: ScriptParser): boolean {
     return open > mostOpenBrackets;
 }
 
-/** The characters of a text. The runtime would put them into a list first, one by one. */
+/** The characters of a text. The runtime would first copy them into a list, one by one. */
 function charactersOf(text: string): CharStream {
     const data = new Uint32Array(text.length);
     let count = 0;
@@ -88,7 +88,7 @@ function charactersOf(text: string): CharStream {
     return Object.assign(CharStream.fromString(""), { data: data.subarray(0, count) });
 }
 
-/** Parses a text with the given lexer, parser and entry rule. Errors stop it only when there are very many. */
+/** Parses a text with the given lexer, parser and entry rule. It stops early only when there are very many errors. */
 export function parseScript<P extends ScriptParser, Tree extends ParserRuleContext>(
     text: string,
     makeLexer: (input: CharStream) => Lexer,
@@ -99,7 +99,7 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
     const errors: ScriptError[] = [];
     const collector = new ErrorCollector(errors, offsetOf);
 
-    /** What was parsed so far is no whole tree, so an empty script's stands in its place. */
+    /** The tree is incomplete at this point, so the tree of an empty script is returned instead. */
     const withoutTree = (): ParsedScript<Tree> => ({ ...parseScript("", makeLexer, makeParser, entry), errors, offsetOf });
 
     const lexer = makeLexer(charactersOf(text));
@@ -120,7 +120,7 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
         return { tree: entry(parser), tokens, parser, errors, offsetOf };
     } catch (error) {
         if (parser && error instanceof RangeError) {
-            // The stack ran out.
+            // Stack overflow.
             const at = parser.tokens.LT(1)!;
             collector.add(parser, at, at.line, at.column, tooDeep);
             return withoutTree();

@@ -1,6 +1,9 @@
 import { ParserRuleContext, type ParseTree, type Token } from "antlr4ng";
 
-/** Only declares what the runtime's class has. Each generated context assigns these itself: with hundreds of classes, the engine would be slow to do so here. */
+/**
+ * Only declares the fields of the runtime's class. Each generated context assigns them itself: with hundreds of classes, the engine would
+ * be slow to do it here.
+ */
 class Context {
     declare public start: Token | null;
     declare public stop: Token | null;
@@ -11,8 +14,8 @@ class Context {
 
 Object.setPrototypeOf(Context.prototype, ParserRuleContext.prototype);
 
-/** What the generated parsers build their trees of: to everybody else it is the runtime's own class. */
+/** The base class of the generated parsers' trees. To all other code it is the runtime's own class. */
 export const ScriptContext = Context as unknown as new (parent: ParserRuleContext | null) => ParserRuleContext & { children: ParseTree[] };
 
-/** What contexts have before their rule is over. */
+/** The children of every context whose rule isn't over yet. */
 export const noChildren: ParseTree[] = [];

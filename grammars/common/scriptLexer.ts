@@ -1,15 +1,15 @@
 import { Lexer, type CharStream, type LexerNoViableAltException, type Token, type TokenSource } from "antlr4ng";
 
-/** What the lexers of all dialects share. */
+/** The base class of all dialects' lexers. */
 export abstract class ScriptLexer extends Lexer {
     private source: [TokenSource, CharStream] | undefined;
 
     public constructor(input: CharStream) {
-        // The runtime remembers its steps for Latin text only. A script in Cyrillic or Chinese would take twenty times as long.
+        // The runtime caches its steps only for Latin text. A script in Cyrillic or Chinese would take twenty times as long.
         super(input, { minDFAEdge: 0, maxDFAEdge: 0xffff, minCodePoint: 0, maxCodePoint: 0x10ffff });
     }
 
-    /** All tokens of a text share one note of where they come from. */
+    /** All tokens of a text share one object that says where they come from. */
     public override emit(): Token {
         const { inputStream } = this;
         if (this.source?.[1] !== inputStream) {
@@ -30,8 +30,8 @@ export abstract class ScriptLexer extends Lexer {
     }
 
     /**
-     * The runtime gives up everything that it looked at when no token fits: an opening quote that nobody closes
-     * would cost the rest of the script. Here it costs one character.
+     * When no token fits, the runtime skips everything that it has looked at: an unclosed quote would cost the rest of the script. Here it
+     * costs one character.
      */
     public override notifyListeners(error: LexerNoViableAltException): void {
         this.inputStream.seek(this.tokenStartCharIndex);

@@ -3,8 +3,8 @@ import { ATNSimulator, LexerATNSimulator, type CharStream, type DFAState } from 
 const lineFeed = 10;
 
 /**
- * Finds where the next token ends. The runtime makes an object of each place where it might, a fifth of all memory that a
- * parse takes; here it only has to learn what no text has shown before.
+ * Finds the end of the next token. The runtime creates an object for each possible end, a fifth of all memory that a parse takes. Here that
+ * happens only for input that no text has had before.
  */
 export class ScriptLexerSimulator extends LexerATNSimulator {
     public override match(input: CharStream, mode: number): number {
@@ -24,7 +24,7 @@ export class ScriptLexerSimulator extends LexerATNSimulator {
                 endColumn = column;
             }
             if (index === data.length) {
-                // Some tokens take the end of the text, too.
+                // Some tokens include the end of the text.
                 return super.match(input, mode);
             }
             const character = data[index]!;

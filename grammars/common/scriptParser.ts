@@ -14,54 +14,57 @@ import type { CallStacks } from "./callStacks.ts";
 import { ScriptPredictor, type Network } from "./scriptPredictor.ts";
 import { ScriptTokens } from "./scriptTokens.ts";
 
-/** Where a dialect's grammar has what every dialect has. */
+/** The names in a dialect's grammar for what every dialect has. */
 export interface ScriptGrammar {
     /** The rule for one statement of any kind. */
     readonly statement: string;
-    /** Rules that hold a list of declarations, or of statements, with separators. */
+    /** Rules that contain a list of declarations or statements with separators. */
     readonly declarationLists?: readonly string[];
-    /** Matches the rules of an expression if each kind of operator has its own, from the loosest to the tightest. */
+    /**
+     * Matches the names of the rules of an expression, from the loosest to the tightest operators, if each kind of operator has its own
+     * rule.
+     */
     readonly operators?: RegExp;
     /** The rule for a name. */
     readonly name: string;
-    /** Tokens that part statements, also those that may be names too. */
+    /** Tokens that separate statements, including those that may also be names. */
     readonly separators: readonly number[];
-    /** Whether one stands between any two statements. */
+    /** Whether there has to be a separator between any two statements. */
     readonly needsSeparators?: boolean;
-    /** Words that may be names and still tell where a mistake is over. */
+    /** Words that may be names but still show where a mistake is over. */
     readonly landmarks?: readonly number[];
     /**
-     * What messages call the beginning of a rule or a group of tokens, by their names; the widest first. What they better
-     * keep quiet about has an empty word.
+     * What messages call the beginning of a rule or a group of tokens, by their names, the widest first. An empty text keeps it out of the
+     * messages.
      */
     readonly words: Readonly<Record<string, string>>;
 }
 
-/** A rule that the parser is in. */
+/** A rule that is being parsed. */
 interface OpenRule {
-    /** The state from which it was called. */
+    /** The state that called the rule. */
     callSite: number;
     caller: ParserRuleContext | null;
-    /** Where its children begin among the loose nodes. */
+    /** Where the rule's children begin among the loose nodes. */
     firstChild: number;
-    /** The call stacks below it, if a prediction asked for all of them. */
+    /** The call stacks below the rule, if a prediction asked for all of them. */
     callers: CallStacks | undefined;
 }
 
 /**
- * What the parsers of all dialects share. Generated rules call its methods in place of the runtime's (see
- * `tools/tuneParsers.mjs`): these read nothing from contexts, whose many classes make that slow.
+ * The base class of all dialects' parsers. Generated rules call its methods instead of the runtime's (see `tools/tuneParsers.mjs`). These
+ * methods read nothing from contexts, because contexts have so many classes that reading from them is slow.
  */
 export abstract class ScriptParser extends Parser {
     public readonly grammar: ScriptGrammar;
     public readonly tokens: ScriptTokens;
     public predictor!: ScriptPredictor;
-    /** From the whole script's to the innermost; those behind `depth` are over. */
+    /** From the script's own rule to the innermost; entries from `depth` on are over. */
     public readonly openRules: OpenRule[] = [];
     public depth = 0;
     /**
-     * The children of all open rules, those of the outermost first; what stands behind `looseCount` is over. Each context gets
-     * a list of its own when it ends: lists that grow have room for seventeen, and most contexts need one.
+     * The children of all open rules, the outermost rule's first; entries from `looseCount` on are unused. Each context gets a list of its
+     * own when it ends: a growing list reserves room for seventeen, and most contexts need one.
      */
     private readonly looseNodes: ParseTree[] = [];
     private looseCount = 0;
@@ -78,7 +81,7 @@ export abstract class ScriptParser extends Parser {
         return this.predictor;
     }
 
-    /** Tells which alternative of a decision to take, when what doesn't fit there has been passed over. */
+    /** Returns the alternative to take in a decision, after skipping any tokens that don't fit there. */
     protected choose(decision: number): number {
         return this.predictor.known(decision) || this.think(decision);
     }
@@ -90,7 +93,7 @@ export abstract class ScriptParser extends Parser {
         return this.predictor.adaptivePredict(this.tokenStream, decision, this.context!);
     }
 
-    /** Begins a rule and gives its first token. */
+    /** Begins a rule and returns its first token. */
     protected enter(context: ParserRuleContext, state: number): Token {
         const rule = this.openRules[this.depth];
         if (rule) {
@@ -107,7 +110,7 @@ export abstract class ScriptParser extends Parser {
         return this.tokens.next();
     }
 
-    /** Ends a rule, whose context joins those of its caller, and gives its children. */
+    /** Ends a rule, adds its context to the caller's children, and returns its own children. */
     protected leave(context: ParserRuleContext): ParseTree[] {
         const { callSite, caller } = this.openRules[this.depth - 1]!;
         this.state = callSite;
@@ -124,18 +127,18 @@ export abstract class ScriptParser extends Parser {
         return children;
     }
 
-    /** The last token of a rule that is over. */
+    /** The last token of a rule that has ended. */
     protected lastToken(): Token | null {
         return this.matchedEOF ? this.tokens.next() : this.tokens.last();
     }
 
-    /** Begins a rule that calls itself first. */
+    /** Begins a left-recursive rule. */
     protected enterRecursion(context: ParserRuleContext, state: number, precedence: number): Token {
         this.precedenceStack.push(precedence);
         return this.enter(context, state);
     }
 
-    /** Puts a new context around that of a rule which calls itself first. */
+    /** Wraps the context of a left-recursive rule in a new one. */
     protected nest(context: ParserRuleContext, inner: ParserRuleContext): ParseTree[] {
         const children = this.takeChildren();
         this.context = context;
@@ -148,7 +151,7 @@ export abstract class ScriptParser extends Parser {
         return this.close(context, caller);
     }
 
-    /** Puts the context of a named alternative in the place of its rule's. Of what that has, it keeps the mistakes. */
+    /** Replaces the rule's context by that of a named alternative, which keeps only the errors of the old one. */
     protected rename(context: ParserRuleContext): void {
         this.context = context;
         if (this.looseCount > this.openRules[this.depth - 1]!.firstChild) {
@@ -172,7 +175,7 @@ export abstract class ScriptParser extends Parser {
         return looseCount === firstChild + 1 ? [looseNodes[firstChild]!] : looseNodes.slice(firstChild, looseCount);
     }
 
-    /** What an open rule has taken so far, by its level. */
+    /** What an open rule has taken so far, by its depth. */
     protected childrenSoFar(level: number): ParseTree[] {
         const end = level + 1 < this.depth ? this.openRules[level + 1]!.firstChild : this.looseCount;
         return this.looseNodes.slice(this.openRules[level]!.firstChild, end);
@@ -190,7 +193,7 @@ export abstract class ScriptParser extends Parser {
         return token;
     }
 
-    /** Takes the next token, which fits. */
+    /** Takes the next token, which is known to fit. */
     protected take(): Token {
         this.errorHandler.reportMatch(this);
         return this.consume();
@@ -210,22 +213,22 @@ export abstract class ScriptParser extends Parser {
         this.add(node);
     }
 
-    /** Gives the network that predictions follow, where that is not the whole grammar's. */
+    /** Returns the network for predictions. Overridden where it isn't that of the complete grammar. */
     protected adapt(network: Network): Network {
         return network;
     }
 
-    /** Whether to leave out what a rule may repeat or take at most once, though it would fit. */
+    /** Whether to skip an optional or repeated part of a rule even though it would fit. */
     public skips(_decision: DecisionState): boolean {
         return false;
     }
 
-    /** The alternative that the tokens around tell at once, where reading on by the rules would take long. */
+    /** The alternative that the nearby tokens determine at once, where following the rules would take long. */
     public chooses(_decision: DecisionState): number | undefined {
         return undefined;
     }
 
-    /** The token to blame where the given one does not fit. */
+    /** The token to blame when the given one doesn't fit. */
     public culpritOf(token: Token): Token {
         return token;
     }

@@ -14,7 +14,7 @@ function parse(text: string, adapt?: (parser: TSqlParser) => void): string {
     return treeText(tree, TSqlParser.ruleNames);
 }
 
-/** Slow, but its answers are the law. */
+/** The runtime's own predictor is slow, but its answers are right by definition. */
 function asTheRuntimeDoes(parser: TSqlParser): void {
     const { atn, decisionToDFA, sharedContextCache } = parser.interpreter;
     const simulator = new ParserATNSimulator(parser, atn, decisionToDFA, sharedContextCache);

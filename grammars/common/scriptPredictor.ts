@@ -11,48 +11,48 @@ import type { CallStacks } from "./callStacks.ts";
 import { Foresight, mostStacks, noneFits, type Choice } from "./foresight.ts";
 import type { ScriptParser } from "./scriptParser.ts";
 
-/** The states and ways that the generator made of a grammar, and what the runtime notes about them. */
+/** The states and transitions that the generator made of a grammar, and what the runtime has cached about them. */
 export type Network = Pick<ParserATNSimulator, "atn" | "decisionToDFA">;
 
 const foresights = new WeakMap<ATN, Foresight>();
 
-/** How many callers are asked, one time after the other. Where eight do not answer, the text is nested deeply, and all are asked at once. */
+/** How many callers are included in each attempt. Where eight aren't enough, the text is deeply nested, and all are included at once. */
 const callerCounts = [0, 1, 2, 4, 8, Infinity];
 
-/** So many brackets in a row are read once, and not again for each of them. */
+/** Rows of at least this many identical brackets are read once, not again for each bracket. */
 const longRow = 8;
 
 const noChoices: Choice[] = [];
 
-/** The same bracket again and again. */
+/** A row of identical brackets. */
 interface Row {
     readonly count: number;
     readonly last: number;
 }
 
-/** Notes of the choices in front of closing brackets in a row after how many more only one alternative fits. */
+/** Remembers, for the choices before a row of closing brackets, how many more brackets leave only one alternative. */
 function rememberClosings(passed: readonly Choice[], signal: number, alternative: number, ahead = 0): number {
     passed.forEach((choice, index) => choice.closed.set(signal, { count: passed.length - index + ahead, alternative }));
     return alternative;
 }
 
 /**
- * Tells the parser which alternative of a rule to take: the first one with which the text can go on.
+ * Tells the parser which alternative of a rule to take: the first one with which the text can continue.
  *
- * The runtime has a predictor of its own with the same answers. But it first looks at all that may ever follow a rule,
- * which takes it seconds for the first script in a grammar of this size, and where that does not settle a question, it
- * works the answer out anew each time. This one looks at the actual callers, only when they matter, and remembers.
+ * The runtime's own predictor gives the same answers. But it first looks at everything that may ever follow a rule, which takes seconds for
+ * the first script in a grammar of this size, and where that doesn't settle the question, it computes the answer again each time. This one
+ * looks at the actual callers, only when they matter, and caches the result.
  */
 export class ScriptPredictor extends ParserATNSimulator {
     declare protected readonly parser: ScriptParser;
     public foresight: Foresight;
-    /** What each token says to predictions, by its index, as far as one has come there; else -1. */
+    /** The signal of each token, by its index; -1 where it hasn't been read yet. */
     private signals: Int32Array;
-    /** The last place from which no alternative went on, with those that had come so far. */
+    /** The last place where no alternative could continue, with the alternatives that got that far. */
     private deadEnd: { index: number; choice: Choice } | undefined;
-    /** The long rows of brackets that have been met, by the index of each bracket in them. */
+    /** The long rows of brackets found so far, by the index of each bracket in them. */
     private rows = new Map<number, Row>();
-    /** Whether the last prediction has come to a mistake. */
+    /** Whether the last prediction ran into a mistake. */
     private hasMistake = false;
 
     public constructor(parser: ScriptParser, { atn, decisionToDFA }: Network) {
@@ -85,20 +85,20 @@ export class ScriptPredictor extends ParserATNSimulator {
     }
 
     /**
-     * The alternative of a decision, where the next token alone tells it and the rule can take that token or end in front of
-     * it; else 0. What a dialect would leave out or choose is such an alternative, too.
+     * The alternative of a decision, if the next token alone determines it and the rule can take that token or end before it; otherwise 0.
+     * Alternatives that a dialect skips or chooses itself are included.
      */
     public known(decision: number): number {
         return this.foresight.answers.get(this.keyOf(decision), this.signal());
     }
 
-    /** Of a decision as its rule was called. */
+    /** The key of a decision, with the precedence of the current rule. */
     private keyOf(decision: number): number {
         const { foresight } = this;
         return foresight.grammar.isRecursive[decision] ? foresight.keyOf(decision, this.parser.getPrecedence()) : decision;
     }
 
-    /** Whether the rule surely goes on, or ends, with the next token. */
+    /** Whether the rule is certain to continue or end with the next token. */
     public goesOn(): boolean {
         return this.foresight.calm.get(this.parser.state, this.signal()) > 0;
     }
@@ -128,8 +128,8 @@ export class ScriptPredictor extends ParserATNSimulator {
         const { foresight, deadEnd } = this;
         const key = foresight.keyOf(decision, precedence);
         const signal = this.signal();
-        // Fewer callers than the last time would hardly answer. At a mistake their answer may be another, so there all take their
-        // turn, and every bracket is looked at.
+        // Fewer callers than last time would hardly be enough. After a mistake they may be, so the search starts again with none and looks
+        // at every bracket.
         let turn = foresight.turns.get(key, signal);
         let isCareful = false;
         for (;;) {
@@ -142,7 +142,7 @@ export class ScriptPredictor extends ParserATNSimulator {
                 continue;
             }
             if (alternative === noneFits) {
-                // An error in the rule of the whole script would cost all the rest of it. The next batch shall have it.
+                // An error in the script's own rule would skip all the rest of the script. The next batch reports it instead.
                 if (context.parent) {
                     throw new NoViableAltException(this.parser);
                 }
@@ -160,20 +160,20 @@ export class ScriptPredictor extends ParserATNSimulator {
         }
     }
 
-    /** Gives no answer where that takes more callers. */
+    /** Returns undefined if the answer depends on more callers. */
     private predict(start: Choice, from: number, isCareful: boolean): number | undefined {
-        // A prediction that fills the memory alone would do so again at the next token.
+        // A prediction that fills the memory by itself would do so again at the next token.
         const room = this.foresight.size + mostStacks / 2;
         const { tokens } = this.parser;
         const { openingBracket, closingBracket } = this.foresight.grammar.landmarks;
         let choice = start;
-        /** The brackets that are still open, with the choice as it was behind each. Only a mistake makes a difference of them. */
+        /** The brackets that are still open, with the choice after each. Only needed after a mistake. */
         const opened: { index: number; choice: Choice }[] | undefined = isCareful ? [] : undefined;
-        /** Where the brackets around the last mistake ended. */
+        /** Where the brackets around the last mistake end. */
         let closing: number | undefined;
         this.hasMistake = false;
         let row: Row | undefined;
-        /** The choices in front of the brackets of the row. */
+        /** The choices before the brackets of the row. */
         let passed: Choice[] = noChoices;
         for (let index = from; ; index = tokens.behind(index)) {
             const type = tokens.types[index]!;
@@ -217,9 +217,9 @@ export class ScriptPredictor extends ParserATNSimulator {
                 if (!closing && this.deadEnd?.index !== index) {
                     this.deadEnd = { index, choice };
                 }
-                // When an error lies further ahead, the alternative that came so far will find it. If it lies in brackets, what
-                // follows them may still tell: a mistake in a WITH clause says nothing about the query behind. Where too few of
-                // them are closed, one closing bracket must do for several, but for none that opens behind it: that would go on for ever.
+                // When an error is further ahead, the alternative that got that far will find it. If the error is in brackets, the text
+                // after them may still decide: a mistake in a WITH clause says nothing about the query after it. If closing brackets are
+                // missing, one has to count for several, but never for a bracket that opens after it, since that would loop for ever.
                 const bracket = opened.pop();
                 const last: number | undefined = closing && bracket && closing > bracket.index ? closing : undefined;
                 closing = bracket && (this.closingBracket(index) ?? last);
@@ -246,7 +246,7 @@ export class ScriptPredictor extends ParserATNSimulator {
         }
     }
 
-    /** The rest of a long row of the same bracket. */
+    /** The rest of a long row of identical brackets. */
     private rowAt(index: number): Row | undefined {
         const known = this.rows.get(index);
         const { tokens } = this.parser;
@@ -261,7 +261,7 @@ export class ScriptPredictor extends ParserATNSimulator {
         return this.rows.get(index);
     }
 
-    /** The end of the brackets around a place, if the statement has one. */
+    /** The end of the brackets around a place, if they end within the statement. */
     private closingBracket(from: number): number | undefined {
         const { tokens } = this.parser;
         const { separators } = this.parser.grammar;
@@ -283,7 +283,7 @@ export class ScriptPredictor extends ParserATNSimulator {
         }
     }
 
-    /** What the next token says. */
+    /** The signal of the next token. */
     private signal(): number {
         return this.signalAt(this.parser.tokens.index);
     }
@@ -304,7 +304,7 @@ export class ScriptPredictor extends ParserATNSimulator {
         return signal;
     }
 
-    /** The nearest callers that have something left to do, up to a count and down to the next statement. */
+    /** The nearest callers that can still continue, up to a count and down to the next statement. */
     private callersOf(count: number): CallStacks {
         const { grammar } = this.foresight;
         const { stacks } = grammar;
@@ -340,17 +340,17 @@ export class ScriptPredictor extends ParserATNSimulator {
         return result;
     }
 
-    /** Whether the rule can take the next token from where the parser stands. */
+    /** Whether the rule can take the next token in the parser's current state. */
     public takesNext(): boolean {
         return this.foresight.grammar.takes(this.parser.state, this.signal());
     }
 
-    /** Whether the rule can end where the parser stands. */
+    /** Whether the rule can end in the parser's current state. */
     public canEnd(): boolean {
         return this.foresight.grammar.canEnd(this.parser.state);
     }
 
-    /** The tokens that would have been right in the place of the given one, if a prediction failed at it. */
+    /** The tokens that would have been right instead of the given one, if a prediction failed at it. */
     public expectedAt(tokenIndex: number): IntervalSet | undefined {
         return this.deadEnd?.index === tokenIndex ? this.foresight.expected(this.deadEnd.choice) : undefined;
     }

@@ -15,32 +15,32 @@ import {
 import type { ScriptParser } from "./scriptParser.ts";
 import { syntaxMessage } from "./syntaxMessages.ts";
 
-/** So close behind an error, the next one most likely comes from it; behind each further one of a statement, twice as far. */
+/** An error this soon after another is most likely caused by it. The distance doubles with each further error in a statement. */
 const tokensBetweenErrors = 5;
 
-/** Some tenths of a second. Only thousands of mistakes, each inside the one before, come to so many. */
+/** Takes a few tenths of a second. Only thousands of nested mistakes reach it. */
 const mostPassed = 5_000_000;
 
-/** Nobody would read what else is wrong with a text. */
+/** Thrown when a text has more errors than anyone would read. */
 export class TooManyErrors extends Error {}
 
-/** Where the caller of a rule goes on behind it. */
+/** Where the caller of a rule continues after it. */
 const followOf = (atn: ATN, call: number): ATNState => (atn.states[call]!.transitions[0] as RuleTransition).followState;
 
 const lists = new WeakMap<ATN, boolean[]>();
 
-/** Reports a mistake once and goes on at the next place that surely begins or ends something. */
+/** Reports a mistake once and continues at the next place that is certain to begin or end something. */
 export class ScriptRecovery extends DefaultErrorStrategy {
     private readonly parser: ScriptParser;
     private tokensSinceError = tokensBetweenErrors;
     private tokensNeeded = tokensBetweenErrors;
-    /** Whether no mistake is left that anything here would have to remember. */
+    /** False from a mistake to the end of its statement. Matched tokens are counted only then. */
     private isCalm = true;
-    /** Where to go on behind a mistake, by the calls of the open rules. */
+    /** The tokens at which to continue after a mistake, by the calls of the open rules. */
     private readonly recoverySets = new Map<string, IntervalSet>();
-    /** How many open rules all searches for a way on have passed. */
+    /** How many open rules all searches for a place to continue have visited. */
     private passed = 0;
-    /** Whether a list goes on at a state, as far as anybody asked. */
+    /** Whether a state is part of a list, as far as this has been needed. */
     private readonly lists: boolean[];
 
     public constructor(parser: ScriptParser) {
@@ -58,7 +58,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         }
         const inList = parser.context?.parent && this.isInList();
         if (!inList && predictor.canEnd()) {
-            // Where the whole text ends, more goes than elsewhere.
+            // The end of the complete text accepts more than other places.
             if (parser.context?.parent) {
                 predictor.rememberGoingOn();
             }
@@ -68,7 +68,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
             super.sync(parser);
             return;
         }
-        // The runtime would give up the whole list of statements, and with it the rest of a block or of the text.
+        // The runtime would give up the complete list of statements, and with it the rest of the block or the text.
         const wants = () => parser.isExpectedToken(parser.tokenStream.LA(1));
         while (!wants() && !this.isAwaited(parser)) {
             this.reportError(parser, new InputMismatchException(parser));
@@ -81,13 +81,13 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         }
     }
 
-    /** Whether the next token is a word that surely goes on with something around the list of statements. */
+    /** Whether the next token is a word that is certain to continue something around the list of statements. */
     private isAwaited(parser: Parser): boolean {
         const next = parser.tokenStream.LA(1);
         return !this.isAtSeparator(parser) && this.isLandmark(next) && this.mayFollow(parser, next);
     }
 
-    /** Whether anything around the rule can go on with a token. The set of all such tokens is a slow thing to make. */
+    /** Whether any rule around the current one can continue with a token. Building the set of all such tokens would be slow. */
     private mayFollow(parser: Parser, type: number): boolean {
         const { atn } = parser;
         for (let rule = parser.context; rule?.parent; rule = rule.parent) {
@@ -98,7 +98,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         return false;
     }
 
-    /** Whether a token fits in a state, or behind the open rules that can end there. The set of all such tokens is a slow thing to make. */
+    /** Whether a token fits in a state, or after the open rules that can end there. Building the set of all such tokens would be slow. */
     private fits(parser: Parser, state: ATNState, type: number): boolean {
         const { atn } = parser;
         let tokens = atn.nextTokens(state);
@@ -114,7 +114,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         return true;
     }
 
-    /** Thousands of open rules have but few different states to go on in. */
+    /** Cached, since even thousands of open rules continue in only a few different states. */
     public override getErrorRecoverySet(parser: Parser): IntervalSet {
         const calls = new Set<number>();
         for (let rule = parser.context; rule && rule.invokingState >= 0; rule = rule.parent) {
@@ -141,7 +141,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         return this.parser.grammar.separators.includes(parser.tokenStream.LA(1));
     }
 
-    /** Whether the parser stands in a list of statements or declarations. */
+    /** Whether the parser is in a list of statements or declarations. */
     private isInList(): boolean {
         return (this.lists[this.parser.state] ??= this.isList(this.parser.atn.states[this.parser.state]!));
     }
@@ -158,7 +158,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         return statement.toArray().every((type) => wanted.contains(type));
     }
 
-    /** Passes over the rest of a statement: up to its separator, or to a word that surely begins or ends something. */
+    /** Skips the rest of a statement: up to its separator, or to a word that is certain to begin or end something. */
     private skipStatement(parser: Parser, wanted: IntervalSet): void {
         const landmarks = new IntervalSet(wanted);
         this.parser.grammar.separators.forEach((type) => landmarks.addOne(type));
@@ -174,7 +174,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     }
 
     public override recover(parser: Parser, error: RecognitionException): void {
-        // At the end of the text nothing can be passed over, but each open block would search all that may follow it.
+        // At the end of the text there is nothing to skip, but each open block would search everything that may follow it.
         const isOver = parser.tokenStream.LA(1) === Token.EOF || (this.parser.grammar.needsSeparators && this.isAtSeparator(parser));
         if (!isOver) {
             super.recover(parser, error);
@@ -187,7 +187,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         if (!separators.some((type) => this.fits(parser, state, type))) {
             return super.recoverInline(parser);
         }
-        // Where a separator is missing, the runtime would first try to do without the next token, and take away an END.
+        // Where a separator is missing, the runtime would first try to skip the next token, and so remove an END.
         if (!this.singleTokenInsertion(parser)) {
             this.reportError(parser, new InputMismatchException(parser));
             const behind = state.transitions[0]!.target;
@@ -200,7 +200,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         return this.getMissingSymbol(parser);
     }
 
-    /** A separator is never too much: behind `FROM dbo.;` the next statement would go on with the name. */
+    /** A separator is never unwanted: after `FROM dbo.;` the next statement would otherwise continue the name. */
     public override singleTokenDeletion(parser: Parser): Token | null {
         const state = parser.atn.states[parser.state]!;
         const isTooMuch = !this.isAtSeparator(parser) && this.fits(parser, state, parser.tokenStream.LA(2));
@@ -224,7 +224,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         }
     }
 
-    /** Nearly every word may be a name, and a bracket or a dot may stand anywhere: these do not tell where one is. */
+    /** Nearly every word may be a name, and a bracket or a dot may come anywhere, so these don't show where the parser is. */
     private isLandmark(type: number): boolean {
         const { atn, grammar, vocabulary } = this.parser;
         const names = atn.nextTokens(atn.ruleToStartState[this.parser.getRuleIndex(grammar.name)]!);
@@ -257,7 +257,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         this.report(parser.getCurrentToken(), null);
     }
 
-    /** Reports what no rule finds wrong about the first token of a statement. */
+    /** Reports a problem with the first token of a statement that no rule detects. */
     public complain(message: string): void {
         this.tokensNeeded = tokensBetweenErrors;
         this.report(this.parser.getCurrentToken(), null, message);
@@ -270,7 +270,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         }
         this.beginErrorCondition(parser);
         this.isCalm = false;
-        // A mistake in brackets may leave over their end, or that of the statement.
+        // A mistake in brackets may leave the closing bracket over, or the statement's separator.
         const isLeftOver = this.tokensNeeded > tokensBetweenErrors && (token.text === ")" || this.isAtSeparator(parser));
         if (this.tokensSinceError >= this.tokensNeeded && !isLeftOver) {
             this.tokensNeeded *= 2;

@@ -1,13 +1,13 @@
 import { CommonTokenStream, ListTokenSource, Token, type TokenSource, type TokenStream } from "antlr4ng";
 
-/** All tokens of a text. The way from each to its visible neighbours is known beforehand. */
+/** All tokens of a text, with links from each to its visible neighbours. */
 export class ScriptTokens extends CommonTokenStream {
     public readonly types: Int32Array;
-    /** By token: the next visible one behind it. */
+    /** The index of the next visible token, by token. */
     private readonly after: Int32Array;
-    /** By token: the last visible one before it, or -1. */
+    /** The index of the previous visible token, or -1, by token. */
     private readonly before: Int32Array;
-    /** By opening bracket: the closing one. */
+    /** The index of the closing bracket, by opening bracket. */
     private brackets: Map<number, number> | undefined;
 
     public constructor(source: TokenSource) {
@@ -30,7 +30,7 @@ export class ScriptTokens extends CommonTokenStream {
         }
     }
 
-    /** The same tokens as another stream's. */
+    /** Returns a stream with the tokens of another, or the same stream if it is one already. */
     public static of(stream: TokenStream): ScriptTokens {
         if (stream instanceof ScriptTokens) {
             return stream;
@@ -53,17 +53,20 @@ export class ScriptTokens extends CommonTokenStream {
         return index < 0 ? null : this.tokens[index]!;
     }
 
-    /** Passes over the next token. */
+    /** Moves past the next token. */
     public pass(): void {
         this.p = this.after[this.p]!;
     }
 
-    /** The index of the next visible token behind the one with that index. */
+    /** The index of the next visible token after the given index. */
     public behind(index: number): number {
         return this.after[index]!;
     }
 
-    /** The index of the bracket that closes the one with that index, if any does. The first question matches all of the text. */
+    /**
+     * The index of the bracket that closes the one at the given index, if it is closed. The first call matches the brackets of the complete
+     * text.
+     */
     public closingOf(index: number, closingType: number): number | undefined {
         if (!this.brackets) {
             this.brackets = new Map();

@@ -1,4 +1,4 @@
-/** So many methods of a class the engine finds quickly. */
+/** The engine finds methods quickly in a class with up to this many. */
 const mostMethods = 1_000;
 
 /** Moves half of a large class's methods to a second prototype below its own. */

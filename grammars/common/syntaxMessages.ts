@@ -2,10 +2,10 @@ import { Token } from "antlr4ng";
 import type { ScriptGrammar, ScriptParser } from "./scriptParser.ts";
 
 const mostIdeas = 5;
-/** Of a string or a comment, in characters. */
+/** The longest part of a string or a comment in a message, in characters. */
 const mostShown = 40;
 
-/** What messages call which tokens, worked out once for each grammar. */
+/** The words that messages use for tokens, computed once for each grammar. */
 const wordsOf = new WeakMap<ScriptGrammar, [tokens: number[], word: string][]>();
 
 function words(parser: ScriptParser): [tokens: number[], word: string][] {
@@ -22,7 +22,7 @@ function words(parser: ScriptParser): [tokens: number[], word: string][] {
     return found;
 }
 
-/** What could stand in the place of a token; nothing where that would be a long list. */
+/** What could come instead of a token; empty if the list would be long. */
 function ideas(parser: ScriptParser, token: Token): string[] {
     const expected = new Set((parser.predictor.expectedAt(token.tokenIndex) ?? parser.getExpectedTokens()).toArray());
     const found: string[] = [];
@@ -42,14 +42,14 @@ function ideas(parser: ScriptParser, token: Token): string[] {
     return told.length > mostIdeas ? [] : told;
 }
 
-/** Says what is wrong with a character or a token that fits nowhere. */
+/** Describes what is wrong with a character or a token that fits nowhere. */
 export function complaintAbout(text: string): string {
     const line = text.replace(/\s+/g, " ");
     const shown = line.length > mostShown ? `${line.slice(0, mostShown)}…` : line;
     return /^['"`[]$/.test(text) ? `This ${text} is never closed.` : `Unexpected '${shown}'.`;
 }
 
-/** Says what is wrong with a token and, in short, what could stand in its place. */
+/** Describes what is wrong with a token and, briefly, what could come instead. */
 export function syntaxMessage(parser: ScriptParser, token: Token): string {
     const isBracket = parser.vocabulary.getLiteralName(token.type) === "'['";
     const complaint =

@@ -5,10 +5,10 @@ interface RuleShape {
     children: Shape[];
 }
 
-/** A parse tree as plain data: a token is its text. */
+/** A parse tree as plain data. A token is represented by its text. */
 export type Shape = string | RuleShape;
 
-// A sum of ten thousand terms is a tree as deep, so the walks below keep their way themselves and not on the stack.
+// A sum of ten thousand terms is a tree ten thousand levels deep, so the functions below use lists instead of recursion.
 
 function shapeOf(tree: ParseTree, ruleNames: readonly string[]): Shape {
     const top: Shape[] = [];
@@ -20,14 +20,14 @@ function shapeOf(tree: ParseTree, ruleNames: readonly string[]): Shape {
             siblings.push(shape);
             waiting.push(...node.children.toReversed().map((child): [ParseTree, Shape[]] => [child, shape.children]));
         } else {
-            // White space inside a token would end it in the written form.
+            // In the written form, white space ends a token.
             siblings.push(node.getText().replace(/\s+/g, "·"));
         }
     }
     return top[0]!;
 }
 
-/** Writes a tree as `(rule child child)`. A closing bracket stands right behind its last child, a token after a space. */
+/** Writes a tree as `(rule child child)`. A closing bracket comes directly after the last child, a token after a space. */
 export function treeText(tree: ParseTree, ruleNames: readonly string[]): string {
     let text = "";
     const waiting: Shape[] = [shapeOf(tree, ruleNames)];
@@ -83,7 +83,7 @@ function matches(wanted: Shape, found: Shape): boolean {
     return wanted.rule === found.rule && listMatches(wanted.children, found.children);
 }
 
-/** Whether the tree, or a part of it, has the wanted shape. */
+/** Whether the tree, or a part of it, has the expected shape. */
 export function holdsShape(tree: ParseTree, ruleNames: readonly string[], wanted: Shape): boolean {
     const waiting = [shapeOf(tree, ruleNames)];
     for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {

@@ -1,7 +1,7 @@
-// The tokens of MySQL. Their order is their number, and of two rules that match the same text the first one wins: so a
-// word is its keyword, and a name only where no keyword is spelled like it. Most servers lack some of the words; a
-// condition behind a rule tells which have it. Words are spelled by letter, since a word in quotes would get a number of
-// its own where it only is another spelling.
+// The tokens of MySQL. Their order sets their numbers. If two rules match the same text, the first one wins, so a word
+// is a name only if no keyword is spelled like it. Most servers don't have all of these words; the condition after a
+// rule shows which ones do. Words are spelled letter by letter, because a quoted word would get a token number of its
+// own even where it is only another spelling.
 lexer grammar MySQLLexer;
 
 options {
@@ -12,7 +12,7 @@ options {
 import { MySQLLexerSupport } from "../mysqlLexerSupport.ts";
 }
 
-// What the support class makes of other tokens.
+// Tokens that the support class makes from others.
 tokens {
     NOT2_SYMBOL,
     CONCAT_PIPES_SYMBOL,
@@ -98,7 +98,7 @@ INT_NUMBER: DIGITS {this.doIntNumber();};
 DECIMAL_NUMBER: DIGITS '.' DIGITS? | '.' DIGITS;
 FLOAT_NUMBER: (DIGITS ('.' DIGITS?)? | '.' DIGITS) E [+-]? DIGITS;
 
-// Behind a dot every word is a name.
+// After a dot, every word is a name.
 DOT_IDENTIFIER: '.' LETTER_WHEN_UNQUOTED_NO_DIGIT LETTER_WHEN_UNQUOTED* {this.emitDot();} -> type(IDENTIFIER);
 
 ACCESSIBLE_SYMBOL: A C C E S S I B L E;
@@ -742,7 +742,7 @@ YEAR_MONTH_SYMBOL: Y E A R '_' M O N T H;
 YEAR_SYMBOL: Y E A R;
 ZEROFILL_SYMBOL: Z E R O F I L L;
 
-// Words that joined later.
+// Words that were added later.
 PERSIST_SYMBOL: P E R S I S T;
 ROLE_SYMBOL: R O L E;
 ADMIN_SYMBOL: A D M I N;
@@ -919,7 +919,7 @@ MANUAL_SYMBOL: M A N U A L {this.serverVersion >= 80200}?;
 BERNOULLI_SYMBOL: B E R N O U L L I {this.serverVersion >= 80200}?;
 TABLESAMPLE_SYMBOL: T A B L E S A M P L E {this.serverVersion >= 80200}?;
 
-// Further spellings of words above.
+// Other spellings of words above.
 INT1_SYMBOL: I N T '1' -> type(TINYINT_SYMBOL);
 INT2_SYMBOL: I N T '2' -> type(SMALLINT_SYMBOL);
 INT3_SYMBOL: I N T '3' -> type(MEDIUMINT_SYMBOL);
@@ -939,11 +939,11 @@ INVALID_INPUT: [\u0000-\u0008\u000E-\u001F\\\u007F\u{10000}-\u{10FFFF}] -> chann
 
 UNDERSCORE_CHARSET: '_' [0-9a-zA-Z]+ {this.doUnderscoreCharset();};
 
-// The rules for quotes and comments only match how these begin. The support class reads them to their end, which hangs on
-// the SQL mode or on the opening itself.
+// The rules for quotes and comments match only their beginning. The support class reads the rest, since the end depends
+// on the SQL mode or on the opening itself.
 DOLLAR_QUOTED_STRING_TEXT: '$' DOLLAR_QUOTE_TAG_CHAR* '$' LETTER_WHEN_UNQUOTED* {this.doDollarQuotedStringText()}?;
 
-// `16M` is a name, `1e5` is a number, and `1e5M` both.
+// `16M` is a name, `1e5` is a number, and `1e5M` is a number followed by a name.
 IDENTIFIER
     : LETTER_WHEN_UNQUOTED_NO_DIGIT LETTER_WHEN_UNQUOTED*
     | DIGITS (LETTER_WITHOUT_FLOAT_PART LETTER_WHEN_UNQUOTED* | E (LETTER_WHEN_UNQUOTED_NO_DIGIT LETTER_WHEN_UNQUOTED*)?)
@@ -959,20 +959,20 @@ BACK_TICK_QUOTED_ID: BACK_TICK {this.isBackTickQuotedId()}?;
 DOUBLE_QUOTED_TEXT: DOUBLE_QUOTE {this.isDoubleQuotedText()}?;
 SINGLE_QUOTED_TEXT: SINGLE_QUOTE {this.isSingleQuotedText()}?;
 
-// `/*!80017 ... */` is no comment for the servers from 8.0.17 on, `/*! ... */` for none.
+// `/*!80017 ... */` is a comment only for servers before 8.0.17, `/*! ... */` for none.
 VERSION_COMMENT_START: ML_COMMENT_HEAD '!' DIGIT DIGIT DIGIT DIGIT DIGIT DIGIT? {this.isVersionComment()}? -> channel(HIDDEN);
 MYSQL_COMMENT_START: ML_COMMENT_HEAD '!' {this.startInVersionComment();} -> channel(HIDDEN);
 VERSION_COMMENT_END: ML_COMMENT_END {this.isInVersionComment()}? {this.endInVersionComment();} -> channel(HIDDEN);
 BLOCK_COMMENT: ML_COMMENT_HEAD -> channel(HIDDEN);
-// What a comment becomes that never ends. This rule itself never wins.
+// The token of an unclosed comment. The rule itself never wins.
 INVALID_BLOCK_COMMENT: ML_COMMENT_HEAD -> channel(HIDDEN);
 POUND_COMMENT: '#' ~[\n\r]* -> channel(HIDDEN);
-// Without the blank, `5--1` is six.
+// Without a space, `5--1` is six.
 DASHDASH_COMMENT: DOUBLE_DASH ([ \t\u000B\f] ~[\n\r]* | LINEBREAK | EOF) -> channel(HIDDEN);
 
 fragment DOUBLE_DASH: '--';
 fragment LINEBREAK: [\n\r];
-// What may stand right behind an @.
+// What can come directly after an @.
 fragment SIMPLE_IDENTIFIER: (LETTER_WHEN_UNQUOTED | '.')+;
 fragment ML_COMMENT_HEAD: '/*';
 fragment ML_COMMENT_END: '*/';

@@ -16,7 +16,7 @@ queries
     : query* EOF
     ;
 
-// A semicolon alone is what a comment leaves that was a statement for a later server.
+// A lone semicolon remains where a statement for later servers is in a comment.
 query
     : (simpleStatement | beginWork)? SEMICOLON_SYMBOL
     ;

@@ -11,7 +11,7 @@ accountManagementStatement
     | setRoleStatement
     ;
 
-// An account alone is a list of one.
+// A single account is a list of one.
 alterUserStatement
     : ALTER_SYMBOL USER_SYMBOL ifExists? (
         ({this.isServerVersionLt80014()}? createUserList | {this.isServerVersionGe80014()}? alterUserList) createUserTail
@@ -124,7 +124,7 @@ grantStatement
     )
     ;
 
-// Old servers create the accounts that are missing.
+// Old servers create missing accounts.
 grantTargetList
     : {this.isServerVersionLt80011()}? createUserList
     | {this.isServerVersionGe80011()}? userList
@@ -176,7 +176,7 @@ roleOrPrivilegesList
     : roleOrPrivilege (COMMA_SYMBOL roleOrPrivilege)*
     ;
 
-// Many privileges are no words of the grammar, such as BACKUP_ADMIN. These look like roles.
+// Many privileges, such as BACKUP_ADMIN, aren't keywords. They look like roles.
 roleOrPrivilege
     : (
         roleIdentifierOrText columnInternalRefList?

@@ -1,4 +1,4 @@
-// ALTER of every kind of object but accounts.
+// ALTER of every kind of object except accounts.
 parser grammar alter;
 
 alterStatement
@@ -97,7 +97,7 @@ alterPartition
     | IMPORT_SYMBOL PARTITION_SYMBOL allOrPartitionNameList TABLESPACE_SYMBOL
     ;
 
-// Table options stand side by side: `ENGINE = InnoDB COMMENT = 'x', ADD c INT` has two items.
+// Table options need no comma between them: `ENGINE = InnoDB COMMENT = 'x', ADD c INT` has two items.
 alterList
     : (alterListItem | createTableOptionsSpaceSeparated)
         (COMMA_SYMBOL (alterListItem | alterCommandsModifier | createTableOptionsSpaceSeparated))*
@@ -239,7 +239,7 @@ viewCheckOption
     : WITH_SYMBOL (CASCADED_SYMBOL | LOCAL_SYMBOL)? CHECK_SYMBOL OPTION_SYMBOL
     ;
 
-// MASTER is no keyword of later servers, but they still rotate the master key.
+// MASTER isn't a keyword of later servers, but they still rotate the master key.
 alterInstanceStatement
     : INSTANCE_SYMBOL ROTATE_SYMBOL textOrIdentifier (MASTER_SYMBOL | IDENTIFIER) KEY_SYMBOL
     | {this.isServerVersionGe80024()}? INSTANCE_SYMBOL (

@@ -5,7 +5,7 @@ columnDefinition
     : columnName fieldDefinition checkOrReferences?
     ;
 
-// From 8.0.16 on, a column's CHECK is one of its attributes.
+// Since 8.0.16, a column's CHECK is one of its attributes.
 checkOrReferences
     : {this.isServerVersionLt80016()}? checkConstraint
     | references

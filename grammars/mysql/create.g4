@@ -1,4 +1,4 @@
-// CREATE of every kind of object but accounts.
+// CREATE of every kind of object except accounts.
 parser grammar create;
 
 createStatement
@@ -31,7 +31,7 @@ createDatabaseOption
     | {this.isServerVersionGe80016()}? defaultEncryption
     ;
 
-// Behind the name, a bracket may also open a query: `CREATE TABLE t (SELECT 1)`.
+// After the name, a bracket can also open a query: `CREATE TABLE t (SELECT 1)`.
 createTable
     : TEMPORARY_SYMBOL? TABLE_SYMBOL ifNotExists? tableName (
         (OPEN_PAR_SYMBOL tableElementList CLOSE_PAR_SYMBOL)? createTableOptionsEtc?
@@ -177,7 +177,7 @@ createUndoTablespace
     : UNDO_SYMBOL TABLESPACE_SYMBOL tablespaceName ADD_SYMBOL tsDataFile undoTableSpaceOptions?
     ;
 
-// The file may be left out from 8.0.14 on.
+// The file is optional since 8.0.14.
 tsDataFileName
     : ADD_SYMBOL tsDataFile
     | {this.isServerVersionGe80014()}? (ADD_SYMBOL tsDataFile)?

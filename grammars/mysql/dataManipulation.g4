@@ -90,7 +90,7 @@ values
     : (expr | DEFAULT_SYMBOL) (COMMA_SYMBOL (expr | DEFAULT_SYMBOL))*
     ;
 
-// The name under which ON DUPLICATE KEY UPDATE finds the new row.
+// The name by which ON DUPLICATE KEY UPDATE refers to the new row.
 valuesReference
     : {this.isServerVersionGe80018()}? AS_SYMBOL identifier columnInternalRefList?
     ;

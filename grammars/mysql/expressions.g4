@@ -52,8 +52,8 @@ bitExpr
     | bitExpr op=BITWISE_OR_OPERATOR bitExpr
     ;
 
-// The runtime's own predictions forget the conditions in the first alternative of a rule that calls itself first. So no text
-// in double quotes may begin that one: a condition tells whether such a text is a name or a string.
+// The runtime's own predictions ignore the conditions in the first alternative of a left-recursive rule. So that alternative
+// must not begin with a text in double quotes: a condition decides whether such a text is a name or a string.
 simpleExpr
     : PARAM_MARKER                                                                   # parameterMarker
     | columnRef jsonOperator?                                                        # columnValue
@@ -187,7 +187,7 @@ fulltextOptions
     | WITH_SYMBOL QUERY_SYMBOL EXPANSION_SYMBOL
     ;
 
-// The functions whose names are keywords and whose arguments are no plain list.
+// Functions whose names are keywords and whose arguments aren't a plain list.
 runtimeFunctionCall
     : CHAR_SYMBOL OPEN_PAR_SYMBOL exprList (USING_SYMBOL charsetName)? CLOSE_PAR_SYMBOL
     | CURRENT_USER_SYMBOL parentheses?
@@ -306,7 +306,7 @@ substringFunction
     ) CLOSE_PAR_SYMBOL
     ;
 
-// Loadable functions, whose arguments may have names, and all the others.
+// Loadable functions, whose arguments can have names, and all others.
 functionCall
     : pureIdentifier OPEN_PAR_SYMBOL udfExprList? CLOSE_PAR_SYMBOL
     | qualifiedIdentifier OPEN_PAR_SYMBOL exprList? CLOSE_PAR_SYMBOL

@@ -1,4 +1,4 @@
-// Small common rules, and the keywords that may serve as names.
+// Small common rules, and the keywords that can be names.
 parser grammar keywords;
 
 textOrIdentifier
@@ -16,7 +16,7 @@ roleIdentifierOrText
     | textStringLiteral
     ;
 
-// `16M` arrives as an identifier.
+// The lexer reads `16M` as an identifier.
 sizeNumber
     : real_ulonglong_number
     | pureIdentifier
@@ -183,7 +183,7 @@ identifierKeywordsUnambiguous
        | STREAM_SYMBOL | TIMESTAMP_SYMBOL | TIME_SYMBOL)
     | {this.isServerVersionGe80200()}?
        (BERNOULLI_SYMBOL | BULK_SYMBOL | GENERATE_SYMBOL | GTIDS_SYMBOL | LOG_SYMBOL | PARSE_TREE_SYMBOL | S3_SYMBOL)
-    // Words of the grammar that no server reserves either.
+    // Words that only this grammar treats as keywords. No server reserves them.
     | (ARRAY_SYMBOL | AUTO_SYMBOL | BULK_SYMBOL | ENGINE_ATTRIBUTE_SYMBOL | GENERATE_SYMBOL | GTIDS_SYMBOL | LOG_SYMBOL
        | MEMBER_SYMBOL | OFFLINE_SYMBOL | ONLINE_SYMBOL | PARSE_TREE_SYMBOL | RANDOM_SYMBOL | UDF_RETURNS_SYMBOL | URL_SYMBOL)
     ;

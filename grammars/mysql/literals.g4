@@ -69,7 +69,7 @@ textStringHash
     | {this.isServerVersionGe80017()}? HEX_NUMBER
     ;
 
-// Strings in a row are one string.
+// Several strings in a row are one string.
 textLiteral
     : (UNDERSCORE_CHARSET? textStringLiteral | NCHAR_TEXT) textStringLiteral*
     ;

@@ -68,7 +68,7 @@ setStatement
     : SET_SYMBOL startOptionValueList
     ;
 
-// PASSWORD may be a variable's name, so `SET PASSWORD = 'new'` alone is an assignment like any other.
+// PASSWORD can be the name of a variable, so `SET PASSWORD = 'new'` alone is an ordinary assignment.
 startOptionValueList
     : optionValueNoOptionType optionValueListContinued
     | TRANSACTION_SYMBOL transactionCharacteristics

@@ -5,11 +5,11 @@ import { MySQLLexer } from "./generated/MySQLLexer.ts";
 import { MySQLParser, type QueriesContext } from "./generated/MySQLParser.ts";
 import { newestVersion, readSqlModes } from "./serverSettings.ts";
 
-/** How the server reads a text. */
+/** The server's settings that affect how it reads a text. */
 export interface ServerSettings {
-    /** Such as 80017 for 8.0.17. Unless given, the newest whose syntax is known. */
+    /** For example 80017 for 8.0.17. The default is the newest supported version. */
     version?: number | undefined;
-    /** What the server's variable `sql_mode` holds. */
+    /** The value of the server's variable `sql_mode`. */
     modes?: string | undefined;
 }
 
@@ -23,7 +23,7 @@ function parseFrom<Tree extends ParserRuleContext>(
     return parseScript(text, makeLexer, (tokens) => new MySQLParser(tokens), entry);
 }
 
-/** Parses a whole MySQL script. */
+/** Parses a complete MySQL script. */
 export const parseMySQL = (text: string, settings: ServerSettings = {}): ParsedScript<QueriesContext> =>
     parseFrom(text, settings, (parser) => parser.queries());
 

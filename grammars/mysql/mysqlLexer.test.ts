@@ -26,7 +26,7 @@ function lex(text: string, serverVersion = newestVersion, modes = "") {
 test.for([
     ["select Select SELECT", "SELECT SELECT SELECT"],
     ["INT1 integer SCHEMA rlike fields", "TINYINT INT DATABASE REGEXP COLUMNS"],
-    // functions are words only in front of their bracket
+    // functions are keywords only directly before their bracket
     ["COUNT(1) count (1)", "COUNT OPEN_PAR INT_NUMBER CLOSE_PAR IDENTIFIER OPEN_PAR INT_NUMBER CLOSE_PAR"],
     ["MID(a) now current_date SESSION_USER()", "SUBSTRING OPEN_PAR IDENTIFIER CLOSE_PAR IDENTIFIER CURDATE USER OPEN_PAR CLOSE_PAR"],
     // names
@@ -46,7 +46,7 @@ test.for([
     ["0x1F x'1f' 0b01 b'1'", "HEX_NUMBER HEX_NUMBER BIN_NUMBER BIN_NUMBER"],
     // operators
     ["a<>b != <=> ->>", "IDENTIFIER NOT_EQUAL IDENTIFIER NOT_EQUAL NULL_SAFE_EQUAL JSON_UNQUOTED_SEPARATOR"],
-    // what the parser never sees
+    // hidden from the parser
     ["1/* x */--1 -- x\n2 # x\n--\n3 --", "INT_NUMBER MINUS MINUS INT_NUMBER INT_NUMBER INT_NUMBER"],
     ["2*/**/3 */", "INT_NUMBER MULT INT_NUMBER MULT DIV"],
     // comments for the server
@@ -115,7 +115,7 @@ test.for(["'\\", "/*", "/*!99999 ", "$a$ ", "'a\\'\\'", "`a``"])("%j without an 
 test("the tokens keep their numbers", () => {
     const { atn, literalNames, ruleNames, symbolicNames, vocabulary } = new MySQLLexer(CharStream.fromString(""));
     expect([symbolicNames.length, ruleNames.length]).toEqual([834, 903]);
-    // 120 keywords that not every server has, and 7 questions about the text.
+    // 120 keywords that only some servers have, and 7 conditions on the text.
     const conditions = atn.states
         .flatMap((state) => state?.transitions ?? [])
         .filter(({ transitionType }) => transitionType === Transition.PREDICATE);

@@ -4,7 +4,7 @@ import type { Network } from "../common/scriptPredictor.ts";
 import { MySQLLexer } from "./generated/MySQLLexer.ts";
 import { settledNetwork } from "./settledNetwork.ts";
 
-/** Keywords have no text of their own in the vocabulary, since they are spelled in any letter case. */
+/** The vocabulary has no text for keywords, because they are matched in any letter case. */
 const keywords = MySQLLexer.symbolicNames.flatMap((name, type) =>
     name?.endsWith("_SYMBOL") && !MySQLLexer.literalNames[type] ? [[name, `'${name.replace("_SYMBOL", "")}'`]] : [],
 );
@@ -30,9 +30,9 @@ const words = {
     real_ulonglong_number: "a number",
     int64Literal: "a number",
     INT_NUMBER: "a number",
-    // Every word that begins a statement might be a label.
+    // Almost any word at the start of a statement could be a label.
     COLON_SYMBOL: "",
-    // Rarer ways to write the same.
+    // Less common spellings.
     DOUBLE_QUOTED_TEXT: "",
     NCHAR_TEXT: "",
     UNDERSCORE_CHARSET: "",
@@ -41,7 +41,7 @@ const words = {
     ...Object.fromEntries(keywords),
 };
 
-/** By the server's version: a keyword that it lacks is nothing to expect. */
+/** By the server's version: messages mustn't expect a keyword that the server doesn't have. */
 const grammars = new Map<number, ScriptGrammar>();
 
 function grammarFor(lexer: MySQLLexer): ScriptGrammar {
@@ -60,10 +60,10 @@ function grammarFor(lexer: MySQLLexer): ScriptGrammar {
     return grammar;
 }
 
-/** Rules that may end with a name for what stands before. */
+/** Rules that may end with an alias. */
 const rulesWithAlias = new Set(["selectItem", "singleTable", "derivedTable", "deleteStatement"]);
 
-/** What stands behind the END of a block. */
+/** What comes after the END of a block. */
 const behindEnd = new Set([
     Token.EOF,
     MySQLLexer.SEMICOLON_SYMBOL,
@@ -74,12 +74,12 @@ const behindEnd = new Set([
     MySQLLexer.WHILE_SYMBOL,
 ]);
 
-/** The questions that the MySQL grammar asks. The server's settings answer them all, so each has one answer for a whole text. */
+/** The conditions of the MySQL grammar. They depend only on the server's settings, so each has one answer for a complete text. */
 export abstract class MySQLParserSupport extends ScriptParser {
     private readonly serverVersion: number;
     private readonly sqlModes: ReadonlySet<string>;
 
-    /** Takes the settings of the lexer that reads the text. */
+    /** Takes the settings from the lexer that reads the text. */
     public constructor(input: TokenStream) {
         const lexer = input.tokenSource as MySQLLexer;
         super(input, grammarFor(lexer));
@@ -87,12 +87,12 @@ export abstract class MySQLParserSupport extends ScriptParser {
         this.sqlModes = lexer.sqlModes;
     }
 
-    /** Predictions follow what the settings leave of the grammar. */
+    /** Predictions use the part of the grammar that the settings allow. */
     protected override adapt({ atn }: Network): Network {
         return settledNetwork(this, atn);
     }
 
-    /** In a block, an END behind a statement that lacks its semicolon is no alias. */
+    /** In a block, an END after a statement without its semicolon isn't an alias. */
     public override skips({ ruleIndex }: DecisionState): boolean {
         return (
             this.tokens.nextType() === MySQLLexer.END_SYMBOL
@@ -102,12 +102,12 @@ export abstract class MySQLParserSupport extends ScriptParser {
         );
     }
 
-    /** In a block, a word that begins no statement reads as a label without its colon. */
+    /** In a block, a word that begins no statement is read as a label without its colon. */
     public override culpritOf(token: Token): Token {
         return this.context?.ruleIndex === this.getRuleIndex("label") ? (this.context.start ?? token) : token;
     }
 
-    /** The body of a routine in another language is a text: `AS $$ ... $$`. */
+    /** The body of a routine in another language is a string: `AS $$ ... $$`. */
     public isStoredRoutineBody(): boolean {
         return this.serverVersion >= 80032;
     }

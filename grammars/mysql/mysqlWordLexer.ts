@@ -2,7 +2,7 @@ import { ScriptLexer } from "../common/scriptLexer.ts";
 import { MySQLLexer } from "./generated/MySQLLexer.ts";
 import { newestVersion } from "./serverSettings.ts";
 
-/** Keywords that came with version 8. Before, they were names like any other. */
+/** Keywords that came with version 8. They were ordinary names before. */
 const wordsOfVersion8 = new Set([
     "CUBE_SYMBOL",
     "CUME_DIST_SYMBOL",
@@ -28,9 +28,9 @@ const wordsOfVersion8 = new Set([
     "WINDOW_SYMBOL",
 ]);
 
-/** Tells which words are keywords. That hangs on the server's version, and for many functions on the bracket behind them. */
+/** Decides which words are keywords. That depends on the server's version, and for many functions on a bracket after them. */
 export abstract class MySQLWordLexer extends ScriptLexer {
-    /** Set before the first token is read, like the modes. */
+    /** Set before the first token is read, as the modes are. */
     public serverVersion = newestVersion;
     public sqlModes: ReadonlySet<string> = new Set();
 
@@ -38,7 +38,7 @@ export abstract class MySQLWordLexer extends ScriptLexer {
         return this.serverVersion >= 80000 || !wordsOfVersion8.has(MySQLLexer.symbolicNames[type] ?? "");
     }
 
-    /** Without its bracket, the name of these functions is free for columns and tables. */
+    /** Without a bracket, the names of these functions can be used for columns and tables. */
     private takeFunction(type = this.type): void {
         const input = this.inputStream;
         let distance = 1;
@@ -124,7 +124,7 @@ export abstract class MySQLWordLexer extends ScriptLexer {
         this.takeFunction();
     }
 
-    // Second names of functions.
+    // Alternative names of functions.
     public doMid(): void {
         this.takeFunction(MySQLLexer.SUBSTRING_SYMBOL);
     }

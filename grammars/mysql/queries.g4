@@ -17,7 +17,7 @@ queryExpression
     : withClause? queryExpressionBody orderClause? limitClause?
     ;
 
-// A chain of set operations nests to the right: the second operand is all that follows the first operator.
+// A chain of set operations nests to the right: the second operand is everything after the first operator.
 queryExpressionBody
     : (queryPrimary | queryExpressionParens) (
         (UNION_SYMBOL | {this.isServerVersionGe80031()}? (EXCEPT_SYMBOL | INTERSECT_SYMBOL)) unionOption? queryExpressionBody
@@ -154,7 +154,7 @@ commonTableExpression
     : identifier columnInternalRefList? AS_SYMBOL subquery
     ;
 
-// ROLLUP may be the name of a function too, so GROUP BY ROLLUP (a, b) is an ordinary list.
+// ROLLUP can also be the name of a function, so GROUP BY ROLLUP (a, b) is an ordinary list.
 groupByClause
     : GROUP_SYMBOL BY_SYMBOL orderList olapOption?
     | {this.isServerVersionGe80032()}? GROUP_SYMBOL BY_SYMBOL (CUBE_SYMBOL | ROLLUP_SYMBOL)
@@ -246,7 +246,7 @@ escapedTableReference
     : tableFactor joinedTable*
     ;
 
-// The right side of a join is a whole reference, so a join that follows it before any ON belongs to it.
+// The right side of a join is a complete table reference, so a join that follows it before any ON belongs to it.
 joinedTable
     : innerJoinType tableReference (ON_SYMBOL expr | USING_SYMBOL identifierListWithParentheses)?
     | outerJoinType tableReference (ON_SYMBOL expr | USING_SYMBOL identifierListWithParentheses)

@@ -296,7 +296,7 @@ replicaThreadOptions
     : replicaThreadOption (COMMA_SYMBOL replicaThreadOption)*
     ;
 
-// IO_THREAD arrives as RELAY_THREAD.
+// The lexer turns IO_THREAD into RELAY_THREAD.
 replicaThreadOption
     : (RELAY_THREAD_SYMBOL | SQL_THREAD_SYMBOL)
     ;

@@ -10,15 +10,15 @@ import {
     type Parser,
 } from "antlr4ng";
 
-/** What a grammar allows under one setting, and what lexers have learnt about it. */
+/** The grammar's network under one combination of settings, and what lexers have learnt about it. */
 export interface SettledNetwork {
     readonly atn: ATN;
     readonly decisionToDFA: DFA[];
-    /** The rules with a condition that does not hold. */
+    /** The rules with a condition that doesn't hold. */
     readonly closedRules: readonly number[];
 }
 
-/** A condition of the grammar: which one, and the place of its transition. */
+/** A condition of the grammar: its number, and the position of its transition. */
 interface Condition {
     readonly ruleIndex: number;
     readonly predIndex: number;
@@ -31,7 +31,7 @@ interface Settings {
     readonly networks: Map<string, SettledNetwork>;
 }
 
-/** By the grammar's written network, which all its recognizers share. */
+/** By the grammar's serialized network, which all its recognizers share. */
 const settingsOf = new WeakMap<readonly number[], Settings>();
 
 function findConditions({ states }: ATN, openRules: readonly number[]): Condition[] {
@@ -45,10 +45,9 @@ function findConditions({ states }: ATN, openRules: readonly number[]): Conditio
 }
 
 /**
- * The runtime asks a grammar's conditions again and again, and keeps nothing that it learnt behind one. But a server's
- * version and its SQL mode stay the same throughout a text. So each condition is asked once, and what it closes is closed:
- * all recognizers that give the same answers share a network without conditions, and what was learnt about it. Only the
- * conditions in the given rules stay.
+ * The runtime evaluates a grammar's conditions again and again, and caches nothing that comes after one. But a server's version and its SQL
+ * mode stay the same throughout a text. So each condition is evaluated once, and the paths that it forbids are removed. All recognizers
+ * with the same answers share a network without conditions, and its cache. Only the conditions in the given rules stay.
  */
 export function settledNetwork(recognizer: Lexer | Parser, atn: ATN, openRules: readonly number[] = []): SettledNetwork {
     let settings = settingsOf.get(recognizer.serializedATN);

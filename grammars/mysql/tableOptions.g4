@@ -104,7 +104,7 @@ partitionDefinition
     )? partitionOption* (OPEN_PAR_SYMBOL subpartitionDefinition (COMMA_SYMBOL subpartitionDefinition)* CLOSE_PAR_SYMBOL)?
     ;
 
-// `((1, 2), (3, 4))` is one list of two rows. The second form is left with rows that hold MAXVALUE.
+// `((1, 2), (3, 4))` is one list of two rows. Only rows with MAXVALUE reach the second form.
 partitionValuesIn
     : partitionValueItemListParen
     | OPEN_PAR_SYMBOL partitionValueItemListParen (COMMA_SYMBOL partitionValueItemListParen)* CLOSE_PAR_SYMBOL

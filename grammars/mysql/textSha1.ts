@@ -7,7 +7,7 @@ function utf8(text: string): number[] {
     return Array.from(escaped.matchAll(/%(..)|./g), ([character, hex]) => (hex ? Number.parseInt(hex, 16) : character.charCodeAt(0)));
 }
 
-/** The bytes, a single bit, zeros up to a whole block, and in the last eight bytes the count of bits. */
+/** The bytes, a single 1 bit, zeros up to a full block, and the number of bits in the last eight bytes. */
 function pad(bytes: number[]): DataView {
     const message = new Uint8Array(Math.ceil((bytes.length + 9) / 64) * 64);
     message.set(bytes);

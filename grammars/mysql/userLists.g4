@@ -1,4 +1,4 @@
-// Lists of accounts and how they identify themselves.
+// Lists of accounts and their authentication.
 parser grammar userLists;
 
 userList

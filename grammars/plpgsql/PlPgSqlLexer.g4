@@ -1,6 +1,6 @@
-// The tokens of PostgreSQL. Their order is their number, and of two rules that match the same text the first one wins:
-// so a word is its keyword, and a name only where no keyword is spelled like it. Nothing is ever refused: what is
-// malformed or never ends is a token of its own, which the parser then reports.
+// The tokens of PostgreSQL. Their order sets their numbers. If two rules match the same text, the first one wins, so a
+// word is a name only if no keyword is spelled like it. The lexer never fails: malformed or unclosed text becomes a
+// token of its own, which the parser then reports.
 lexer grammar PlPgSqlLexer;
 
 options {
@@ -41,12 +41,13 @@ TYPECAST: '::';
 PERCENT: '%';
 PARAM: '$' [0-9]+;
 
-// An operator ends where a comment begins, and a minus or a slash may be the first half of one.
+// An operator ends where a comment begins, and a minus or a slash may be the first half of a comment mark.
 Operator
     : (OperatorCharacter | '+' | '-' {this.CheckLaMinus()}? | '/' {this.CheckLaStar()}?)*
       (OperatorCharacter | '/' {this.CheckLaStar()}?) {this.HandleLessLessGreaterGreater();}
     ;
-// Only some characters let an operator end in a sign: `#-1` is `#-` and a number, `=-1` is `=` and a negative one.
+// An operator can end in a plus or minus only if it contains certain characters: `#-1` is `#-` and a number, `=-1` is `=` and a
+// negative number.
 OperatorEndingWithPlusMinus
     : (OperatorCharacterNotAllowPlusMinusAtEnd | '-' {this.CheckLaMinus()}? | '/' {this.CheckLaStar()}?)*
       OperatorCharacterAllowPlusMinusAtEnd Operator? ('+' | '-' {this.CheckLaMinus()}?)+ -> type(Operator)
@@ -581,7 +582,7 @@ OPEN: 'OPEN';
 FORMAT: 'FORMAT';
 
 Identifier: IdentifierStartChar IdentifierChar*;
-// The letters are listed for speed: the lexer remembers no step that a hook was asked about.
+// The letters are listed for speed: the lexer can't cache a step that depends on a hook.
 fragment IdentifierStartChar
     : [A-Z_\p{L}\p{M}]
     | ~([\u0000-\u007F\p{L}\p{M}] | [\u{10000}-\u{10FFFF}]) {this.CharIsLetter()}?
@@ -620,27 +621,27 @@ Integral: Digits;
 BinaryIntegral: '0B' ('_'? [01])+;
 OctalIntegral: '0O' ('_'? [0-7])+;
 HexadecimalIntegral: '0X' ('_'? [0-9A-F])+;
-// The bounds of a loop, `1..10`: the number must not take the first dot.
+// The bounds of a loop, `1..10`: the number must not include the first dot.
 NumericFail: Digits '..' {this.HandleNumericFail();};
 Numeric: (Digits '.' Digits? | '.' Digits) ('E' [+-]? Digits)? | Digits 'E' [+-]? Digits;
 fragment Digits: [0-9]+ ('_' [0-9]+)*;
 
-// A placeholder of a template, `${schema}.t`. A colon in front of a name would also be found in `a[i:j]`.
+// A placeholder of a template, `${schema}.t`. `:name` can't be one, because `a[i:j]` contains the same characters.
 PLSQLVARIABLENAME: '${' ~[{}\r\n]+ '}';
-// psql's question whether a variable is set.
+// psql's test whether a variable is set.
 PLSQLIDENTIFIER: ':{?' ~[{}\r\n]+ '}';
 
 Whitespace: [ \t\u000B\f\uFEFF]+ -> channel(HIDDEN);
 Newline: ('\r'? '\n' | '\r') -> channel(HIDDEN);
 LineComment: '--' ~[\r\n]* -> channel(HIDDEN);
-// Reads to the first closing mark; the support class then finds the one that belongs to the comment.
+// Reads to the first closing mark; the support class then finds the matching one.
 BlockComment: '/*' .*? '*/' -> channel(HIDDEN);
-// Must not read past a closing mark, or it would be longer than every comment.
+// Must not read past a closing mark, or it would be longer than any comment and always win.
 UnterminatedBlockComment: '/*' (~'*' | '*'+ ~[*/])* '*'* {this.UnterminatedBlockCommentDebugAssert();};
 MetaCommand: '\\' -> more, mode(META);
 ErrorCharacter: .;
 
-// The text of E'...'.
+// The content of E'...'.
 mode EscapeStringConstantMode;
 EscapeStringConstant: EscapeStringText '\'' -> mode(AfterEscapeStringConstantMode);
 UnterminatedEscapeStringConstant: EscapeStringText '\\'? EOF;
@@ -649,7 +650,7 @@ InvalidEscapeStringConstant: InvalidEscapeStringText '\'' -> mode(AfterEscapeStr
 InvalidUnterminatedEscapeStringConstant: InvalidEscapeStringText '\\'? EOF;
 fragment InvalidEscapeStringText: (~['\\] | '\'\'' | '\\' .)*;
 
-// A string in the next line goes on with this one, under the same rules.
+// A string on the next line continues this one, with the same escapes.
 mode AfterEscapeStringConstantMode;
 AfterEscapeStringConstantMode_Whitespace: Whitespace -> type(Whitespace), channel(HIDDEN);
 AfterEscapeStringConstantMode_Newline: Newline -> type(Newline), channel(HIDDEN), mode(AfterEscapeStringConstantWithNewlineMode);
@@ -662,13 +663,13 @@ AfterEscapeStringConstantWithNewlineMode_Continued: '\'' -> more, mode(EscapeStr
 AfterEscapeStringConstantWithNewlineMode_NotContinued: -> skip, mode(DEFAULT_MODE);
 
 mode DollarQuotedStringMode;
-// In pieces, each up to the next dollar sign: that one may begin the closing delimiter.
+// In pieces, each up to the next dollar sign, since that may begin the closing delimiter.
 DollarText: ~'$'+ | '$' ~'$'*;
 EndDollarStringConstant: '$' Tag? '$' {this.IsTag()}? {this.PopTag();} -> mode(DEFAULT_MODE);
 
-// A command of psql, behind its backslash: up to the end of the line, the next command or a double backslash.
+// A psql command after its backslash: up to the end of the line, the next command or a double backslash.
 mode META;
-// `\;` ends a statement, but sends it together with the next.
+// `\;` ends a statement, but sends it together with the next one.
 MetaSemi: {this.IsSemiColon()}? ';' -> type(SEMI), mode(DEFAULT_MODE);
 MetaOther
     : ([A-Z!?.] (~['\\\r\n] | '\'' (~['\\\r\n] | '\\' ~[\r\n])* '\''?)* ('\\' '\\')? | ~[A-Z!?.;] | EOF)

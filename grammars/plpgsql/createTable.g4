@@ -36,7 +36,7 @@ typedtableelementlist
     : typedtableelement (COMMA typedtableelement)*
     ;
 
-// EXCLUDE begins a constraint and may name a column: EXCLUDE (a WITH =), exclude int.
+// EXCLUDE begins a constraint, but can also be the name of a column: EXCLUDE (a WITH =), exclude int.
 tableelement
     : tableconstraint
     | tablelikeclause

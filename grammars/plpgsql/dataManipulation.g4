@@ -111,7 +111,7 @@ returning_clause
     : RETURNING target_list
     ;
 
-// The clauses that insert and update are optional as a pair, so that a lone WHEN MATCHED THEN DELETE is a whole statement.
+// The clauses that insert and update are optional as a pair, so that a lone WHEN MATCHED THEN DELETE is a complete statement.
 mergestmt
     : MERGE INTO? qualified_name alias_clause? USING (select_with_parens | qualified_name) alias_clause? ON a_expr
         (merge_insert_clause merge_update_clause? | merge_update_clause merge_insert_clause?)? merge_delete_clause?

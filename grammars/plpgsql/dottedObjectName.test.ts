@@ -7,10 +7,10 @@ test.for([
     ['MyDb.Sales."Order Items"', { database: "MyDb", schema: "Sales", name: "Order Items", foldedDatabase: "mydb", quoted: true }],
     ["a.b.c.d", { database: "b", schema: "c", name: "d" }],
     ["s..t", { database: undefined, schema: "s", name: "t" }],
-    // dots and quotes inside quotes belong to the name, blanks at its ends do not
+    // dots and quotes inside quotes are part of the name, spaces at its ends aren't
     ['"a.b"."c""d"', { schema: "a.b", name: 'c""d' }],
     ['" a "', { name: "a" }],
-    // half written
+    // incomplete names
     ['s."t', { schema: "s", name: '"t', quoted: true }],
     ['""', { name: "", quoted: true }],
     ["", { name: "", schema: undefined, raw: "", quoted: false }],

@@ -1,23 +1,23 @@
 export interface DottedObjectName {
     database: string | undefined;
     schema: string | undefined;
-    /** The object's own name; empty when the text holds none. */
+    /** The object's own name; empty if the text has none. */
     name: string;
-    /** The text as it was given. */
+    /** The original text. */
     raw: string;
-    /** Whether any part was written in double quotes, and so keeps its letter case on the server. */
+    /** Whether any part was written in double quotes, so that the server keeps its letter case. */
     quoted: boolean;
     foldedName: string;
     foldedSchema: string | undefined;
     foldedDatabase: string | undefined;
 }
 
-/** Cuts at the dots outside double quotes. A quote that nobody closes reaches to the end. */
+/** Splits at the dots outside double quotes. An unclosed quote goes on to the end. */
 export const splitNameParts = (text: string): string[] => (text.match(/(?:"[^"]*"?|[^."])+/g) ?? []).map((part) => part.trim());
 
 const clean = (part: string): string => (/^".*"$/s.test(part) ? part.slice(1, -1) : part).trim();
 
-/** Reads an object's name as a user writes it: `name`, `schema.name` or `database.schema.name`. */
+/** Parses an object's name as users write it: `name`, `schema.name` or `database.schema.name`. */
 export function splitDottedObjectName(text: string): DottedObjectName {
     const parts = splitNameParts(text);
     const [name = "", schema, database] = parts

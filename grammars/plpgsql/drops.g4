@@ -135,7 +135,7 @@ fetchstmt
     | MOVE fetch_args
     ;
 
-// The words for a direction may also be cursors: `FETCH NEXT` reads from the cursor called next.
+// The words for a direction can also be cursors: `FETCH NEXT` reads from the cursor called next.
 fetch_args
     : cursor_name
     | from_in cursor_name

@@ -1,7 +1,7 @@
 // Expressions by precedence.
 parser grammar expressions;
 
-// The operators from the loosest to the tightest: each of the rules that follow holds the operands of the one before it.
+// The operators from the loosest to the tightest: each of the following rules contains the operands of the one before it.
 a_expr
     : a_expr_qual
     ;
@@ -101,7 +101,7 @@ a_expr_typecast
     : c_expr (TYPECAST typename)*
     ;
 
-// What may stand where a keyword behind the expression would otherwise be taken for a part of it, as in DEFAULT 1 NOT NULL.
+// For places where a keyword after the expression would otherwise be read as part of it, as in DEFAULT 1 NOT NULL.
 b_expr
     : c_expr
     | b_expr TYPECAST typename

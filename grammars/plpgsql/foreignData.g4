@@ -92,7 +92,7 @@ alter_generic_option_list
     : alter_generic_option_elem (COMMA alter_generic_option_elem)*
     ;
 
-// SET, ADD and DROP may also be names: OPTIONS (SET 'a') sets an option called SET.
+// SET, ADD and DROP can also be names: OPTIONS (SET 'a') sets an option called SET.
 alter_generic_option_elem
     : generic_option_elem
     | SET generic_option_elem

@@ -1,7 +1,7 @@
 // CREATE INDEX.
 parser grammar indexes;
 
-// Whatever fits the second form fits the first one too, which comes before it.
+// Everything that fits the second form also fits the first one, which is tried first.
 indexstmt
     : CREATE unique_? INDEX concurrently_? (if_not_exists_? index_name_)? ON relation_expr access_method_clause?
         OPEN_PAREN index_params CLOSE_PAREN include_? nulls_distinct? reloptions_? opttablespace? where_clause?

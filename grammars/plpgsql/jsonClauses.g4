@@ -35,7 +35,7 @@ json_argument
     : json_value_expr AS colLabel
     ;
 
-// May be empty.
+// Can be empty.
 json_wrapper_behavior
     : WITHOUT WRAPPER
     | WITHOUT ARRAY WRAPPER

@@ -164,7 +164,7 @@ unreserved_keyword
     | WITHIN | FILTER | GROUPS | OTHERS | NFC | NFD | NFKC | NFKD | UESCAPE | VIEWS | ERROR | RETURN | FORMAT
     ;
 
-// Some of these words also begin the type phrase in `character`, which comes in the order of its name.
+// Some of these words also begin a type in `character`, which is in its alphabetical place.
 col_name_keyword
     : BETWEEN | BIGINT | BIT | BOOLEAN_P | CHAR_P | character | COALESCE | DEC | DECIMAL_P | EXISTS | EXTRACT
     | FLOAT_P | GREATEST | GROUPING | INOUT | INT_P | INTEGER | INTERVAL | JSON | JSON_ARRAY | JSON_ARRAYAGG

@@ -1,4 +1,4 @@
-// New names, schemas and owners; publications and subscriptions.
+// Renaming, changes of schema and owner; publications and subscriptions.
 parser grammar objectChanges;
 
 renamestmt

@@ -21,7 +21,7 @@ function parseFrom<Tree extends ParserRuleContext>(text: string, entry: (parser:
     return parsed;
 }
 
-/** Parses a whole PostgreSQL script. */
+/** Parses a complete PostgreSQL script. */
 export function parsePlPgSql(text: string): ParsedScript<RootContext> {
     return parseFrom(text, (parser) => parser.root());
 }

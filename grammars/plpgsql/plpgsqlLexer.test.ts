@@ -33,26 +33,26 @@ test.for([
         "BeginDollarStringConstant EndDollarStringConstant BeginDollarStringConstant DollarText DollarText EndDollarStringConstant",
     ],
     ["$1 $ x", "PARAM Dollar Identifier"],
-    // an operator ends in a sign only if it holds one of the rarer characters
+    // an operator ends in a plus or minus only if it contains one of the rarer characters
     ["a=-1 a#-1 a*-1", "Identifier EQUAL MINUS Integral Identifier Operator Integral Identifier STAR MINUS Integral"],
     ["a->-1 a@-1 a+-+1", "Identifier Operator MINUS Integral Identifier Operator Integral Identifier PLUS MINUS PLUS Integral"],
     ["<<lbl>> <<= != <=> :: :=", "LESS_LESS Identifier GREATER_GREATER Operator Operator Operator TYPECAST COLON_EQUALS"],
-    // and always where a comment begins
+    // an operator always ends where a comment begins
     ["+-- x\n#--\n*/* x */<@/**/", "PLUS Operator STAR Operator"],
     ["a/* x /* y */ z /*/*/ **/*/*/b", "Identifier Identifier"],
-    // FORMAT is a clause behind a value or a type, and a name elsewhere
+    // FORMAT is a clause after a value or a type, and a name elsewhere
     ["f(a format json)", "Identifier OPEN_PAREN Identifier FORMAT_LA JSON CLOSE_PAREN"],
     ["RETURNING text FORMAT /* x */\nJSON", "RETURNING TEXT_P FORMAT_LA JSON"],
     ["EXPLAIN (FORMAT JSON)", "EXPLAIN OPEN_PAREN FORMAT JSON CLOSE_PAREN"],
     ["a FORMAT jsonb", "Identifier FORMAT Identifier"],
-    // the levels of messages name nothing, so they may be values of their own settings
+    // message levels are never names, so they may be values of their own settings
     [
         'SET client_min_messages = warning; SET "client_min_messages" TO info; info',
         "SET Identifier EQUAL Identifier SEMI SET QuotedIdentifier TO Identifier SEMI INFO",
     ],
-    // psql's commands are no part of a statement, but some of them end it
+    // psql's commands aren't part of a statement, but some of them end it
     ["\\set x 'a\\b;'; c\nSELECT 1 \\gx\nSELECT \\echo \\\\ 2\\;", "SELECT Integral SEMI SELECT Integral SEMI"],
-    // the rows of a COPY are no SQL, if there are any
+    // the rows of a COPY aren't SQL
     ["COPY t FROM stdin; -- rows:\n1\tit's\n\\.\nSELECT", "COPY Identifier FROM STDIN SEMI SELECT"],
     ["COPY t FROM stdin;\nSELECT * FROM t", "COPY Identifier FROM STDIN SEMI SELECT STAR FROM Identifier"],
 ])("%s", ([text, names]) => {

@@ -2,26 +2,26 @@ import { Lexer, Token } from "antlr4ng";
 import { NestedCommentLexer } from "../common/nestedCommentLexer.ts";
 import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 
-/** Commands of psql that send the statement before them, or drop it. */
+/** psql commands that send or discard the statement before them. */
 const endsStatement = /^(?:g|gx|gdesc|gexec|gset|crosstabview|watch|r|reset)(?![^\s(])/;
-/** The word JSON behind blanks and comments. */
+/** The word JSON after spaces and comments. */
 const thenJson = /^(?:\s|--.*\n|\/\*(?:[^*]|\*(?!\/))*\*\/)*json(?![\w$\P{ASCII}])/iu;
-/** The settings that take a level such as `warning`, a word that names nothing else. Every dump begins with one. */
+/** The settings whose value is a level such as `warning`, a word that is never a name. Every dump begins with one. */
 const levelSetting = /_min_(?:messages|error_statement)"?\s*(?:=|\sTO\s)\s*$/i;
-/** How many characters around a token are searched for these. */
+/** How many characters around a token are searched for these patterns. */
 const reach = 200;
 
 const [quote, lineFeed] = ["'".charCodeAt(0), "\n".charCodeAt(0)];
 
 const isBreak = (type: number): boolean => type === PlPgSqlLexer.Newline || type === PlPgSqlLexer.BlockComment;
 
-/** What the PostgreSQL grammar asks about the characters it has reached, and what only the tokens before can tell. */
+/** The conditions of the PostgreSQL grammar on the current characters, and the tokens whose type depends on earlier ones. */
 export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
     /** The delimiters of the open dollar quotes. */
     private tags: string[] = [];
     /** The types of the statement's tokens so far, line ends and block comments among them. */
     private statement: number[] = [];
-    /** Whether the rows of a COPY begin in the next line. */
+    /** Whether the rows of a COPY begin on the next line. */
     private rowsFollow = false;
 
     public override reset(seekBack?: boolean): void {
@@ -52,12 +52,12 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
         }
     }
 
-    /** The server takes every character beyond ASCII for a letter. A blank among them is a slip, so it is reported. */
+    /** The server treats every character beyond ASCII as a letter. A space among them is a mistake, so it is reported. */
     public CharIsLetter(): boolean {
         return !/\s/.test(String.fromCodePoint(this.inputStream.LA(-1)));
     }
 
-    /** The same for characters beyond the basic plane. The runtime delivers them whole. */
+    /** The same for characters beyond the basic plane. The runtime returns them as one code point. */
     public CheckIfUtf32Letter(): boolean {
         return this.CharIsLetter();
     }
@@ -83,7 +83,7 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
 
     /** A place for a breakpoint. */
     public UnterminatedBlockCommentDebugAssert(): void {
-        // Nothing to do: the parser reports the token.
+        // Nothing to do here, since the parser reports the token.
     }
 
     public override emit(): Token {
@@ -103,7 +103,7 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
                 break;
             case PlPgSqlLexer.StringConstant:
             case PlPgSqlLexer.EscapeStringConstant:
-                // The server joins the strings of successive lines, so the first stands for all.
+                // The server joins strings on successive lines, so the first one represents them all.
                 if (this.isInLineAfterString()) {
                     this.channel = Lexer.HIDDEN;
                 }
@@ -142,7 +142,7 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
         return this.inputStream.LA(1) === character.charCodeAt(0);
     }
 
-    /** Whether a value or a type may end here. Where none does, FORMAT is a name: `EXPLAIN (FORMAT JSON)`. */
+    /** Whether a value or a type can end here. If not, FORMAT is a name: `EXPLAIN (FORMAT JSON)`. */
     private isBehindValue(): boolean {
         const last = this.statement.findLast((type) => !isBreak(type)) ?? PlPgSqlLexer.SEMI;
         switch (last) {
@@ -167,7 +167,7 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
             case PlPgSqlLexer.UPDATE:
                 return false;
             default:
-                // From ALL to VERBOSE stand the words that no column can be named like.
+                // The words from ALL to VERBOSE can't be names of columns.
                 return last >= PlPgSqlLexer.JSON && (last < PlPgSqlLexer.ALL || last > PlPgSqlLexer.VERBOSE);
         }
     }
@@ -182,7 +182,7 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
         return thenJson.test(this.inputStream.getTextFromRange(index, index + reach));
     }
 
-    /** Whether a string without a prefix stands here, a string before it, and between them a line end but no block comment. */
+    /** Whether this is a string without a prefix that follows another string after a line end, with no block comment between them. */
     private isInLineAfterString(): boolean {
         if (
             this.statement.at(-1) !== PlPgSqlLexer.Newline
@@ -203,7 +203,7 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
     }
 
     private judgeMetaCommand(): void {
-        // Without its backslash, which was a match of its own.
+        // The text without its backslash, which was matched separately.
         const { text } = this;
         if (endsStatement.test(text)) {
             this.type = PlPgSqlLexer.SEMI;
@@ -214,7 +214,9 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
         }
     }
 
-    /** Takes the rows behind `COPY ... FROM STDIN;` along with the line end. Their last line is `\\.`; without one, there are none. */
+    /**
+     * Takes the rows after `COPY ... FROM STDIN;` together with the line end. They end with the line `\\.`; without it there are no rows.
+     */
     private takeRows(): void {
         const { inputStream: input, line, column } = this;
         const { index } = input;
@@ -235,7 +237,7 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
         this.column = column;
     }
 
-    /** A comment that holds the start of another but ends at the first closing mark has none of its own. */
+    /** A comment that contains the start of another but ends at the first closing mark isn't closed itself. */
     private isOpenComment(comment: string): boolean {
         return comment.includes("/*", 2) && comment.indexOf("*/", 2) === comment.length - 2;
     }

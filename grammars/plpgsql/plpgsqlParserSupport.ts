@@ -46,37 +46,37 @@ const grammar: ScriptGrammar = {
         Numeric: "a number",
         DollarText: "the closing dollar quote",
         EndDollarStringConstant: "",
-        // These may follow every name or string.
+        // These can follow every name or string.
         indirection: "",
         UESCAPE: "",
     },
 };
 
-/** What tells `f(a)` from a constant such as `f(a) 'x'`. */
+/** Distinguishes a call such as `f(a)` from a constant such as `f(a) 'x'`. */
 interface CallSigns {
     valueRule: number;
     callRule: number;
-    /** What a function's name begins with. */
+    /** The tokens that can begin a function's name. */
     names: IntervalSet;
     strings: IntervalSet;
 }
 
-/** Worked out for the first text. */
+/** Computed when the first text is parsed. */
 let callSigns: CallSigns | undefined;
 
-/** What the PostgreSQL grammar asks about the place it has reached. */
+/** The conditions of the PostgreSQL grammar on the current position. */
 export abstract class PlPgSqlParserSupport extends ScriptParser {
-    /** Whether an expression stands between a BETWEEN and its AND, by the context of its conditions. */
+    /** Whether an expression is between BETWEEN and its AND, by the context of its conditions. */
     private readonly lowerBounds = new WeakMap<ParserRuleContext, boolean>();
 
-    /** The texts of routines that are written in SQL; places count code points. */
+    /** The bodies of routines written in SQL, with positions in code points. */
     public readonly sqlBodies: RoutineBody[] = [];
 
     public constructor(input: TokenStream) {
         super(input, grammar);
     }
 
-    /** Whether the next operator may stand behind its only operand. Up to version 13 the factorial does: `5 !`. */
+    /** Whether the next operator can come after its only operand. Up to version 13, the factorial can: `5 !`. */
     public OnlyAcceptableOps(): boolean {
         return this.tokenStream.LT(1)?.text === "!";
     }
@@ -86,7 +86,10 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
         return this.tokens.nextType() === PlPgSqlLexer.AND && this.ruleNames[ruleIndex] === "a_expr_and" && this.isInLowerBound();
     }
 
-    /** Only what stands behind the brackets tells a call from a constant. Where they are nested, each would read all those in it. */
+    /**
+     * Only the text after the brackets distinguishes a call from a constant. With nested brackets, each level would read everything inside
+     * it again.
+     */
     public override chooses({ ruleIndex, transitions }: DecisionState): number | undefined {
         callSigns ??= this.findCallSigns();
         const { tokens } = this;
@@ -145,14 +148,14 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
         super.notifyErrorListeners((token && this.complaintAbout(token)) ?? message, token, error);
     }
 
-    /** What is wrong with a token, if there is more to say about it than that it does not fit. */
+    /** Describes what is wrong with a token, if there is more to say than that it doesn't fit. */
     private complaintAbout({ type, text = "", tokenIndex }: Token): string | undefined {
-        // What never ends holds all the rest of the script, which is no text for a message.
+        // An unclosed token contains all the rest of the script, which is too much for a message.
         if (/Unterminated/.test(this.vocabulary.getSymbolicName(type) ?? "")) {
             const [opening] = /^(?:[a-z]&?)?['"]|/i.exec(text)!;
             return `This ${opening || "/*"} is never closed.`;
         }
-        // The words of PL/pgSQL name nothing, and some look like good names for a column: info, open, constant.
+        // The keywords of PL/pgSQL can't be names, though some look like good names for a column: info, open, constant.
         const names = this.atn.nextTokens(this.atn.ruleToStartState[this.getRuleIndex("colLabel")]!);
         const fits = (this.predictor.expectedAt(tokenIndex) ?? this.getExpectedTokens()).contains(PlPgSqlLexer.Identifier);
         return fits && !names.contains(type) && /^'\w/.test(this.vocabulary.getLiteralName(type) ?? "")
@@ -160,7 +163,7 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
             : undefined;
     }
 
-    /** Called behind the options of a routine. Its text is a string; where it is SQL, it is read when the whole script has been. */
+    /** Called after the options of a routine. The routine's body is a string. If it is SQL, it is parsed after the rest of the script. */
     public ParseRoutineBody(): void {
         const options = this.childrenSoFar(this.depth - 1).filter(
             (child) => child instanceof ParserRuleContext,

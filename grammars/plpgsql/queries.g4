@@ -1,7 +1,7 @@
 // SELECT with all its clauses.
 parser grammar queries;
 
-// A query in parentheses is a select_no_parens too, whose only operand is in parentheses, and is always read so.
+// A query in parentheses always matches select_no_parens, with the parentheses as its only operand.
 selectstmt
     : select_no_parens
     | select_with_parens
@@ -64,7 +64,7 @@ strict_
     : STRICT_P
     ;
 
-// TEMP, LOCAL, UNLOGGED and the like are also names: INTO temp makes a table called temp.
+// TEMP, LOCAL, UNLOGGED and similar words are also names: INTO temp creates a table called temp.
 opttempTableName
     : (GLOBAL | LOCAL)? (TEMP | TEMPORARY) table_? qualified_name
     | UNLOGGED table_? qualified_name
@@ -114,7 +114,7 @@ select_limit_
     : select_limit
     ;
 
-// ROW and ROWS may name the column that holds the count: FETCH FIRST rows ROWS ONLY.
+// ROW and ROWS can be the name of the column with the count: FETCH FIRST rows ROWS ONLY.
 limit_clause
     : LIMIT select_limit_value (COMMA select_offset_value)?
     | FETCH first_or_next (select_fetch_first_value row_or_rows | row_or_rows) (ONLY | WITH TIES)
@@ -162,7 +162,7 @@ group_by_list
     : group_by_item (COMMA group_by_item)*
     ;
 
-// CUBE (a) and ROLLUP (a) fit a function call as well; the grouping comes first.
+// CUBE (a) and ROLLUP (a) also fit a function call, so the grouping is tried first.
 group_by_item
     : empty_grouping_set
     | cube_clause
@@ -228,7 +228,8 @@ from_list
     : table_ref (COMMA table_ref)*
     ;
 
-// The right side of a join is a whole table_ref and takes the joins that follow it, as far as they leave it its ON or USING.
+// The right side of a join is a complete table_ref. It takes the joins that follow it, as long as an ON or USING remains for this
+// one.
 table_ref
     : (
         relation_expr alias_clause? tablesample_clause?
@@ -275,7 +276,7 @@ relation_expr_list
     : relation_expr (COMMA relation_expr)*
     ;
 
-// In UPDATE t SET a = 1 the SET is no alias, in UPDATE t set SET a = 1 the first one is.
+// In UPDATE t SET a = 1, SET isn't an alias; in UPDATE t set SET a = 1, the first one is.
 relation_expr_opt_alias
     : relation_expr (AS? colid)?
     ;
@@ -349,7 +350,7 @@ xmltable_column_option_list
     : xmltable_column_option_el+
     ;
 
-// PATH is a keyword and needs its own place beside the names.
+// PATH is a keyword, so it has to be listed besides the names.
 xmltable_column_option_el
     : DEFAULT a_expr
     | (identifier | PATH) a_expr

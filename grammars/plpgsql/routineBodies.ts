@@ -1,15 +1,15 @@
 import type { ParsedScript } from "../common/parse.ts";
 
-/** Where the string stands that is a routine's text, its quotes included, in UTF-16 units. */
+/** The position of the string with a routine's body, including its quotes, in UTF-16 units. */
 export interface RoutineBody {
     start: number;
     end: number;
 }
 
-/** What opens a string: its quotes, with the letters in front of them. */
+/** The opening of a string: its quote and the letters before it. */
 export const stringOpening = (written: string): string => /^(?:\$[^$]*\$|[^'$]*')/.exec(written)?.[0] ?? "";
 
-/** The code in a string, with blanks in front of it, so that all of it keeps its place. An escaped quote becomes one and a blank. */
+/** The code in a string, padded with spaces so that every offset stays the same. An escaped quote becomes a quote and a space. */
 export function codeOf(text: string, { start, end }: RoutineBody): string {
     const written = text.slice(start, end);
     const opening = stringOpening(written);
@@ -24,7 +24,7 @@ export function codeOf(text: string, { start, end }: RoutineBody): string {
     return " ".repeat(opening.length) + plain;
 }
 
-/** Adds the errors in the text of routines that are written in SQL. */
+/** Adds the errors in the bodies of routines written in SQL. */
 export function addBodyErrors(
     text: string,
     { errors }: ParsedScript,

@@ -1,4 +1,4 @@
-// Statistics, tables made of queries, sequences, languages and tablespaces.
+// Statistics, tables created from queries, sequences, languages and tablespaces.
 parser grammar sequences;
 
 createstatsstmt

@@ -1,4 +1,4 @@
-// Schemas, and settings of a session.
+// Schemas and session settings.
 parser grammar settings;
 
 createschemastmt

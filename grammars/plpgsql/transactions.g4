@@ -10,7 +10,7 @@ rulestmt
     : CREATE or_replace_? RULE name AS ON event TO qualified_name where_clause? DO instead_? ruleactionlist
     ;
 
-// A query alone in parentheses is a statement. With anything more they hold a list.
+// A single query in parentheses is a statement. With anything more, the parentheses contain a list.
 ruleactionlist
     : NOTHING
     | ruleactionstmt

@@ -125,7 +125,7 @@ function_or_procedure
     | PROCEDURE
     ;
 
-// The first argument may be left out, no other: f(, 'a').
+// Only the first argument can be left out: f(, 'a').
 triggerfuncargs
     : (triggerfuncarg | ) (COMMA triggerfuncarg)*
     ;

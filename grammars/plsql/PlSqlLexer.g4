@@ -1,5 +1,5 @@
-// The tokens of Oracle's SQL, PL/SQL and SQL*Plus. Their order is their number, and of two rules that match the
-// same text the first one wins: so a word is its keyword, and a name only where no keyword is spelled like it.
+// The tokens of Oracle's SQL, PL/SQL and SQL*Plus. Their order sets their numbers. If two rules match the same text,
+// the first one wins, so a word is a name only if no keyword is spelled like it.
 lexer grammar PlSqlLexer;
 
 options {
@@ -1383,7 +1383,7 @@ PCTTHRESHOLD: 'PCTTHRESHOLD';
 PCTUSED: 'PCTUSED';
 PCTVERSION: 'PCTVERSION';
 PENDING: 'PENDING';
-// An attribute takes its percent sign with it, blanks between the two included.
+// An attribute includes its percent sign and any spaces between the two.
 PERCENT_FOUND: '%' (SPACE | NEWLINE)* 'FOUND';
 PERCENT_ISOPEN: '%' (SPACE | NEWLINE)* 'ISOPEN';
 PERCENT_NOTFOUND: '%' (SPACE | NEWLINE)* 'NOTFOUND';
@@ -1732,7 +1732,7 @@ SQLDATA: 'SQLDATA';
 SQLERROR: 'SQLERROR';
 SQLLDR: 'SQLLDR';
 SQL: 'SQL';
-// The endings of script files besides SQL. None of these words can be a name.
+// File extensions of scripts, besides SQL. None of these words can be a name.
 FILE_EXT: 'PKB' | 'PKS' | 'PLB';
 SQL_MACRO: 'SQL_MACRO';
 SQL_TRACE: 'SQL_TRACE';
@@ -2451,12 +2451,12 @@ BIT_STRING_LIT: 'B' '\'' [01]* '\'';
 HEX_STRING_LIT: 'X' '\'' [0-9A-F]* '\'';
 DOUBLE_PERIOD: '..';
 PERIOD: '.';
-// No number ends with its period, or 1..10 would be no range.
+// A number can't end with a period, because 1..10 is a range.
 UNSIGNED_INTEGER: [0-9]+;
 APPROXIMATE_NUM_LIT: FLOAT_FRAGMENT [DF]? | [0-9]+ [DF];
 CHAR_STRING: '\'' (~'\'' | '\'\'')* '\'' | CHAR_STRING_PERL;
 
-// q'[it's]': the quote behind the closing bracket ends it.
+// q'[it's]': the string ends at the quote after the closing bracket.
 fragment CHAR_STRING_PERL
     : 'Q' '\'' (
         QS_ANGLE | QS_BRACE | QS_BRACK | QS_PAREN | QS_EXCLAM | QS_SHARP | QS_QUOTE | QS_DQUOTE | QS_TILDA | QS_SOLIDUS | QS_RSOLIDUS
@@ -2509,10 +2509,10 @@ RIGHT_BRACKET: ']';
 INTRODUCER: '_';
 SINGLE_LINE_COMMENT: '--' ~[\r\n]* NEWLINE_EOF -> channel(HIDDEN);
 MULTI_LINE_COMMENT: '/*' .*? '*/' -> channel(HIDDEN);
-// These two begin a line of SQL*Plus, so what stands four characters back must end one. They may be shortened.
+// These two SQL*Plus commands begin a line, so the character four places back has to end one. They can be abbreviated.
 REMARK_COMMENT: 'REM' {this.IsNewlineAtPos(-4)}? ('A' ('R' 'K'?)?)? (SPACE ~[\r\n]*)? NEWLINE_EOF -> channel(HIDDEN);
 PROMPT_MESSAGE: 'PRO' {this.IsNewlineAtPos(-4)}? ('M' ('P' 'T'?)?)? (SPACE ~[\r\n]*)? NEWLINE_EOF;
-// A single @ also leads to a database link, and START to the root of a hierarchy: neither can stand for the command.
+// A single @ also introduces a database link, and START the root of a hierarchy, so neither can represent the command.
 START_CMD: '@' '@';
 REGULAR_ID: SIMPLE_LETTER (SIMPLE_LETTER | [0-9_$#])*;
 INQUIRY_DIRECTIVE: '$$' SIMPLE_LETTER (SIMPLE_LETTER | [0-9_$#])*;

@@ -12,14 +12,14 @@ import diskGroups, functions, packages, triggersAndTypes, analyticViews, auditPo
 import { PlSqlParserSupport } from "../plsqlParserSupport.ts";
 }
 
-// What belongs to SQL*Plus ends with its line, so it needs no semicolon; a statement needs one before the next.
+// SQL*Plus commands end with their line, so they need no semicolon. A statement needs one before the next.
 sql_script
     : sql_plus_command* unit_statement? (
         (SEMICOLON SOLIDUS? | SOLIDUS {this.endScript();}) sql_plus_command* unit_statement?
     )* EOF
     ;
 
-// COMMIT and ROLLBACK may name a routine too, so what ends a transaction stands before the calls.
+// COMMIT and ROLLBACK can also be names of routines, so the end of a transaction is tried before calls.
 unit_statement
     : alter_analytic_view
     | alter_attribute_dimension

@@ -25,7 +25,7 @@ alter_database
     )
     ;
 
-// Reluctant, or NO FORCE LOGGING would turn forced logging on in a database called NO.
+// Non-greedy. Otherwise, NO FORCE LOGGING would turn on forced logging in a database called NO.
 database_clause
     : PLUGGABLE? DATABASE database_name??
     ;

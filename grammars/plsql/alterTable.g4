@@ -1,7 +1,7 @@
 // ALTER TABLE and its partitions.
 parser grammar alterTable;
 
-// Of two changes that could read the same text the first has it: `ADD PARTITION p` adds a column named PARTITION.
+// If two changes fit the same text, the first one wins: `ADD PARTITION p` adds a column named PARTITION.
 alter_table
     : ALTER TABLE tableview_name memoptimize_read_write_clause* (
         | alter_table_properties
@@ -172,7 +172,7 @@ update_all_indexes_clause
     : UPDATE INDEXES (LEFT_PAREN update_all_indexes_index_clause RIGHT_PAREN)?
     ;
 
-// This rule and the next two hold the rest of their list behind a comma.
+// This rule and the next two contain the rest of their list after a comma.
 update_all_indexes_index_clause
     : index_name
         LEFT_PAREN (update_index_partition | update_index_subpartition) RIGHT_PAREN (COMMA update_all_indexes_index_clause)*

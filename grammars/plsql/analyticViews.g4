@@ -65,7 +65,7 @@ create_analytic_view
         default_aggregate_clause? cache_clause? fact_columns_clause? qry_transform_clause?
     ;
 
-// Clauses follow one another, so the longer form goes first: it keeps the items with the caption before them.
+// Clauses can follow one another, so the longer form is tried first: it keeps the items together with the caption before them.
 classification_clause
     : (caption_clause description_clause? | description_clause)? classification_item+
     | caption_clause description_clause?

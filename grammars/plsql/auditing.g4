@@ -340,7 +340,7 @@ on_object_clause
     )
     ;
 
-// Several privileges or roles at once, which the rule for a single one leaves, are taken back from users here too.
+// Several privileges or roles at once don't fit the rule for a single one, so revoking them from users is handled here too.
 revoke_roles_from_programs
     : (role_name (COMMA role_name)* | ALL) FROM program_unit (COMMA program_unit)*
     | (system_privilege | role_name) (COMMA (system_privilege | role_name))+ FROM revokee_clause

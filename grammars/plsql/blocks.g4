@@ -54,8 +54,8 @@ default_value_part
     : (DEFAULT | ASSIGN_OP) expression
     ;
 
-// BEGIN may name a variable, so declarations end at the first place where they can, here and in every rule that has some:
-// in `IS BEGIN open; BEGIN work; END; END;` nothing is declared.
+// BEGIN can be the name of a variable, so declarations end as early as possible, here and in every rule that has some:
+// `IS BEGIN open; BEGIN work; END; END;` declares nothing.
 seq_of_declare_specs
     : declare_spec+?
     ;
@@ -95,7 +95,7 @@ exception_declaration
     : identifier EXCEPTION SEMICOLON
     ;
 
-// PRAGMA may also name a variable, so a pragma without arguments is one of those that the server knows.
+// PRAGMA can also be the name of a variable, so only known pragmas are accepted without arguments.
 pragma_declaration
     : PRAGMA (
         SERIALLY_REUSABLE
@@ -137,7 +137,7 @@ varray_type_def
     : (VARRAY | VARYING? ARRAY) LEFT_PAREN expression RIGHT_PAREN OF type_spec (NOT NULL_)?
     ;
 
-// The end of the text may stand for the last semicolon.
+// The last semicolon can be missing at the end of the text.
 seq_of_statements
     : (pragma_declaration* statement (SEMICOLON | EOF) | label_declaration | selection_directive)+
     ;
@@ -146,7 +146,7 @@ label_declaration
     : ltp1=LESS_THAN_OP LESS_THAN_OP label_name GREATER_THAN_OP GREATER_THAN_OP
     ;
 
-// Several read the same text, and the first wins: `list.DELETE(1)` is a method of a collection, no call.
+// Several alternatives fit the same text, and the first one wins: `list.DELETE(1)` is a method of a collection, not a call.
 statement
     : body
     | block
@@ -282,7 +282,7 @@ tps_block
     : declare_spec*? body
     ;
 
-// A block without declarations is a body already, and telling the two apart would take reading it to its end.
+// A block without declarations already fits body, and telling them apart would mean reading it to its end.
 block
     : DECLARE declare_spec*? body
     ;

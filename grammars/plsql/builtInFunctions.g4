@@ -1,7 +1,7 @@
 // Functions with a syntax of their own, JSON and XML among them.
 parser grammar builtInFunctions;
 
-// Behind a comparison with a query, as in `a = (SELECT 1 ...) UNION SELECT 2 ...`, the UNION belongs to the query around it.
+// After a comparison with a query, as in `a = (SELECT 1 ...) UNION SELECT 2 ...`, the UNION belongs to the outer query.
 atom
     : bind_variable
     | constant
@@ -30,7 +30,7 @@ string_function
         (COMMA quoted_string (COMMA quoted_string)?)? RIGHT_PAREN
     ;
 
-// What no form here fits is read as an ordinary call: `TO_CHAR(d, fmt)` with its format in a variable.
+// Anything that fits no form here is read as an ordinary call, such as `TO_CHAR(d, fmt)` with its format in a variable.
 standard_function
     : string_function
     | numeric_function_wrapper
@@ -114,7 +114,7 @@ json_column_definition
     | expression FOR ORDINALITY
     ;
 
-// Matches nothing where none of its options is written.
+// Matches an empty text if none of its options is given.
 json_query_returning_clause
     : (RETURNING json_query_return_type)? PRETTY? ASCII?
     ;
@@ -287,7 +287,7 @@ windowing_type
     | RANGE
     ;
 
-// UNBOUNDED FOLLOWING is the last form: UNBOUNDED is read as a name there.
+// UNBOUNDED FOLLOWING matches the last form, with UNBOUNDED as a name.
 windowing_elements
     : UNBOUNDED PRECEDING
     | CURRENT ROW

@@ -63,7 +63,7 @@ modify_col_substitutable
     : COLUMN column_name NOT? SUBSTITUTABLE AT ALL LEVELS FORCE?
     ;
 
-// One list may mix columns and constraints. Constraints alone are a constraint clause.
+// A list can mix columns and constraints. A list of constraints only is a constraint clause.
 add_column_clause
     : ADD (
         LEFT_PAREN (out_of_line_constraint | column_definition | virtual_column_definition | period_definition)
@@ -316,7 +316,7 @@ check_constraint
     : CHECK LEFT_PAREN condition RIGHT_PAREN DISABLE?
     ;
 
-// The first ON DELETE is the reference's own.
+// The first ON DELETE belongs to the reference.
 foreign_key_clause
     : FOREIGN KEY paren_column_list references_clause on_delete_clause?
     ;

@@ -8,7 +8,7 @@ alter_database_link
     )
     ;
 
-// Exported scripts hold the hash, as in VALUES 'S:5F...'.
+// Exported scripts contain the hash, as in VALUES 'S:5F...'.
 password_value
     : id_expression
     | VALUES CHAR_STRING

@@ -54,7 +54,7 @@ oid_clause
     : OBJECT IDENTIFIER IS (SYSTEM GENERATED | PRIMARY KEY)
     ;
 
-// A CHECK behind a comma goes on with the column before it.
+// A CHECK after a comma still belongs to the column before it.
 object_properties
     : (column_name | attribute_name) (DEFAULT expression)?
         (inline_constraint (COMMA inline_constraint)* | inline_ref_constraint)?
@@ -75,7 +75,7 @@ relational_table_properties
     : relational_table_property+
     ;
 
-// Both of the last two read physical properties, so those never reach table_properties from here.
+// The last two both include physical properties, so those never reach table_properties from here.
 relational_table_property
     : immutable_table_clauses
     | blockchain_table_clauses
@@ -196,7 +196,8 @@ table_name
     : identifier
     ;
 
-// CONSTRAINT may also name a column, so constraints come first. What a plain column allows is no virtual column.
+// CONSTRAINT can also be the name of a column, so constraints are tried first. A definition that fits a plain column isn't a
+// virtual one.
 relational_property
     : out_of_line_constraint
     | out_of_line_ref_constraint

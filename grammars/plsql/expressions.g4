@@ -51,7 +51,7 @@ multiset_expression
     | multiset_expression MULTISET multiset_operator=(EXCEPT | INTERSECT | UNION) (ALL | DISTINCT)? relational_expression
     ;
 
-// An IN right behind its operand is compound_expression's: `a = b IN (1, 2)` compares a with a truth value.
+// An IN directly after its operand belongs to compound_expression: `a = b IN (1, 2)` compares a with a truth value.
 relational_expression
     : relational_expression relational_operator relational_expression
     | relational_expression NOT? IN in_elements
@@ -68,7 +68,7 @@ compound_expression
     )?
     ;
 
-// Blanks and comments may part the two characters of an operator.
+// There can be spaces and comments between the two characters of an operator.
 relational_operator
     : EQUALS_OP
     | (
@@ -92,7 +92,7 @@ between_elements
     : concatenation AND concatenation
     ;
 
-// The zone is a whole concatenation: in `ts AT TIME ZONE z || s` it is `z || s`.
+// The zone is a complete concatenation: in `ts AT TIME ZONE z || s` it is `z || s`.
 concatenation
     : model_expression (AT (LOCAL | TIME ZONE concatenation) | interval_expression)? (ON OVERFLOW_ (TRUNCATE | ERROR))?
     | concatenation op=DOUBLE_ASTERISK concatenation
@@ -130,7 +130,7 @@ multi_column_for_loop
     : FOR paren_column_list IN LEFT_PAREN (subquery | LEFT_PAREN expressions_? RIGHT_PAREN) RIGHT_PAREN
     ;
 
-// Prefix operators stand above the suffix: `-f(x).COUNT` counts the negated call.
+// Prefix operators bind more tightly than the suffix: in `-f(x).COUNT`, COUNT applies to `-f(x)`.
 unary_expression
     : (MINUS_SIGN | PLUS_SIGN) unary_expression
     | PRIOR unary_expression

@@ -27,7 +27,7 @@ external_table_data_props
     )? (LOCATION LEFT_PAREN external_table_directory (COMMA external_table_directory)* RIGHT_PAREN)?
     ;
 
-// Options behind RECORDS DELIMITED BY NEWLINE are a record clause of their own.
+// Options after RECORDS DELIMITED BY NEWLINE are a separate record clause.
 external_table_data_format
     : RECORDS DELIMITED BY NEWLINE_
     | COLUMN TRANSFORMS LEFT_PAREN external_table_transform (COMMA external_table_transform)* RIGHT_PAREN
@@ -37,7 +37,7 @@ external_table_data_format
     | external_table_hive
     ;
 
-// The places of LOB files repeat the word: `doc FROM FROM (dir:'a')`.
+// The locations of LOB files repeat the word: `doc FROM FROM (dir:'a')`.
 external_table_transform
     : column_name FROM (
         NULL_
@@ -114,7 +114,7 @@ external_table_init_clause
     : (DEFAULTIF | NULLIF) external_table_condition_clause
     ;
 
-// In a position like `(1:4)` the second number reads as a numbered variable.
+// In a position like `(1:4)`, the second number is read as a numbered variable.
 external_table_condition_clause
     : LEFT_PAREN external_table_condition_clause RIGHT_PAREN
     | external_table_condition_clause (AND | OR) external_table_condition_clause
@@ -161,7 +161,7 @@ external_table_output_files
     | (BADFILE | DISCARDFILE | LOGFILE) external_table_directory? filename
     ;
 
-// The two brackets around the fields may each be missing.
+// Either bracket around the fields can be missing.
 external_table_fields
     : FIELDS IGNORE_CHARS_AFTER_EOR? (CSV (WITH | WITHOUT) EMBEDDED)? external_table_delimit_clause?
         external_table_trim_clause? (ALL FIELDS OVERRIDE THESE FIELDS)? (MISSING FIELD VALUES ARE NULL_)?
@@ -188,7 +188,7 @@ external_table_datapump
     | DBLINK quoted_string
     ;
 
-// Each parameter holds the next.
+// Each parameter contains the next one.
 external_table_hive
     : id_expression (PERIOD id_expression)* (COLON | EQUALS_OP) (
         tableview_name

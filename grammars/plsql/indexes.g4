@@ -118,7 +118,7 @@ on_range_partitioned_table
     : LEFT_PAREN partitioned_table (COMMA partitioned_table)* RIGHT_PAREN
     ;
 
-// A list of partitions doesn't tell how the table is partitioned, so the rule above takes these too.
+// A list of partitions doesn't show how the table is partitioned, so the rule above matches these too.
 on_list_partitioned_table
     : LEFT_PAREN partitioned_table (COMMA partitioned_table)* RIGHT_PAREN
     ;

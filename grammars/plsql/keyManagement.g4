@@ -164,7 +164,7 @@ add_update_secret_seps
         directory_path
     ;
 
-// With another string behind it a lone quote begins a string itself, so nobody can write it here.
+// SQ never matches here: with another string after it, a lone quote begins a string itself.
 delete_secret_seps
     : DELETE SECRET s=CHAR_STRING SQ? FOR CLIENT ci=CHAR_STRING FROM LOCAL? AUTO_LOGIN KEYSTORE directory_path
     ;

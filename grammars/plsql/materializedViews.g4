@@ -60,7 +60,7 @@ modify_mv_column_clause
     : MODIFY LEFT_PAREN column_name (ENCRYPT encryption_spec | DECRYPT)? RIGHT_PAREN
     ;
 
-// A single column in brackets is a column to add, not the augmentation that may follow.
+// A single column in brackets is a column to add, not the augmentation that can follow.
 alter_materialized_view_log
     : ALTER MATERIALIZED VIEW LOG FORCE? ON tableview_name (
         physical_attributes_clause

@@ -65,7 +65,7 @@ grantee_name
     : id_expression identified_by?
     ;
 
-// CONNECT and RESOURCE are reserved words, and roles all the same.
+// CONNECT and RESOURCE are reserved words, but also roles.
 role_name
     : id_expression
     | CONNECT

@@ -77,7 +77,7 @@ create_package
         invoker_rights_clause? (IS | AS) package_obj_spec* END package_name?
     ;
 
-// The members end at the first place where they can, as declarations do: `BEGIN total := 0; END` has no variable.
+// The members end as early as possible, as declarations do: `BEGIN total := 0; END` has no variable.
 create_package_body
     : CREATE (OR REPLACE)? (EDITIONABLE | NONEDITIONABLE)? PACKAGE BODY (schema_object_name PERIOD)? package_name
         (IS | AS) package_obj_body*? (BEGIN seq_of_statements (EXCEPTION exception_handler+)?)? END package_name?

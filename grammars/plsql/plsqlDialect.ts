@@ -15,7 +15,7 @@ const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser:
         entry,
     );
 
-/** Parses a whole PL/SQL script. */
+/** Parses a complete PL/SQL script. */
 export const parsePlSql = (text: string): ParsedScript<Sql_scriptContext> => parseFrom(text, (parser) => parser.sql_script());
 
 export const plsqlDialect: Dialect = {

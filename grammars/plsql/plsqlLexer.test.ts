@@ -24,7 +24,7 @@ test.for([
     ["case-sensitive cdb$default $if $$plsql_unit", "CASESENSITIVE CDBDEFAULT DOLLAR_IF INQUIRY_DIRECTIVE"],
     // names in quotes; two of them are keywords
     ['"a b" "SHA2_512" "V1" "V2"', "DELIMITED_ID SHA2_512_Q V1_Q DELIMITED_ID"],
-    // the percent sign belongs to the attribute, wherever it stands
+    // the percent sign belongs to the attribute, wherever it is
     ["t%ROWTYPE x % found 5%", "T_LETTER PERCENT_ROWTYPE REGULAR_ID PERCENT_FOUND UNSIGNED_INTEGER PERCENT"],
     // constants
     ["'it''s' '' n'x' x'0F'", "CHAR_STRING CHAR_STRING NATIONAL_CHAR_STRING_LIT HEX_STRING_LIT"],
@@ -32,11 +32,11 @@ test.for([
     ["1 1.5 .5 1e3 1.5E-3 2f 1.5d", `UNSIGNED_INTEGER ${"APPROXIMATE_NUM_LIT ".repeat(6).trimEnd()}`],
     ["1..10 1. a.1", "UNSIGNED_INTEGER DOUBLE_PERIOD UNSIGNED_INTEGER UNSIGNED_INTEGER PERIOD A_LETTER APPROXIMATE_NUM_LIT"],
     [':new.x :"a b" :1 : x ?', "BINDVAR PERIOD REGULAR_ID BINDVAR COLON UNSIGNED_INTEGER COLON REGULAR_ID BINDVAR"],
-    // operators of two characters are two tokens, but for a few
+    // most operators of two characters are two tokens
     ["x || y | | z", "REGULAR_ID BAR BAR REGULAR_ID BAR BAR REGULAR_ID"],
     ["=> <= <<", "EQUALS_OP GREATER_THAN_OP LESS_THAN_OP EQUALS_OP LESS_THAN_OP LESS_THAN_OP"],
     ["<> != ^= ~= ** :=", "NOT_EQUAL_OP NOT_EQUAL_OP NOT_EQUAL_OP NOT_EQUAL_OP DOUBLE_ASTERISK ASSIGN_OP"],
-    // what the parser never sees
+    // hidden from the parser
     ["x/* a /* b */ y--z\r\nz -- end", "REGULAR_ID REGULAR_ID REGULAR_ID"],
     // a script to run, its name in pieces
     ["@@tables.sql @@body.pkb u@db", "START_CMD TABLES PERIOD SQL START_CMD BODY PERIOD FILE_EXT REGULAR_ID AT_SIGN REGULAR_ID"],

@@ -3,7 +3,7 @@ import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { ScriptRecovery } from "../common/scriptRecovery.ts";
 import { PlSqlLexer } from "./generated/PlSqlLexer.ts";
 
-/** What may follow every value. */
+/** What can follow every value. */
 const operators = `AND OR NOT IN IS BETWEEN LIKE LIKEC LIKE2 LIKE4 MEMBER SUBMULTISET MULTISET AT DAY YEAR ON COLLATE MOD \
 BAR ASTERISK SOLIDUS PLUS_SIGN MINUS_SIGN DOUBLE_ASTERISK EQUALS_OP NOT_EQUAL_OP GREATER_THAN_OP LESS_THAN_OP \
 CARRET_OPERATOR_PART EXCLAMATION_OPERATOR_PART`;
@@ -41,7 +41,7 @@ const grammar: ScriptGrammar = {
 const outerJoins = [PlSqlLexer.FULL, PlSqlLexer.LEFT, PlSqlLexer.RIGHT];
 const joins = [PlSqlLexer.JOIN, PlSqlLexer.INNER, ...outerJoins];
 
-/** The words that begin a join, each only in front of its own. Anywhere else it is an alias, as in `emp outer`. */
+/** The words that begin a join, with the words that have to follow. Anywhere else they are aliases, as in `emp outer`. */
 const joinOpenings = new Map([
     [PlSqlLexer.PARTITION, [PlSqlLexer.BY]],
     [PlSqlLexer.CROSS, [PlSqlLexer.APPLY, ...joins]],
@@ -65,7 +65,7 @@ const numericFunctions = new Set([
 /** SET followed by one of these is a statement. SQL*Plus has no settings with such names. */
 const statementSettings = new Set([PlSqlLexer.TRANSACTION, PlSqlLexer.CONSTRAINT, PlSqlLexer.CONSTRAINTS]);
 
-/** Statements that hold others. */
+/** Statements that contain others. */
 const units = new Set([
     "anonymous_block",
     "create_function_body",
@@ -76,13 +76,13 @@ const units = new Set([
     "create_type",
 ]);
 
-/** What may follow a name that begins a statement. */
+/** What can follow a name that begins a statement. */
 const afterCalledName = new Set([PlSqlLexer.SEMICOLON, PlSqlLexer.LEFT_PAREN, PlSqlLexer.PERIOD, PlSqlLexer.AT_SIGN, PlSqlLexer.ASSIGN_OP]);
 
-/** What begins something that a rule had sometimes better leave out. */
+/** The words that begin something that a rule sometimes has to leave out. */
 const skippedWords = new Set([PlSqlLexer.SET, PlSqlLexer.PROCEDURE, PlSqlLexer.FUNCTION, ...joinOpenings.keys()]);
 
-/** What the PL/SQL grammar asks about the place it has reached. */
+/** The conditions of the PL/SQL grammar on the current position. */
 export abstract class PlSqlParserSupport extends ScriptParser {
     private endOfBrokenUnit = 0;
 
@@ -90,7 +90,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
         super(input, grammar);
     }
 
-    // No server has told its version yet, so the syntax of every version is welcome.
+    // The server's version isn't known here, so the syntax of every version is accepted.
 
     public isVersion10(): boolean {
         return true;
@@ -111,8 +111,8 @@ export abstract class PlSqlParserSupport extends ScriptParser {
     }
 
     /**
-     * Columns may be named like these functions, so the bracket behind the name counts too. CASE may be a name as well, but
-     * not in front of WHEN: else nobody could tell before the last END how many of them nested expressions have.
+     * Columns may have the names of these functions, so the bracket after the name matters too. CASE may also be a name, but not before
+     * WHEN: otherwise it would stay unclear until the last END how many nested expressions there are.
      */
     public IsNotNumericFunction(): boolean {
         const next = this.tokens.nextType();
@@ -123,8 +123,8 @@ export abstract class PlSqlParserSupport extends ScriptParser {
     }
 
     /**
-     * A mistake may cut a package or a block short. The rest of it is then no script, and to say so for each of its statements
-     * would help nobody.
+     * A mistake may cut a package or a block short. The rest of it isn't a valid script then, and an error for each of its statements would
+     * help nobody.
      */
     public override notifyErrorListeners(message: string, token: Token | null, error: RecognitionException | null): void {
         const index = token?.tokenIndex ?? 0;
@@ -145,7 +145,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
         return rule !== null;
     }
 
-    /** A unit ends with a slash behind a semicolon, or at the latest where the next one is created. */
+    /** A unit ends with a slash after a semicolon, or at the latest where the next one is created. */
     private endOfUnit(start: number): number {
         let previous = Token.EOF;
         for (let index = start; index < this.tokenStream.size; index += 1) {
@@ -158,7 +158,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
         return Infinity;
     }
 
-    /** Called behind a slash without a semicolon, which may only end the script or the text of a Java class. */
+    /** Called after a slash without a semicolon, which may only end the script or the source of a Java class. */
     public endScript(): void {
         const endsJava = this.tokenStream.LT(-2)?.type === PlSqlLexer.RIGHT_CURLY_PAREN;
         if (!endsJava && this.tokens.nextType() !== Token.EOF && this.errorHandler instanceof ScriptRecovery) {
@@ -167,9 +167,9 @@ export abstract class PlSqlParserSupport extends ScriptParser {
     }
 
     /**
-     * `SET TRANSACTION READ ONLY` could also be SQL*Plus setting TRANSACTION to READ, and then a call of ONLY. Behind a
-     * PIVOT, `LEFT JOIN` could also be an alias LEFT, and then a plain join. And where an END is missing, the PROCEDURE
-     * behind it is no statement, though a call may begin with that name.
+     * `SET TRANSACTION READ ONLY` could also be SQL*Plus setting TRANSACTION to READ, followed by a call of ONLY. After a PIVOT, `LEFT
+     * JOIN` could also be an alias LEFT and a plain join. And where an END is missing, the PROCEDURE after it isn't a statement, though a
+     * call may begin with that name.
      */
     public override skips(decision: DecisionState): boolean {
         const next = this.tokens.nextType();

@@ -13,7 +13,7 @@ resource_parameters
     | PRIVATE_SGA (size_clause | UNLIMITED | DEFAULT)
     ;
 
-// Times are days, so an hour is 1/24.
+// Times are in days, so an hour is 1/24.
 password_parameters
     : (
         FAILED_LOGIN_ATTEMPTS | INACTIVE_ACCOUNT_TIME | PASSWORD_GRACE_TIME | PASSWORD_LIFE_TIME | PASSWORD_LOCK_TIME

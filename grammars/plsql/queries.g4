@@ -15,7 +15,7 @@ select_only_statement
     : with_clause? subquery
     ;
 
-// The last query block takes these clauses first; here they follow a query in parentheses or another of their kind.
+// The last query block takes these clauses first. Here they follow a query in parentheses or another of these clauses.
 select_statement
     : select_only_statement (for_update_clause | order_by_clause | offset_clause | fetch_clause)*
     ;

@@ -5,7 +5,7 @@ annotations_clause
     : ANNOTATIONS LEFT_PAREN annotations_list RIGHT_PAREN
     ;
 
-// Each list holds the rest behind its comma.
+// Each list contains the rest of it after a comma.
 annotations_list
     : (ADD (IF NOT EXISTS | OR REPLACE)? | DROP (IF EXISTS)? | REPLACE)? annotation (COMMA annotations_list)*
     ;

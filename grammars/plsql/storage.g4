@@ -71,7 +71,7 @@ deferred_segment_creation
     : SEGMENT CREATION (IMMEDIATE | DEFERRED)
     ;
 
-// The second form of TABLESPACE is for a tablespace set: `TABLESPACE SET ts`.
+// The second form of TABLESPACE is for tablespace sets: `TABLESPACE SET ts`.
 segment_attributes_clause
     : (
         physical_attributes_clause
@@ -81,7 +81,7 @@ segment_attributes_clause
     )+
     ;
 
-// A compression alone is a segment attribute.
+// Compression without other clauses is a segment attribute.
 physical_properties
     : deferred_segment_creation
     | segment_attributes_clause

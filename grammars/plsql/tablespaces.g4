@@ -1,4 +1,4 @@
-// Tablespaces and the files under them.
+// Tablespaces and their files.
 parser grammar tablespaces;
 
 alter_tablespace

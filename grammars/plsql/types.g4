@@ -1,4 +1,4 @@
-// Data types, literals, privileges, and the keywords that may serve as names.
+// Data types, literals, privileges, and the keywords that can be names.
 parser grammar types;
 
 type_spec
@@ -208,7 +208,7 @@ outer_join_sign
     : LEFT_PAREN PLUS_SIGN RIGHT_PAREN
     ;
 
-// The words of its own stand in one set: as alternatives they would make a first parse half as long again.
+// The rule's own words are one set of tokens. As alternatives, they would make the first parse half as long again.
 regular_id
     : non_reserved_keywords_pre12c
     | non_reserved_keywords_in_12c
@@ -234,7 +234,7 @@ non_reserved_keywords_in_18c
     : PERSISTABLE | POLYMORPHIC
     ;
 
-// The period is one of them, so that it may stand alone where a name is expected.
+// Includes the period, so that it can appear alone where a name is expected.
 non_reserved_keywords_in_12c
     : ACCESSIBLE | ACL | ACROSS | ACTION | ACTIONS | ACTIVE | ACTIVE_DATA | ACTIVITY | ADAPTIVE_PLAN | ADVANCED
     | AFD_DISKSTRING | ALTERNATE | ANALYTIC | ANCESTOR | ANOMALY | ANSI_REARCH | APPLICATION | APPROX_COUNT_DISTINCT

@@ -1,4 +1,4 @@
-// Users and what they may see of the containers.
+// Users and their access to containers.
 parser grammar users;
 
 create_user

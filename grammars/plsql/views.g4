@@ -43,8 +43,9 @@ drop_library
     : DROP LIBRARY library_name
     ;
 
-// Java text has semicolons too: it ends at the first one behind which the script goes on as PL/SQL. The slash that
-// ends a statement stands behind a semicolon or a curly bracket; a comment has two, and a division has something to divide.
+// Java source contains semicolons too, so it ends at the first one after which the script continues as PL/SQL. The slash
+// that ends a statement comes after a semicolon or a curly bracket; a comment has two slashes, and a division has an
+// operand before it.
 create_java
     : CREATE (OR REPLACE)? (AND (RESOLVE | COMPILE))? NOFORCE? JAVA (
         (SOURCE | RESOURCE) NAMED (schema_name PERIOD)? id_expression
@@ -164,14 +165,14 @@ editioning_clause
     | NONEDITIONABLE
     ;
 
-// XMLTYPE is a type name like any other, so most views of that type are object views.
+// XMLTYPE is an ordinary type name, so most views of that type are object views.
 view_options
     : view_alias_constraint
     | object_view_clause
     | xmltype_view_clause
     ;
 
-// CONSTRAINT, PRIMARY and FOREIGN may be names of columns too, so a constraint goes first.
+// CONSTRAINT, PRIMARY and FOREIGN can also be names of columns, so constraints are tried first.
 view_alias_constraint
     : LEFT_PAREN (COMMA? (out_of_line_constraint | table_alias inline_constraint*))+ RIGHT_PAREN
     ;
@@ -194,7 +195,7 @@ inline_ref_constraint
     | (CONSTRAINT constraint_name)? references_clause constraint_state?
     ;
 
-// FOREIGN KEY comes here only where the commas between its columns are missing.
+// FOREIGN KEY gets here only if the commas between its columns are missing.
 out_of_line_ref_constraint
     : SCOPE FOR LEFT_PAREN ref_col_or_attr=regular_id RIGHT_PAREN IS tableview_name
     | REF LEFT_PAREN ref_col_or_attr=regular_id RIGHT_PAREN WITH ROWID

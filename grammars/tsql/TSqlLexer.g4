@@ -1,5 +1,5 @@
-// The tokens of T-SQL. Their order is their number, and of two rules that match the same text the
-// first one wins: words stand before ID, and so do the names that are tokens of their own.
+// The tokens of T-SQL. Their order sets their numbers. If two rules match the same text, the first one wins, so words
+// come before ID, and so do names with a token of their own.
 lexer grammar TSqlLexer;
 
 options {
@@ -1235,5 +1235,5 @@ fragment LETTER: [A-Z];
 fragment DEC_DOT_DEC: DEC_DIGIT+ '.' DEC_DIGIT* | '.' DEC_DIGIT+;
 fragment HEX_DIGIT: [0-9A-F];
 fragment DEC_DIGIT: [0-9];
-// Letters and combining marks of every other script, full-width Latin among them.
+// Letters and combining marks of all other scripts, including full-width Latin.
 fragment FullWidthLetter: [\p{L}\p{M}];

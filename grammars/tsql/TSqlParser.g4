@@ -1,4 +1,4 @@
-// A T-SQL script: its batches, its statements by kind, and those that steer its flow.
+// A T-SQL script: its batches, its statements by kind, and the statements for control flow.
 parser grammar TSqlParser;
 
 options {
@@ -12,7 +12,7 @@ import assemblies, authorization, availability, drops, endpoints, serverObjects,
 import { TSqlParserSupport } from "../tsqlParserSupport.ts";
 }
 
-// The second alternative is a script that is nothing but a procedure call without EXECUTE.
+// The second alternative is a script that consists of a procedure call without EXECUTE.
 tsql_file
     : batch* EOF
     | execute_body_batch go_statement* EOF
@@ -31,7 +31,7 @@ batch_level_statement
     | create_view
     ;
 
-// One statement of any kind. Where several kinds accept the same text, the first one has it.
+// One statement of any kind. If several kinds fit the same text, the first one wins.
 sql_clauses
     : dml_clause SEMI?
     | cfl_statement SEMI?
@@ -327,7 +327,7 @@ raiseerror_statement
     | RAISERROR DECIMAL formatstring=(STRING | LOCAL_ID | DOUBLE_QUOTE_ID) (COMMA argument=(DECIMAL | STRING | LOCAL_ID))*
     ;
 
-// No other rule asks for it: a lone semicolon is a statement of sql_clauses itself.
+// Not used by other rules: a lone semicolon is a statement of sql_clauses.
 empty_statement
     : SEMI
     ;

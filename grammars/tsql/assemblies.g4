@@ -34,7 +34,7 @@ alter_assembly_start
     : ALTER ASSEMBLY
     ;
 
-// WITH belongs to the clause only when an option follows: `ALTER ASSEMBLY a WITH x AS (...) SELECT ...` is two statements.
+// WITH belongs to the clause only if an option follows: `ALTER ASSEMBLY a WITH x AS (...) SELECT ...` is two statements.
 alter_assembly_clause
     : alter_assembly_from_clause? alter_assembly_with_clause? alter_assembly_drop_clause? alter_assembly_add_clause?
     ;

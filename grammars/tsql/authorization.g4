@@ -1,4 +1,4 @@
-// Asymmetric keys, ALTER AUTHORIZATION and the classes of what can be secured.
+// Asymmetric keys, ALTER AUTHORIZATION and the classes of securable objects.
 parser grammar authorization;
 
 alter_asymmetric_key

@@ -8,7 +8,7 @@ merge_statement
         option_clause? SEMI
     ;
 
-// A run of WHEN MATCHED clauses, or of BY SOURCE clauses, is one group; each clause that inserts is one of its own.
+// Successive WHEN MATCHED clauses, or BY SOURCE clauses, form one group. Each clause that inserts is a group by itself.
 when_matches
     : (WHEN MATCHED (AND search_condition)? THEN merge_matched)+
     | WHEN NOT MATCHED (BY TARGET)? (AND search_condition)? THEN merge_not_matched
@@ -46,7 +46,7 @@ insert_statement
         output_clause? insert_statement_value for_clause? option_clause? SEMI?
     ;
 
-// A derived table may be a VALUES list too, so the plain one comes first.
+// A derived table can also be a VALUES list, so the plain one is tried first.
 insert_statement_value
     : table_value_constructor
     | derived_table

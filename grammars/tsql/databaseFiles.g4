@@ -22,7 +22,7 @@ window_frame_following
     | DECIMAL FOLLOWING
     ;
 
-// The settings of FILESTREAM come in either order, each at most once on the server.
+// The settings of FILESTREAM come in either order. The server allows each of them once.
 create_database_option
     : FILESTREAM LR_BRACKET (NON_TRANSACTED_ACCESS EQUAL (FULL | OFF | READ_ONLY) | DIRECTORY_NAME EQUAL STRING)
         (COMMA (NON_TRANSACTED_ACCESS EQUAL (FULL | OFF | READ_ONLY) | DIRECTORY_NAME EQUAL STRING))* RR_BRACKET
@@ -39,7 +39,7 @@ database_file_spec
     | file_spec
     ;
 
-// A comma after the group's last file leads to another file of the group, never to a file outside it.
+// A comma after the group's last file always continues the group.
 file_group
     : FILEGROUP id_ (CONTAINS FILESTREAM)? DEFAULT? (CONTAINS MEMORY_OPTIMIZED_DATA)? file_spec (COMMA file_spec)*
     ;

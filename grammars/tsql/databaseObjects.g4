@@ -70,8 +70,8 @@ alter_schema_sql
     : ALTER SCHEMA schema_name=id_ TRANSFER ((OBJECT | TYPE | XML SCHEMA COLLECTION) DOUBLE_COLON)? id_ (DOT id_)?
     ;
 
-// Tables, views and permissions that follow belong to the schema, until a semicolon stands after its name or after
-// a permission.
+// The following tables, views and permissions belong to the schema, up to a semicolon after the schema's name or
+// after a permission.
 create_schema
     : CREATE SCHEMA (schema_name=id_ | AUTHORIZATION owner_name=id_ | schema_name=id_ AUTHORIZATION owner_name=id_)
         (
@@ -296,7 +296,7 @@ alter_symmetric_key
         )
     ;
 
-// The second form reads names that end in a dot, as they do while they are being typed.
+// The second form accepts names that end in a dot, as they do while someone is typing them.
 create_synonym
     : CREATE SYNONYM (schema_name_1=id_ DOT)? synonym_name=id_ FOR
         (
@@ -346,7 +346,7 @@ create_user
         )
     ;
 
-// Takes only what create_user refuses.
+// Matches only what create_user doesn't.
 create_user_azure_sql_dw
     : CREATE USER user_name=id_
         ((FOR | FROM) LOGIN login_name=id_ | WITHOUT LOGIN)?
@@ -354,7 +354,7 @@ create_user_azure_sql_dw
     | CREATE USER Azure_Active_Directory_principal=id_ FROM EXTERNAL PROVIDER (WITH DEFAULT_SCHEMA EQUAL schema_name=id_)?
     ;
 
-// Within a script alter_user takes every ALTER USER.
+// In a script, alter_user matches every ALTER USER.
 alter_user_azure_sql
     : ALTER USER username=id_ WITH (
             COMMA? NAME EQUAL newusername=id_
@@ -364,7 +364,7 @@ alter_user_azure_sql
         )+
     ;
 
-// Commas may stand before two of the options only.
+// Commas are allowed before only two of the options.
 alter_workload_group
     : ALTER WORKLOAD GROUP workload_group_group_name=id_
         (

@@ -242,7 +242,7 @@ service_broker_option
     | HONOR_BROKER_PRIORITY on_off
     ;
 
-// The last one takes MEMORY_OPTIMIZED_ELEVATE_TO_SNAPSHOT, which is no keyword, and other new switches.
+// The last alternative matches MEMORY_OPTIMIZED_ELEVATE_TO_SNAPSHOT, which isn't a keyword, and other new switches.
 snapshot_option
     : ALLOW_SNAPSHOT_ISOLATION on_off
     | READ_COMMITTED_SNAPSHOT (ON | OFF)

@@ -132,7 +132,7 @@ dbcc_dropcleanbuffers
     : name=DROPCLEANBUFFERS (LR_BRACKET (COMPUTE | ALL) RR_BRACKET)? (WITH dbcc_option=NO_INFOMSGS)?
     ;
 
-// Every command word is a name too: DBCC PROCCACHE (FREE) unloads a DLL of that name.
+// Every command word is also a name: DBCC PROCCACHE (FREE) unloads a DLL of that name.
 dbcc_clause
     : DBCC (
             dbcc_checkalloc

@@ -9,7 +9,7 @@ declare_local
     : LOCAL_ID AS? data_type (EQUAL expression)?
     ;
 
-// The constraints before the first INDEX belong to the columns, those after it are read here.
+// The constraints before the first INDEX are part of the column list. Those after it are matched here.
 table_type_definition
     : TABLE LR_BRACKET column_def_table_constraints (COMMA? table_type_indices)* RR_BRACKET
     ;
@@ -106,7 +106,7 @@ connection_node
     : from_node_table=id_ TO to_node_table=id_
     ;
 
-// May be empty.
+// Can be empty.
 primary_key_options
     : (WITH FILLFACTOR EQUAL DECIMAL)? alter_table_index_options? on_partition_or_filegroup?
     ;
@@ -150,7 +150,7 @@ alter_table_index_option
     | MAX_DURATION EQUAL times=DECIMAL MINUTES?
     ;
 
-// Options stand after CURSOR, or, in the ISO form, before it.
+// Options come after CURSOR or, in the ISO form, before it.
 declare_cursor
     : DECLARE cursor_name (
             CURSOR (declare_set_cursor_common (FOR UPDATE (OF column_name_list)?)?)?

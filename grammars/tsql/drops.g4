@@ -1,4 +1,4 @@
-// DROP of most kinds of objects, switching triggers, LOCK TABLE and TRUNCATE TABLE.
+// DROP of most kinds of objects, enabling and disabling triggers, LOCK TABLE and TRUNCATE TABLE.
 parser grammar drops;
 
 drop_certificate
@@ -25,7 +25,7 @@ drop_cryptograhic_provider
     : DROP CRYPTOGRAPHIC PROVIDER provider_name=id_
     ;
 
-// Commas are optional, so this also reads DROP DATABASE AUDIT SPECIFICATION s, as three names.
+// Commas are optional, so this also matches DROP DATABASE AUDIT SPECIFICATION s, as three names.
 drop_database
     : DROP DATABASE (IF EXISTS)? (COMMA? database_name_or_database_snapshot_name=id_)+
     ;
@@ -110,7 +110,7 @@ drop_partition_scheme
     : DROP PARTITION SCHEME partition_scheme_name=id_
     ;
 
-// Of a two-part name the first part is read as the database.
+// The first part of a two-part name is read as the database.
 drop_queue
     : DROP QUEUE (database_name=id_ DOT)? (schema_name=id_ DOT)? queue_name=id_
     ;

@@ -39,7 +39,7 @@ drop_function
     : DROP FUNCTION (IF EXISTS)? func_proc_name_schema (COMMA func_proc_name_schema)* SEMI?
     ;
 
-// Without its semicolon, one name is read by drop_statistics_name_azure_dw_and_pdw.
+// Without a semicolon, a single name matches drop_statistics_name_azure_dw_and_pdw.
 drop_statistics
     : DROP STATISTICS (COMMA? (table_name DOT)? name=id_)+ SEMI
     ;
@@ -62,7 +62,7 @@ drop_type
     : DROP TYPE (IF EXISTS)? name=simple_name
     ;
 
-// OPENQUERY and OPENDATASOURCE as the target of a statement; a FROM clause takes neither.
+// OPENQUERY and OPENDATASOURCE as the target of a statement. A FROM clause accepts neither.
 rowset_function_limited
     : openquery
     | opendatasource

@@ -99,7 +99,7 @@ create_or_alter_event_session
         (STATE EQUAL (START | STOP))?
     ;
 
-// AND and OR don't nest: a predicate is one run of terms.
+// AND and OR don't nest: a predicate is a flat list of terms.
 event_session_predicate_expression
     : (COMMA? (AND | OR)? NOT? (event_session_predicate_factor | LR_BRACKET event_session_predicate_expression RR_BRACKET))+
     ;

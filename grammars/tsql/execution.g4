@@ -135,7 +135,7 @@ execute_statement
     : EXECUTE execute_body SEMI?
     ;
 
-// A procedure call without EXECUTE, which only the first statement of a batch may be.
+// A procedure call without EXECUTE. Only the first statement of a batch can be one.
 execute_body_batch
     : func_proc_name_server_database_schema (execute_statement_arg (COMMA execute_statement_arg)*)? SEMI?
     ;
@@ -165,7 +165,7 @@ execute_parameter
     : (constant | LOCAL_ID (OUTPUT | OUT)? | id_ | DEFAULT | NULL_)
     ;
 
-// Of the pieces that make up a text, every second one must be a variable.
+// Every second part of the text has to be a variable.
 execute_var_string
     : LOCAL_ID (OUTPUT | OUT)? (PLUS LOCAL_ID (PLUS execute_var_string)?)?
     | STRING (PLUS LOCAL_ID (PLUS execute_var_string)?)?

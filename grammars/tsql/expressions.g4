@@ -22,7 +22,7 @@ parameter
     : PLACEHOLDER
     ;
 
-// The zone is a whole expression: in `d AT TIME ZONE z + 1` it is `z + 1`.
+// The zone is a complete expression: in `d AT TIME ZONE z + 1` it is `z + 1`.
 time_zone
     : AT_KEYWORD TIME ZONE expression
     ;
@@ -39,7 +39,7 @@ case_expression
     | CASE switch_search_condition_section+ (ELSE elseExpr=expression)? END
     ;
 
-// The operand is a whole expression: `-a + b` negates `a + b`.
+// The operand is a complete expression: `-a + b` negates `a + b`.
 unary_operator_expression
     : BIT_NOT expression
     | op=(PLUS | MINUS) expression

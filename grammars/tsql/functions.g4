@@ -1,7 +1,7 @@
 // Function calls, built-in functions and the methods of XML and hierarchyid values.
 parser grammar functions;
 
-// A built-in word whose arguments do not fit its own form is the name of a user's function.
+// If the arguments of a built-in function don't fit its own form, the word is read as the name of a user's function.
 function_call
     : ranking_windowed_function # RANKING_WINDOWED_FUNC
     | aggregate_windowed_function # AGGREGATE_WINDOWED_FUNC
@@ -49,7 +49,7 @@ json_null_clause
     : (ABSENT | NULL_) ON NULL_
     ;
 
-// TRIM: an ID stands for LEADING, TRAILING and BOTH, which are no words of their own.
+// TRIM: LEADING, TRAILING and BOTH aren't keywords, so an ID takes their place.
 built_in_functions
     : APP_NAME LR_BRACKET RR_BRACKET # APP_NAME
     | APPLOCK_MODE LR_BRACKET database_principal=expression COMMA resource_name=expression COMMA lock_owner=expression

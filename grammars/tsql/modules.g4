@@ -1,8 +1,8 @@
 // Procedures, triggers and functions.
 parser grammar modules;
 
-// The body takes every statement up to the next GO or the next definition of a module. Either
-// parenthesis of the parameter list may stand without the other.
+// The body includes every statement up to the next GO or the next definition of a module. Either parenthesis of the
+// parameter list can be missing.
 create_or_alter_procedure
     : (CREATE (OR ALTER)? | ALTER) proc=(PROC | PROCEDURE) procName=func_proc_name_schema
         (SEMI DECIMAL)?

@@ -1,4 +1,4 @@
-// Names, data types, constants and the keywords that may serve as names.
+// Names, data types, constants and the keywords that can be names.
 parser grammar names;
 
 entity_name
@@ -51,7 +51,7 @@ ddl_object
     | LOCAL_ID
     ;
 
-// DELETED and INSERTED are names too; standing first, they win over the one-part qualifier.
+// DELETED and INSERTED are also names. They come first here, so they win over the one-part qualifier.
 full_column_name
     : ((DELETED | INSERTED | column_qualifier) DOT)? (column_name=id_ | DOLLAR (IDENTITY | ROWGUID))
     ;
@@ -168,7 +168,7 @@ primitive_constant
     | parameter
     ;
 
-// The words that may serve as names. The reserved ones are missing here.
+// The words that can be names, without the reserved ones.
 keyword
     : ABORT | ABORT_AFTER_WAIT | ABSENT | ABSOLUTE | ACCENT_SENSITIVITY | ACCESS | ACTION | ACTIVATION | ACTIVE
     | ADD | ADDRESS | ADMINISTER | AES | AES_128 | AES_192 | AES_256 | AFFINITY | AFTER | AGGREGATE | ALGORITHM

@@ -1,7 +1,7 @@
 // Queries: select list, table sources, joins, ordering and hints.
 parser grammar select;
 
-// An ORDER BY before the first UNION belongs to the first query; one at the end, to the whole statement.
+// An ORDER BY before the first UNION belongs to the first query; one at the end belongs to the complete statement.
 query_expression
     : query_specification select_order_by_clause? unions+=sql_union*
     | LR_BRACKET query_expression RR_BRACKET (UNION ALL? query_expression)?
@@ -82,7 +82,7 @@ order_by_expression
     : order_by=expression (ascending=ASC | descending=DESC)?
     ;
 
-// Each bracket is optional by itself: SETS (a, b) is one set of two items, SETS ((a), (b)) is two sets.
+// Each bracket is optional: SETS (a, b) is one set of two items, SETS ((a), (b)) is two sets.
 grouping_sets_item
     : LR_BRACKET? groupSetItems+=group_by_item (COMMA groupSetItems+=group_by_item)* RR_BRACKET?
     | LR_BRACKET RR_BRACKET
@@ -150,7 +150,7 @@ select_list_elem
     | expression_elem
     ;
 
-// Two or more sources are always a comma join; what is left for the second alternative is one source alone.
+// Two or more sources are always a comma join, so only a single source reaches the second alternative.
 table_sources
     : non_ansi_join
     | source+=table_source (COMMA source+=table_source)*
@@ -164,8 +164,8 @@ table_source
     : table_source_item joins+=join_part*
     ;
 
-// `t (NOLOCK)` is a table with its hint and no function call, so tables come first. OPENJSON without its
-// WITH clause is a function call like any other.
+// `t (NOLOCK)` is a table with a hint, not a function call, so tables are tried first. OPENJSON without its WITH
+// clause is an ordinary function call.
 table_source_item
     : full_table_name deprecated_table_hint as_table_alias
     | full_table_name as_table_alias? (with_table_hints | deprecated_table_hint | sybase_legacy_hints)?

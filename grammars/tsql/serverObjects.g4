@@ -20,7 +20,7 @@ alter_external_library
         (COMMA? LANGUAGE EQUAL (R | PYTHON) | DATA_SOURCE EQUAL external_data_source_name=id_)+ RR_BRACKET
     ;
 
-// A closing bracket is read whether or not one was opened.
+// A closing bracket is accepted even without an opening one.
 create_external_library
     : CREATE EXTERNAL LIBRARY library_name=id_
         (AUTHORIZATION owner_name=id_)?
@@ -77,8 +77,8 @@ create_fulltext_stoplist
         (AUTHORIZATION owner_name=id_)?
     ;
 
-// Logins and master keys have a rule for each platform. They overlap: the first one in `ddl_clause` that fits
-// the whole statement reads it.
+// Logins and master keys have a rule for each platform. The rules overlap: the first one in `ddl_clause` that fits
+// the complete statement wins.
 alter_login_sql_server
     : ALTER LOGIN login_name=id_ (
             (ENABLE | DISABLE)?

@@ -53,7 +53,7 @@ table_options
     : WITH (LR_BRACKET table_option (COMMA table_option)* RR_BRACKET | table_option (COMMA table_option)*)
     ;
 
-// The last alternative holds every setting of the form name = value, with settings of its own behind it:
+// The last alternative matches every setting of the form name = value, with further settings after it:
 // SYSTEM_VERSIONING = ON (HISTORY_TABLE = dbo.h, HISTORY_RETENTION_PERIOD = 6 MONTHS).
 table_option
     : HEAP
@@ -99,7 +99,7 @@ view_attribute
     | VIEW_METADATA
     ;
 
-// ALTER COLUMN c ADD SPARSE reads as a column of the type ADD, since a column definition is tried first.
+// ALTER COLUMN c ADD SPARSE is read as a column of the type ADD, since a column definition is tried first.
 alter_table
     : ALTER TABLE table_name (
             SET LR_BRACKET LOCK_ESCALATION EQUAL (AUTO | TABLE | DISABLE) RR_BRACKET

@@ -12,7 +12,7 @@ const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser:
         entry,
     );
 
-/** Parses a whole T-SQL script. */
+/** Parses a complete T-SQL script. */
 export const parseTSql = (text: string): ParsedScript<Tsql_fileContext> => parseFrom(text, (parser) => parser.tsql_file());
 
 export const tsqlDialect: Dialect = {

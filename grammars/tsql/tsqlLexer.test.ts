@@ -40,10 +40,10 @@ test.for([
     ["TCP://h:5022", "TCP COLON DOUBLE_FORWARD_SLASH ID COLON DECIMAL"],
     // a drive ends with its backslash, so that a label of one letter stays a label
     ["c:\\x\\y c: \\\\srv", "DISK_DRIVE ID BACKSLASH DAYOFYEAR_ABBR ID COLON DOUBLE_BACK_SLASH ID"],
-    // what the parser never sees
+    // hidden from the parser
     ["a/* x */b--c\r\nd\u00A0e", "ID ID DAY_ABBR ID"],
     ["a/* x /* y */ z /*/*/ **/*/*/b", "ID ID"],
-    // an inner comment that nobody closes costs no more than its own
+    // an unclosed inner comment costs only its own characters
     ["/* x/*.sql */ a /* y/*.sql */ b", "ID ID"],
 ])("%s", ([text, names]) => {
     expect(lex(text!)).toMatchObject({ names, errors: [] });

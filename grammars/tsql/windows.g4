@@ -21,7 +21,7 @@ deprecated_table_hint
     : LR_BRACKET table_hint RR_BRACKET
     ;
 
-// Hints as bare words behind the table's name, the oldest way to write them.
+// Hints as plain words after the table's name, the oldest syntax.
 sybase_legacy_hints
     : sybase_legacy_hint+
     ;

@@ -1,17 +1,20 @@
 import type { TreeCursor } from "web-tree-sitter";
 import type { ScriptTree } from "./scriptTree.ts";
 
-/** Lines from 0; the first one stays, the last one is folded with the others. */
+/** Lines from 0. The first line stays visible, the last one is hidden with the others. */
 export interface Fold {
     start: number;
     end: number;
     isComment: boolean;
 }
 
-/** These end with their last line. The others have a last word or bracket that stays in sight. */
+/** These are folded to their last line. The others have a closing word or bracket that stays visible. */
 const withoutClosing = new Set(["statement", "module"]);
 
-/** What can be folded: statements, blocks, brackets, and comments over several lines. Only the widest begins on a line. */
+/**
+ * The parts that can be folded: statements, blocks, brackets, and comments over several lines. Where several begin on a line, only the
+ * widest counts.
+ */
 export function foldsOf({ text, tree }: ScriptTree): Fold[] {
     const folds: Fold[] = [];
     let comment: Fold | undefined;
@@ -25,7 +28,7 @@ export function foldsOf({ text, tree }: ScriptTree): Fold[] {
             if (text.slice(startIndex - column, startIndex).trim() !== "") {
                 return;
             }
-            // Line comments below each other are one.
+            // Line comments on successive lines are one comment.
             if (comment?.end === start - 1 && start === end) {
                 comment.end = end;
             } else {

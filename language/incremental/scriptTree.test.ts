@@ -30,7 +30,7 @@ const folds = (dialect: Dialect, text: string): string =>
         .map(({ start, end }) => `${start + 1}-${end + 1}`)
         .join(" ");
 
-/** What the text has of a kind. */
+/** The tokens of one kind in a text. */
 function tokens(dialect: Dialect, text: string, kind: (typeof tokenKinds)[number]): string[] {
     const lines = text.split("\n");
     const values = [...tokensOf(treeOf(dialect, text), 0, lines.length)];

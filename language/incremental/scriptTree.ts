@@ -12,7 +12,7 @@ function pointAt(text: string, index: number): Point {
     return { row, column: index - lineStart };
 }
 
-/** Where the token ends that the parser saw before it came to the change. What it made of that token may depend on the next one. */
+/** The last character of the last token before the change. The parser may have read that token differently because of what follows it. */
 function reachBack(root: Node, text: string, change: number): number {
     let index = text.slice(0, change).trimEnd().length;
     for (let node = root.descendantForIndex(index - 1); index > 0 && node?.type === "comment"; node = root.descendantForIndex(index - 1)) {
@@ -36,7 +36,7 @@ function editBetween(tree: Tree, before: string, after: string): Edit {
     });
 }
 
-/** The syntax tree of a script. A change costs little more than what it touches. */
+/** The syntax tree of a script. An update takes little more time than the changed part needs. */
 export class ScriptTree {
     readonly #parser: Parser;
     #text = "";

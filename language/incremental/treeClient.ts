@@ -5,7 +5,7 @@ import type { Answer, Question } from "./messages.ts";
 
 export type { Dialect } from "./grammars/index.ts";
 
-/** Asks for what the syntax trees of scripts tell. Null is the answer about a text that has been overtaken. */
+/** Reads folds and tokens from the syntax trees of scripts. Returns null if the text has changed in the meantime. */
 export interface TreeClient extends Omit<WorkerClient<Question, Answer>, "ask"> {
     foldsOf(document: string, dialect: Dialect): Promise<Fold[] | null>;
     /** The tokens on the rows from the first to the last, as `TokenWriter` lists them. */

@@ -47,14 +47,14 @@ async function take(request: TreeRequest | CloseRequest): Promise<void> {
     self.postMessage(reply);
 }
 
-/** While a grammar loads, later requests wait for their turn. */
+/** Requests wait their turn while a grammar loads. */
 let turn = Promise.resolve();
 
 self.addEventListener("message", ({ data }: MessageEvent<TreeRequest | CloseRequest>) => {
     turn = turn
         .then(() => take(data))
         .catch((error: unknown) => {
-            // Outside of the promise it is a crash, which the window hears of. It then starts another worker.
+            // Thrown outside the promise, the error crashes the worker. The window notices and starts another one.
             setTimeout(() => {
                 throw error;
             });

@@ -2,7 +2,7 @@ import type { MirrorModel } from "monaco-editor/editor/editor.worker";
 import { TokenWriter, type TokenKind } from "../tokens.ts";
 import type { KustoCompletion, KustoService } from "./messages.ts";
 
-/** By the service's numbers, as are the other two. */
+/** Indexed by the service's numbers, like the other two. */
 const tokenKinds: TokenKind[] = [
     "name",
     "comment",
@@ -61,10 +61,10 @@ const completionKinds: KustoCompletion["kind"][] = [
     "option",
     "table",
 ];
-/** Errors, warnings and suggestions: the marks in the text tell them. */
+/** The kinds that are left out, because markers in the text show them already: errors, warnings and suggestions. */
 const diagnosticInfo = new Set([1, 2, 3]);
 
-/** "The name does not refer to any known table": nobody has told the service of a database, so every name may be a table. */
+/** "The name does not refer to any known table". The service knows no database, so every name may be a table. */
 const unknownTable = "KS204";
 
 const hasText = (line: string): boolean => line.trim() !== "";
@@ -74,7 +74,7 @@ const arrayOf = <Item>(list: Kusto.Language.Editor.List<Item>): Item[] =>
 export function createKustoService(getMirrorModels: () => MirrorModel[]): KustoService {
     const scripts = new Map<string, { version: number; text: string; script: Kusto.Language.Editor.CodeScript }>();
 
-    /** Only the queries that have changed are read anew. */
+    /** Parses only the queries that have changed. */
     function read(uri: string): { text: string; script: Kusto.Language.Editor.CodeScript } {
         const models = getMirrorModels();
         const model = models.find((model) => model.uri.toString() === uri);

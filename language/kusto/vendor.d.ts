@@ -9,11 +9,11 @@ declare module "monaco-editor/editor/editor.worker" {
         getValue(): string;
     }
 
-    /** Answers the window's calls with the methods of what `create` returns. */
+    /** Answers the window's calls with the methods of the object that `create` returns. */
     export function initialize(create: (context: { getMirrorModels(): MirrorModel[] }) => object): void;
 }
 
-/** What we use of `@kusto/language-service-next`, which defines one global. Its own types are two megabytes. */
+/** The part of `@kusto/language-service-next` that is used here. The package defines one global, and its own types are two megabytes. */
 declare namespace Kusto.Language.Editor {
     interface List<Item> {
         Count: number;
@@ -22,7 +22,7 @@ declare namespace Kusto.Language.Editor {
 
     interface CodeScript {
         WithText(text: string): CodeScript;
-        /** The queries and commands of the script; blank lines stand between them. */
+        /** The queries and commands of the script, separated by blank lines. */
         Blocks: List<CodeBlock>;
         GetBlockAtPosition(offset: number): CodeBlock;
     }
@@ -48,7 +48,7 @@ declare namespace Kusto.Language.Editor {
         DisplayText: string;
         MatchText: string;
         OrderText: string;
-        /** The cursor comes between these two. */
+        /** The text to insert, before and after the cursor. */
         BeforeText: string;
         AfterText: string;
     }

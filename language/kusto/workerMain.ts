@@ -1,7 +1,7 @@
 import { initialize } from "monaco-editor/editor/editor.worker";
 import { createKustoService } from "./service.ts";
 
-// Neither of them is a module.
+// Neither script is a module.
 const folder = `${self.MonacoEnvironment.baseUrl}vs/language/kusto/`;
 importScripts(`${folder}bridge.min.js`, `${folder}Kusto.Language.Bridge.min.js`);
 

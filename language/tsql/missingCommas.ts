@@ -7,7 +7,7 @@ import {
 import type { Mistake } from "../checks/statementErrors.ts";
 import { findAllDescendantRules, ruleSpan, type Source } from "./declarations/tree.ts";
 
-/** The columns of a new table on lines of their own that no comma parts from what stands before. The grammar wants none. */
+/** Finds columns of a new table that begin a line without a comma before them. The grammar doesn't require the comma. */
 export function missingCommas(tree: ParserRuleContext, source: Source): Mistake[] {
     if (!/\btable\b/i.test(source.text)) {
         return [];

@@ -29,7 +29,7 @@ function readBatch(batch: ParserText): StatementFacts {
 
 const readOneBatch = readOnce("mssql", readBatch);
 
-/** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */
+/** A snapshot of a T-SQL script. The server receives each batch separately, so no batch sees the declarations of another. */
 export class TSqlScript extends CheckedScript {
     private declared: { text: string; declarations: ScopedDeclarations } | undefined;
 
@@ -38,7 +38,7 @@ export class TSqlScript extends CheckedScript {
         this.declared = before?.declared;
     }
 
-    /** What is in scope at an offset. Inside the word GO nothing is, and a batch that is too long isn't read. */
+    /** The declarations visible at an offset. There are none inside the word GO, or in a batch that is too long to be parsed. */
     public declarationsAt(offset: number): ScopedDeclarations {
         const batch = this.statements.find(({ statement }) => offset <= (statement.endedBy?.start ?? this.text.length));
         if (!batch || offset < batch.statement.start || batch.written.length > longestRead) {
@@ -59,7 +59,7 @@ export class TSqlScript extends CheckedScript {
     }
 }
 
-/** A copy of plain data with all its ranges put further on. */
+/** Copies plain data with all its ranges moved by the given offset. */
 function moved<Data>(data: Data, by: number): Data {
     if (Array.isArray(data)) {
         return data.map((item) => moved(item, by)) as Data;

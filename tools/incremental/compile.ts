@@ -63,7 +63,7 @@ async function write(name: Dialect): Promise<void> {
     writeFileSync(join(folder, file), bytes);
     writeFileSync(
         join(folder, `${name}.ts`),
-        `/** Where the compiled grammar lies. */\nexport default new URL("./${file}", import.meta.url).href;\n`,
+        `/** The URL of the compiled grammar. */\nexport default new URL("./${file}", import.meta.url).href;\n`,
     );
     console.log(`${file}: ${bytes.length} bytes`);
 }

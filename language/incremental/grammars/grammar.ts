@@ -1,13 +1,12 @@
 /**
- * What a dialect's scripts are made of, as far as colours and folding ask: `npm run grammars` compiles it for the
- * incremental parsing library. Each text is a script without errors, also one that is half written. Every construct
- * may therefore end where something comes that it can't hold.
+ * The grammar of a dialect for colours and folding. `npm run grammars` compiles it for the incremental parsing library. Every text has to
+ * be a script without errors, even one that is half written, so every construct may end where something comes that it can't contain.
  */
 export interface Grammar {
     lexer: LexerOptions;
     /**
-     * Words by the token that they are; `function` only with a parenthesis right behind. A word that the rules name in capitals
-     * need not be listed. With a circumflex, as in `^select`, the rules name a word that opens its line.
+     * Words by their token; `function` only with a parenthesis directly after it. Words that the rules name in capitals need not be listed.
+     * With a circumflex, as in `^select`, the rules name a word that begins its line.
      */
     words: { keyword: string; function: string; [token: string]: string };
     rules: Record<string, string>;
@@ -16,11 +15,11 @@ export interface Grammar {
 interface LexerOptions {
     /** Characters that begin a quoted name. */
     nameQuotes: string;
-    /** Characters that begin a text, besides the apostrophe. */
+    /** Characters that begin a string, besides the apostrophe. */
     stringQuotes: string;
-    /** What a name may begin with besides letters and the underscore. */
+    /** Characters that can begin a name, besides letters and the underscore. */
     nameStarts: string;
-    /** What it may hold besides letters, digits, the underscore and the dollar sign. */
+    /** Characters that a name can contain, besides letters, digits, the underscore and the dollar sign. */
     nameParts: string;
     variableSigns: string;
     nestedComments?: true;
@@ -30,9 +29,9 @@ interface LexerOptions {
     /** Amounts like $5.50. */
     money?: true;
     dashesNeedBlank?: true;
-    /** Backslashes in texts. */
+    /** Whether a backslash escapes the next character of a string. */
     escapes?: true;
-    /** Texts like q'[it's]'. */
+    /** Strings like q'[it's]'. */
     qQuotes?: true;
     /** Code between dollar signs, as in AS $$ ... $$. */
     bodies?: true;

@@ -8,7 +8,7 @@ import { grammarLocators, type Dialect } from "./index.ts";
 
 const committedFile = async (name: Dialect): Promise<string> => fileURLToPath((await grammarLocators[name]()).default);
 
-/** Another compiler makes other bytes of the same grammar. CI has the right one. */
+/** Another compiler version produces different bytes from the same grammar. CI has the right one. */
 async function hasSameCompiler(): Promise<boolean> {
     const [version = "none"] = /\d+\.\d+\.\d+/.exec(spawnSync("clang", ["--version"], { encoding: "utf8" }).stdout ?? "") ?? [];
     return readFileSync(await committedFile("mssql")).includes(version);

@@ -1,4 +1,4 @@
-/** Each module's default export is the address of a compiled grammar. */
+/** Each module's default export is the URL of a compiled grammar. */
 export const grammarLocators = {
     mssql: () => import("./mssql.ts"),
     mysql: () => import("./mysql.ts"),

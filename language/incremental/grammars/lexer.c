@@ -1,5 +1,5 @@
-// The lexer of all five dialects. What the build writes before it says which tokens and words there are, and switches on
-// what only some dialects know. Whatever the text, it finds a token: there are no errors here.
+// The lexer of all five dialects. The build puts definitions before it: the tokens and words of a dialect, and switches for what only some
+// dialects support. It finds a token in any text, so there are no errors here.
 
 #ifndef ESCAPES
 #define ESCAPES false
@@ -33,7 +33,7 @@ static inline void skip_on_line(TSLexer *lexer) {
     while (is_blank(lexer->lookahead) && !is_line_end(lexer->lookahead)) next(lexer);
 }
 
-/** Skips the blanks before a token; tells whether a new line begins among them. */
+/** Skips the white space before a token. Returns whether it contains a line end. */
 static bool skip_blanks(TSLexer *lexer) {
     bool has_line_end = false;
     while (is_blank(lexer->lookahead)) {
@@ -43,9 +43,8 @@ static bool skip_blanks(TSLexer *lexer) {
     return has_line_end;
 }
 
-// A mark is a text that ends what stands before it, whatever that is: the tag of a dollar-quoted body, or the
-// delimiter that a script has chosen. The library keeps it with the tokens and gives it back before it asks for the
-// next one.
+// A mark is a text that ends everything before it: the tag of a dollar-quoted body, or the delimiter that a script has set. The library
+// saves it with the tokens and restores it before it asks for the next one.
 #ifdef TOKEN_CLOSE_MARK
 #define LONGEST_MARK 64
 static int32_t mark[LONGEST_MARK];
@@ -61,7 +60,7 @@ static void restore_mark(void *scanner, const char *buffer, unsigned length) {
     mark_length = length / sizeof *mark;
 }
 
-/** Reads over the mark. The token ends before it, unless its end is set already. */
+/** Reads past the mark. The token ends before it, unless its end is set already. */
 static bool reaches_mark(TSLexer *lexer, bool has_end) {
     if (mark_length == 0 || lexer->lookahead != mark[0]) return false;
     if (!has_end) lexer->mark_end(lexer);
@@ -81,7 +80,7 @@ static bool reaches_mark(TSLexer *lexer, bool has_end) {
 #define reaches_end_of_body(lexer, has_end) false
 #endif
 
-/** Reads on behind the opening quote of a text. One that is never closed ends with its line: the rest of the script was hardly meant. */
+/** Reads a string after its opening quote. An unclosed string ends with its line, since it is hardly meant to include the rest of the script. */
 static void read_string(TSLexer *lexer, int32_t quote, bool escapes) {
     bool has_end = false;
     while (!lexer->eof(lexer)) {
@@ -105,7 +104,7 @@ static void read_string(TSLexer *lexer, int32_t quote, bool escapes) {
     if (!has_end) lexer->mark_end(lexer);
 }
 
-/** Reads on behind the opening quote of a name, which has no line ends. */
+/** Reads a name after its opening quote. Names contain no line ends. */
 static void read_quoted_name(TSLexer *lexer, int32_t quote) {
     while (!lexer->eof(lexer) && !is_line_end(lexer->lookahead)) {
         if (reaches_end_of_body(lexer, false)) return;
@@ -164,7 +163,7 @@ static void read_number(TSLexer *lexer) {
     lexer->mark_end(lexer);
 }
 
-/** The number of a word in a sorted list, or -1. */
+/** The index of a word in a sorted list, or -1. */
 static int find_word(const char *word, unsigned length, const char *text, const uint16_t *starts, int count) {
     int low = 0;
     for (int high = count - 1; low <= high;) {
@@ -198,7 +197,7 @@ static void read_q_quoted(TSLexer *lexer) {
 #endif
 
 #if defined TOKEN_GO || defined TOKEN_RUN
-/** Whether nothing but a comment follows on the line. */
+/** Whether the rest of the line is empty or a comment. */
 static bool ends_line(TSLexer *lexer) {
     skip_on_line(lexer);
     if (lexer->lookahead == '-') {
@@ -210,7 +209,7 @@ static bool ends_line(TSLexer *lexer) {
 #endif
 
 #ifdef TOKEN_GO
-/** Reads on behind GO: a count may follow, and nothing else. */
+/** Reads the rest of the line after GO, which can only be a count. */
 static bool is_separator(TSLexer *lexer) {
     lexer->mark_end(lexer);
     skip_on_line(lexer);
@@ -250,7 +249,7 @@ static TSSymbol read_word(TSLexer *lexer, bool is_first) {
         }
     }
 read:
-    // A part of a longer name is a name, whatever it is called.
+    // Part of a longer name is always a name, even if it is spelled like a keyword.
     if (is_long || lexer->lookahead == '.') return TOKEN_NAME;
 #ifdef REMARKS
     word[length] = 0;
@@ -270,7 +269,7 @@ read:
 }
 
 #ifdef BODIES
-/** Reads `$tag$` and keeps it; nothing else may begin like that. */
+/** Reads `$tag$` into `tag` and returns its length, or 0 if this is something else. */
 static unsigned read_tag(TSLexer *lexer, int32_t *tag) {
     unsigned length = 0;
     do {
@@ -299,7 +298,7 @@ static TSSymbol read_dollar(TSLexer *lexer) {
 }
 #endif
 
-/** Reads on behind a sign that stands for itself, unless it begins something longer. */
+/** Reads the rest after a punctuation character, which is a token by itself unless it begins a longer one. */
 static TSSymbol read_sign(TSLexer *lexer, int32_t sign, bool is_first) {
     lexer->mark_end(lexer);
     int32_t behind = lexer->lookahead;
@@ -326,7 +325,7 @@ static TSSymbol read_sign(TSLexer *lexer, int32_t sign, bool is_first) {
                 read_number(lexer);
                 return TOKEN_NUMBER;
             }
-            // Behind a dot every word is a name.
+            // After a dot, every word is a name.
             while (lexer->lookahead == '.') next(lexer);
             while (is_in_word(lexer->lookahead)) next(lexer);
             lexer->mark_end(lexer);
@@ -417,9 +416,9 @@ static bool read_mark(void *scanner, TSLexer *lexer, const bool *valid) {
     return length > 0;
 }
 #elif defined TOKEN_DELIMITER
-/** Finds the delimiter that the script has chosen, and the command that chooses one: DELIMITER // */
+/** Finds the delimiter that the script has set, and the command that sets it: DELIMITER // */
 static bool read_mark(void *scanner, TSLexer *lexer, const bool *valid) {
-    // At the start of the text no mark can have been chosen.
+    // At the start of the text, no mark can have been set yet.
     bool is_first = skip_blanks(lexer) || !valid[SCANNED_CLOSE_MARK];
     if (mark_length > 0 && lexer->lookahead == mark[0]) {
         lexer->result_symbol = SCANNED_CLOSE_MARK;

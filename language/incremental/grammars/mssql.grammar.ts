@@ -1,22 +1,22 @@
 import type { Grammar } from "./grammar.ts";
 
 /**
- * Few scripts have semicolons. So a word like DECLARE or SELECT begins a statement where it opens a line, unless what
- * stands before it is left open: by a comma or an operator, by UNION or AS, by an INSERT without its rows.
+ * Few scripts have semicolons. So a word like DECLARE or SELECT begins a statement if it begins a line, unless the text before it is
+ * incomplete: after a comma or an operator, after UNION or AS, after an INSERT without its rows.
  */
 export const mssql: Grammar = {
     lexer: { nameQuotes: '"[', stringQuotes: "", nameStarts: "#", nameParts: "#@", variableSigns: "@$", nestedComments: true, money: true },
     words: {
-        // What begins a statement, unless something is still open.
+        // Words that begin a statement, unless something is still open.
         start: `
             BACKUP BREAK CHECKPOINT CLOSE COMMIT CONTINUE DBCC DEALLOCATE DECLARE DELETE DENY DROP FETCH GOTO GRANT IF KILL OPEN
             PRINT RAISERROR RECONFIGURE RESTORE RETURN REVERT REVOKE ROLLBACK SAVE SHUTDOWN THROW TRUNCATE USE WAITFOR WHILE`,
         select: "SELECT EXEC EXECUTE",
         insert: "INSERT",
         update: "UPDATE MERGE",
-        // What leaves a statement open.
+        // Words that leave a statement open.
         link: "ALL AND EXCEPT FOR INTERSECT NOT OR ROW ROWS THEN UNION",
-        // What is created with a body.
+        // Objects that are created with a body.
         kind: "FUNCTION PROC PROCEDURE TRIGGER VIEW",
         transaction: "CONVERSATION DIALOG DISTRIBUTED TRAN TRANSACTION",
         keyword: `
@@ -57,7 +57,7 @@ export const mssql: Grammar = {
         script: "(_step | GO | END | TRY | CATCH | transaction)*",
         _step: `";" | statement | module | block`,
         block: "BEGIN (TRY | CATCH)? _step* (END (TRY | CATCH)?)?",
-        // Up to GO all that follows belongs to it.
+        // Everything up to GO belongs to the module.
         module: "_creation kind _head* (AS _step*)?",
         statement: `
             (_word | VALUES | kind | _link | _opening) _rest
@@ -68,15 +68,15 @@ export const mssql: Grammar = {
             | WITH _piece* (^select _rest | ^insert _rows | ^update _settings)?`,
         _creation: "CREATE | ^CREATE | ALTER | ^ALTER | (CREATE | ^CREATE) link (ALTER | ^ALTER)",
         _object: `_word | VALUES | _link | WITH | TRY | CATCH | transaction | insert | update | CREATE`,
-        // A later INSERT or UPDATE in it, as behind WHEN MATCHED THEN, also waits for what belongs to it.
+        // A later INSERT or UPDATE in the statement, as after WHEN MATCHED THEN, also waits for its rows or its SET.
         _rest: "_part* incomplete?",
         _part: "_word | _phrase | VALUES | _link _opening?",
         incomplete: "(insert | _link ^insert) _rows | (update | _link ^update) _settings",
-        // Up to its rows or its SET a statement holds what would otherwise begin another.
+        // Up to its rows or its SET, a statement can contain words that would otherwise begin another.
         _rows: "_piece* ((VALUES | ^select) _rest)?",
         _settings: "_piece* (^SET _rest)?",
         _piece: "_word | _phrase | _link (_opening | ^insert | ^update)? | insert | update",
-        // The first AS ends it.
+        // Ends at the first AS.
         _head: `_word | _phrase | insert | update | (link | operator | ",") (_opening | ^insert | ^update)?`,
         _opening: "^start | ^select | ^SET | ^ELSE",
         _phrase: "WITH | CREATE | ALTER | TRY | CATCH | transaction | kind",

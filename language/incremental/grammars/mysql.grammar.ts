@@ -13,7 +13,7 @@ export const mysql: Grammar = {
     },
     words: {
         loop: "LOOP REPEAT WHILE",
-        // Stand between steps without a semicolon.
+        // Come between steps without a semicolon.
         joint: "DO ELSE ELSEIF THEN",
         keyword: `
             ACTION ADD AFTER ALGORITHM ALL ALTER ANALYZE AND AS ASC AUTO_INCREMENT BEFORE BETWEEN BOTH BY CALL CASCADE CHANGE CHARACTER
@@ -55,7 +55,7 @@ export const mysql: Grammar = {
     },
     rules: {
         script: `(";" | closeMark | delimiter | statement | END)*`,
-        // At its beginning BEGIN opens a transaction, later the body of a routine.
+        // At the start of a statement, BEGIN opens a transaction; later, the body of a routine.
         statement: `(_word | _control | CASE | BEGIN) (_word | _control | case | block)*`,
         _control: `IF | loop | joint | ")"`,
         block: "BEGIN _step* _end?",

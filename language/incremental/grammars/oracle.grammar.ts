@@ -3,7 +3,7 @@ import type { Grammar } from "./grammar.ts";
 export const oracle: Grammar = {
     lexer: { nameQuotes: '"', stringQuotes: "", nameStarts: "", nameParts: "#", variableSigns: ":&", qQuotes: true, remarks: true },
     words: {
-        // Between CREATE and what is created.
+        // Between CREATE and the kind of object.
         modifier: "EDITIONABLE NONEDITIONABLE OR REPLACE",
         routine: "FUNCTION PACKAGE PROCEDURE",
         // Before the routines of an object type.

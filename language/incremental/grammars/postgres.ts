@@ -1,2 +1,2 @@
-/** Where the compiled grammar lies. */
+/** The URL of the compiled grammar. */
 export default new URL("./postgres-86ff68cd.wasm", import.meta.url).href;

@@ -25,7 +25,7 @@ export const sqlite: Grammar = {
     },
     rules: {
         script: `(";" | statement | END)*`,
-        // At its beginning BEGIN opens a transaction, later the body of a trigger.
+        // At the start of a statement, BEGIN opens a transaction; later, the body of a trigger.
         statement: "(_any | BEGIN) (_any | block)*",
         block: `BEGIN (";" | statement.inner)* END?`,
         "statement.inner": "_any+",

@@ -1,2 +1,2 @@
-/** Where the compiled grammar lies. */
+/** The URL of the compiled grammar. */
 export default new URL("./sqlite-95bf63ee.wasm", import.meta.url).href;

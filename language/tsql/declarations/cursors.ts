@@ -10,7 +10,7 @@ import { nodeText, ruleSpan, tokenText, type Source } from "./tree.ts";
 
 type CursorStatement = Declare_cursorContext | Set_statementContext;
 
-/** DECLARE name CURSOR FOR query, and SET @name = CURSOR FOR query, which gives a cursor variable its query. */
+/** DECLARE name CURSOR FOR query, and SET @name = CURSOR FOR query, which assigns a query to a cursor variable. */
 export function collectCursorDecl(statement: CursorStatement, source: Source, found: CursorDeclRecord[], scopes: ScopeEnds): void {
     const name = tokenText(source, cursorNameToken(statement));
     const declRange = ruleSpan(source, statement);
@@ -40,7 +40,7 @@ function collectCursorOptions(common: Declare_set_cursor_commonContext, source: 
     return options;
 }
 
-/** Of two options that exclude each other the later one counts. */
+/** Of two options that exclude each other, the later one applies. */
 function applyCursorOption(text: string, options: CursorDeclOptions): void {
     const option = text.trim().toLowerCase();
     switch (option) {

@@ -14,7 +14,7 @@ import { collectVariableDecls } from "./variables.ts";
 
 export { declarationsAt } from "./scope.ts";
 
-/** All that a batch declares, in the order of its text. */
+/** All declarations of a batch, in the order of its text. */
 export function declarationsIn(tree: Tsql_fileContext, source: Source): ScopedDeclarations {
     const found: ScopedDeclarations = { variables: [], cursors: [], tableVariables: [] };
     const scopes = scopeEndsOf(tree, source);

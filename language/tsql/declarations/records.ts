@@ -1,4 +1,4 @@
-/** A piece of the script, in UTF-16 units. A position at either end counts as inside. */
+/** A range of the script, in UTF-16 units. Both ends count as inside. */
 export interface OffsetRange {
     startOffset: number;
     endOffset: number;
@@ -13,7 +13,7 @@ interface Declaration {
 
 export interface VariableDeclRecord extends Declaration {
     kind: "variable-decl";
-    /** As written; empty when there is none. */
+    /** As written; empty without a type. */
     typeText: string;
 }
 
@@ -32,7 +32,7 @@ export interface CursorDeclRecord extends Declaration {
 
 export interface TableColumn {
     name: string;
-    /** Missing when the column is computed. */
+    /** Missing for computed columns. */
     typeText?: string;
 }
 
@@ -47,7 +47,7 @@ export interface TableVariableDeclRecord extends Declaration {
     constraints?: TableConstraintSpan[];
 }
 
-/** What a script, or a place in it, has of each kind. */
+/** The declarations in a script, or those visible at a position. */
 export interface ScopedDeclarations {
     variables: VariableDeclRecord[];
     cursors: CursorDeclRecord[];

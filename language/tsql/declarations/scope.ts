@@ -3,12 +3,12 @@ import { Batch_level_statementContext, type Create_or_alter_functionContext } fr
 import type { OffsetRange, ScopedDeclarations } from "./records.ts";
 import { findAllDescendantRules, rangeFromOffsets, ruleSpan, type Source } from "./tree.ts";
 
-/** Where variables end in a batch, in ascending order. The batch's own end is the last one. */
+/** The offsets in a batch at which variables go out of scope, in ascending order. The end of the batch is the last one. */
 export type ScopeEnds = readonly number[];
 
 /**
- * Variables end with their module, blocks don't bound them. Procedures and triggers go on to the next module, as long
- * as a statement that is still being typed keeps the parser from seeing their whole body too.
+ * Variables end with their module; blocks don't limit them. Procedures and triggers go on to the next module, even if an incomplete
+ * statement keeps the parser from seeing their complete body.
  */
 export function scopeEndsOf(tree: ParserRuleContext, source: Source): ScopeEnds {
     const ends = findAllDescendantRules(tree, Batch_level_statementContext).flatMap((module) => {
@@ -21,7 +21,7 @@ export function scopeEndsOf(tree: ParserRuleContext, source: Source): ScopeEnds 
 
 function isWhole(definition: Create_or_alter_functionContext): boolean {
     const end = (definition.func_body_returns_scalar() ?? definition.func_body_returns_table())?.END();
-    // The parser invents a token that is missing; such a one has no place among the others.
+    // The parser makes up missing tokens, and those have no index.
     return (end?.symbol.tokenIndex ?? -1) >= 0;
 }
 
@@ -31,7 +31,7 @@ export const scopeEndOf = ({ endOffset }: OffsetRange, scopes: ScopeEnds): numbe
 export const visibleAfter = (declRange: OffsetRange, scopes: ScopeEnds): OffsetRange =>
     rangeFromOffsets(declRange.endOffset, scopeEndOf(declRange, scopes));
 
-/** What is visible at a position; of several declarations of one name the latest. */
+/** The declarations visible at a position. Of several with the same name, the latest one applies. */
 export function declarationsAt({ variables, cursors, tableVariables }: ScopedDeclarations, offset: number): ScopedDeclarations {
     return {
         variables: latestVisible(variables, offset),

@@ -31,7 +31,7 @@ export function collectTableVariableDecl(
     }
 }
 
-/** RETURNS @name TABLE (...): visible in the whole function, before its own name too. */
+/** RETURNS @name TABLE (...): visible in the complete function, even before the declaration. */
 export function collectReturnsTableDecl(
     definition: Create_or_alter_functionContext,
     source: Source,
@@ -59,7 +59,7 @@ function shapeOf(table: Table_type_definitionContext, source: Source): Pick<Tabl
     return { columns, ...(constraints.length > 0 && { constraints }) };
 }
 
-/** Columns and constraints, up to the first index. The list is missing while the table is being typed. */
+/** Columns and constraints up to the first index. The list can be missing while the table is being typed. */
 const partsOf = (table: Table_type_definitionContext): Column_def_table_constraintContext[] =>
     table.column_def_table_constraints()?.column_def_table_constraint() ?? [];
 
@@ -72,7 +72,7 @@ const buildComputedColumnRecord = (column: Materialized_column_definitionContext
     name: nodeText(source, column.getRuleContext(0, Id_Context)),
 });
 
-/** Those of the table, those of its columns, then its indexes. */
+/** The table's own constraints, then those of its columns, then its indexes. */
 function collectTableConstraints(table: Table_type_definitionContext, source: Source): TableConstraintSpan[] {
     const found: TableConstraintSpan[] = [];
     const add = (kind: TableConstraintSpan["kind"] | undefined, node: ParserRuleContext): void => {
@@ -113,7 +113,7 @@ function tableConstraintKind(constraint: Table_constraintContext): TableConstrai
                 : "check";
 }
 
-/** Nothing for NULL, NOT NULL and references. */
+/** Undefined for NULL, NOT NULL and references. */
 function columnConstraintKind(constraint: Column_constraintContext): "pk" | "unique" | "check" | undefined {
     return constraint.PRIMARY() ? "pk" : constraint.UNIQUE() ? "unique" : constraint.check_constraint() ? "check" : undefined;
 }

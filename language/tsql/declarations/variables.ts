@@ -3,7 +3,7 @@ import type { OffsetRange, VariableDeclRecord } from "./records.ts";
 import { visibleAfter, type ScopeEnds } from "./scope.ts";
 import { nodeText, ruleSpan, tokenText, type Source } from "./tree.ts";
 
-/** DECLARE @name type, or several of them. A table that is defined on the spot is no plain variable. */
+/** DECLARE @name type, or several of them. Table variables are handled elsewhere. */
 export function collectVariableDecls(
     statement: Declare_statementContext,
     source: Source,
