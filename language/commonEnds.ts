@@ -1,4 +1,4 @@
-/** How many characters two texts have in common at their beginnings, and how many of the others at their ends. */
+/** Returns how many characters two texts have in common at the start, and how many of the remaining ones at the end. */
 export function commonEnds(one: string, other: string): { first: number; last: number } {
     const shorter = Math.min(one.length, other.length);
     let first = 0;

@@ -1,24 +1,24 @@
 import type { Dialect as Structure } from "./incremental/grammars/index.ts";
 
-/** The engines' short names. They begin the names of the modules that serve one engine. */
+/** The engines' short names. Modules for a single engine have names that start with them. */
 export type EngineId = "mssql" | "mysql" | "oracle" | "pgsql" | "sqlite";
 
 interface Engine {
     name: string;
-    /** Two letters stand for the engine wherever there is room for a sign only. */
+    /** Two letters that represent the engine where there is only room for a badge. */
     letters: string;
-    /** The colour behind them in the light and in the dark theme. */
+    /** The background of the letters in the light and the dark theme. */
     hue: [light: string, dark: string];
-    /** The language of its scripts, as tabs store it. */
+    /** The language of the engine's scripts, as stored with the tabs. */
     language: string;
     languageName: string;
     /** The light grammar that folds and colours scripts. */
     structure: Structure;
-    /** Where its servers listen unless told otherwise; SQLite has none. */
+    /** The default port. SQLite has none. */
     port?: number;
 }
 
-/** All that tells one engine from another by a word or a colour. There is no other list of engines. */
+/** The names, colours and other constants of all engines. There is no other list of engines. */
 export const engines = {
     mssql: {
         name: "SQL Server",

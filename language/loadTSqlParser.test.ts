@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { createLoader } from "./loadTSqlParser.ts";
 
-test("callers share one load, and only a failure is forgotten", async () => {
+test("all callers share one load, and only a failure is retried", async () => {
     const failure = new Error("no such file");
     const outcomes = [Promise.reject(failure), Promise.resolve({ name: "parser" })];
     const load = createLoader(() => outcomes.shift()!);
     const waiting = [load(), load()];
-    // The one who hears of the failure may try again at once.
+    // A caller that gets the failure may try again at once.
     const again = waiting[0]!.catch(load);
     expect(await Promise.allSettled(waiting)).toEqual([
         { status: "rejected", reason: failure },

@@ -1,6 +1,6 @@
 type TSqlModule = typeof import("./tsql/index.ts");
 
-/** Gives every caller the same module. After a failure the next call loads again. */
+/** Returns the same module to all callers. After a failure, the next call loads it again. */
 export function createLoader<Module>(load: () => Promise<Module>): () => Promise<Module> {
     let slot: Promise<Module> | undefined;
     return () =>
@@ -11,7 +11,7 @@ export function createLoader<Module>(load: () => Promise<Module>): () => Promise
 }
 
 /**
- * The T-SQL parser, some megabytes of code. A thread remembers a module that failed while it ran, and refuses its address
- * from then on. Only another thread really loads anew, so the parse worker ends with such a failure and is replaced.
+ * The T-SQL parser, several megabytes of code. If a module fails while it is starting, its thread refuses to load it again. Only another
+ * thread can, so the parse worker ends after such a failure and is replaced.
  */
 export const loadTSqlParser: () => Promise<TSqlModule> = createLoader(() => import("./tsql/index.ts"));

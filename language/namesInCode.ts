@@ -1,27 +1,30 @@
 import type { EngineId } from "./engines.ts";
 import { plainCode, tokensOf, type Token } from "./plainCode.ts";
 
-/** A name where it is used, or any other word: only a server's grammar can tell them apart. */
+/** A name in use, or any other word: only a server's grammar can tell them apart. */
 export interface NameInCode {
-    /** Its parts: "Shop"."order" has two. In PostgreSQL they are as the server looks them up, elsewhere as they are written. */
+    /**
+     * The parts of the name: "Shop"."order" has two. For PostgreSQL they are in the form that the server looks up, for other engines as
+     * written.
+     */
     path: string[];
-    /** It stands in quotes, so it is no word of the grammar. */
+    /** Whether the name is in quotes, so that it can't be a keyword. */
     isQuoted: boolean;
-    /** Whether a bracket follows. Some servers look for another function when there is a blank in between. */
+    /** Whether a parenthesis follows. Some servers look for another function if there is a space before it. */
     call?: "close" | "apart";
-    /** The word or sign in front, in small letters. */
+    /** The previous word or operator, in lower case. */
     behind?: string;
 }
 
 export interface NamesInCode {
     names: NameInCode[];
-    /** Signs that stand together. */
+    /** Operators of one or more characters. */
     operators: string[];
-    /** All columns of something may be asked for at once: any star counts, except that of count(*). */
+    /** Whether the text may ask for all columns of something. Every star counts, except the one in count(*). */
     hasStar: boolean;
 }
 
-/** Only these letters change their case everywhere. */
+/** Only these letters have the same lower case on all servers. */
 const small = (name: string): string => name.replaceAll(/[A-Z]+/g, (capitals) => capitals.toLowerCase());
 
 function nameOf({ kind, text }: Token, engine: EngineId): string {
@@ -34,11 +37,11 @@ function nameOf({ kind, text }: Token, engine: EngineId): string {
 
 const isOperator = /^[^.,;()[\]]$/;
 
-/** All names and operators of a text, whatever they mean there. Nothing where a server might read the text in another way. */
+/** Returns all names and operators in a text, whatever they mean there. Returns undefined if a server might read the text differently. */
 export function namesIn(text: string, engine: EngineId): NamesInCode | undefined {
     const plain = plainCode(text, engine);
     const tokens = plain === undefined ? undefined : tokensOf(plain, engine);
-    // Names that are written in codes.
+    // Names with Unicode escapes.
     if (!tokens || tokens.some((token) => token.kind === "name" && /^[uU]&/.test(token.text))) {
         return undefined;
     }

@@ -3,7 +3,7 @@ import { afterEach, expect, test } from "vitest";
 import { createParseClient, type ParseClient } from "./parseClient.ts";
 import type { ScriptWorker } from "./workerClient.ts";
 
-/** What a browser's worker has in its global object. */
+/** The parts of a browser worker's global object that the code needs. */
 const globals = `
     const port = require("node:worker_threads").parentPort;
     const methods = ["on", "postMessage", "addEventListener"].map((name) => [name, port[name].bind(port)]);
@@ -24,7 +24,7 @@ function workerOf(code: string): ScriptWorker {
 const parser = `import("tsx/esm/api").then(({ tsImport }) => tsImport("./parseWorker.ts", ${JSON.stringify(import.meta.url)}))`;
 let client: ParseClient;
 
-/** A client whose workers run these pieces of code, one after the other. */
+/** Creates a client whose workers run these pieces of code, one after the other. */
 function clientOf(codes: string[], longestSilence?: number): ParseClient {
     client = createParseClient("mssql", () => workerOf(codes.shift()!), longestSilence);
     return client;
@@ -32,7 +32,7 @@ function clientOf(codes: string[], longestSilence?: number): ParseClient {
 
 afterEach(() => client.dispose());
 
-test("the newest text is answered, whoever asked about an older one gets null", async () => {
+test("only questions about the newest text get an answer, others get null", async () => {
     const { update, check, declarationsAt, close } = clientOf([parser]);
     update("one", "SELECT (;");
     update("two", "DECLARE @a INT;");
@@ -43,7 +43,7 @@ test("the newest text is answered, whoever asked about an older one gets null", 
     expect(await Promise.all(overtaken)).toEqual([null, null]);
     expect(await newest).toMatchObject({ errors: [{ start: 20, end: 21, line: 3, column: 7 }], unchecked: 0 });
     expect((await other)!.variables).toMatchObject([{ name: "@a", typeText: "INT" }]);
-    // The worker has this text already.
+    // The worker already has this text.
     expect(await check("two")).toEqual({ errors: [], unchecked: 0 });
 
     const late = check("two");
@@ -51,7 +51,7 @@ test("the newest text is answered, whoever asked about an older one gets null", 
     expect([await late, await check("two")]).toEqual([null, null]);
 });
 
-test("a worker that crashes or is stuck is replaced, and its callers are told", async () => {
+test("a worker that crashes or hangs is replaced, and its callers get an error", async () => {
     const faults: [string, RegExp][] = [
         ["throw new Error('no such file')", /crashed.*no such file/],
         ["self.on('message', () => { throw new Error('out of luck'); })", /crashed.*out of luck/],
@@ -69,7 +69,7 @@ test("a worker that crashes or is stuck is replaced, and its callers are told", 
     expect(await check("two")).toEqual([]);
 });
 
-test("a worker that can't let go of an overtaken text is replaced, and nobody is told", async () => {
+test("a worker that is stuck on an old text is replaced without an error", async () => {
     const stubborn =
         "self.on('message', ({ id, text }) => { self.postMessage({ id }); setTimeout(() => { for (; text === 'old';); }, 100); })";
     const sound = "self.on('message', ({ id, text }) => self.postMessage({ id, answer: [text] }))";

@@ -10,31 +10,33 @@ export type { Findings } from "./checks/checkedScript.ts";
 export type { Completion, Meaning, Offer } from "./completion/index.ts";
 export type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 
-/** Asks an engine's parser about scripts without keeping the caller's thread busy. Null is the answer about a text that has been overtaken. */
+/**
+ * Asks an engine's parser about scripts without blocking the caller's thread. The answer is null if the text has changed in the meantime.
+ */
 export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask"> {
     check(document: string): Promise<Findings | null>;
-    /** What may stand at an offset. */
+    /** Returns what can be typed at an offset. */
     completionAt(document: string, offset: number): Promise<Completion | null>;
-    /** What the name at an offset stands for; null also if the script doesn't tell. */
+    /** Returns what the name at an offset refers to, or null if the script doesn't show that. */
     meaningAt(document: string, offset: number): Promise<Meaning | null>;
-    /** What runs when somebody at an offset runs one statement. */
+    /** Returns the statement that runs if only the one at an offset is to run. */
     statementAt(document: string, offset: number): Promise<Span | null>;
-    /** The variables, cursors and table variables in scope at an offset. Only T-SQL scripts are read for them. */
+    /** Returns the variables, cursors and table variables in scope at an offset. Only T-SQL supports this. */
     declarationsAt(document: string, offset: number): Promise<ScopedDeclarations | null>;
 }
 
 const newWorker = (engine: EngineId): ScriptWorker =>
     new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module", name: engine });
 
-/** The workers that warm up for a script which may be opened, and `inUse` for engines whose scripts have one. */
+/** Workers that are warming up for a script that may be opened, or `inUse` for engines with an open script. */
 const workers = new Map<EngineId, ScriptWorker | "inUse">();
 
-/** In milliseconds; a parser holds some 50 MB. */
+/** In milliseconds. A parser uses about 50 MB. */
 const longestWait = 300_000;
 
-/** Lets an engine's parser load and warm up for a script that is likely to be opened. */
+/** Loads and warms up an engine's parser for a script that is likely to be opened. */
 export function prepareParser(engine: EngineId): void {
-    // Nothing parses the SQL of SQLite, so its worker is there at once.
+    // SQLite has no parser, so its worker starts at once.
     if (engine === "sqlite" || workers.has(engine)) {
         return;
     }
@@ -46,7 +48,7 @@ export function prepareParser(engine: EngineId): void {
             worker.terminate();
         }
     }
-    // The script then starts another, and is told what is wrong.
+    // The script then starts another worker and reports the failure.
     worker.addEventListener("error", giveUp);
     setTimeout(giveUp, longestWait);
 }
@@ -65,7 +67,7 @@ function startParseWorker(engine: EngineId): ScriptWorker {
     };
 }
 
-/** How long the worker may keep silent (ms). The first large batch of a session can take seconds. */
+/** How long the worker may be silent, in milliseconds. The first large batch of a session can take seconds. */
 const patience = 30_000;
 
 export function createParseClient(engine: EngineId, start = startParseWorker, longestSilence = patience): ParseClient {

@@ -4,7 +4,7 @@ import type { Span } from "./reader/index.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 import type { WorkerReply, WorkerRequest } from "./workerClient.ts";
 
-/** What the window asks of the parse worker. */
+/** A question from the window to the parse worker. */
 export type Question = { ask: "findings" } | { ask: "declarations" | "completion" | "meaning" | "statement"; offset: number };
 export type Answer = Findings | ScopedDeclarations | Completion | Meaning | Span;
 export type ParseRequest = WorkerRequest<Question>;

@@ -5,20 +5,20 @@ import { createLoader } from "./loadTSqlParser.ts";
 import { scriptMakers, type Script } from "./scripts.ts";
 import type { CloseRequest } from "./workerClient.ts";
 
-/** How long newer requests may wait for their turn (ms), unless a single part of a script takes longer. */
+/** How long newer requests may have to wait, in milliseconds, unless a single part of a script takes longer. */
 const turn = 30;
 
-/** Each engine has a worker of its own, which bears its name. */
+/** Each engine has its own worker, named after it. */
 const engine = self.name as EngineId;
 const loading = scriptMakers[engine]();
 const scripts = new Map<string, Script>();
 
 const reply = (message: ParseReply): void => self.postMessage(message);
 
-/** Lets the messages in that have arrived meanwhile. */
+/** Lets the worker receive messages that have arrived in the meantime. */
 const pause = (): Promise<void> => new Promise((resolve) => void setTimeout(resolve));
 
-/** It learns more while nobody asks anything. */
+/** Completion prepares itself while the worker is idle. */
 const loadCompleter = createLoader(async () => {
     const { makeCompleter } = await import("./completion/index.ts");
     const { completer, practice } = await makeCompleter(engine);
@@ -32,7 +32,7 @@ async function practise(practice: Generator<undefined, void>): Promise<void> {
     }
 }
 
-/** The first statements that a parser reads take it ten times as long as later ones. They had better be nobody's. */
+/** A parser reads its first statements ten times slower than later ones, so these shouldn't be the user's. */
 async function warmUp(): Promise<void> {
     const makeScript = await loading;
     const { samplesOf } = await import("./completion/samples.ts");
@@ -55,7 +55,7 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
         scripts.set(document, makeScript(text, scripts.get(document)));
     }
     const script = scripts.get(document)!;
-    // The parser is loaded; the window may now be less patient.
+    // Reports that the parser has loaded, so that the window can wait less from now on.
     reply({ id });
     await pause();
     const isNewest = (): boolean => scripts.get(document) === script;
@@ -88,16 +88,16 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
         }
     }
     reply({ id, answer: findings ?? null });
-    // Before somebody asks what may stand at a place, who would hear of a failure then.
+    // Loaded before the first completion is needed. That request would report a failure.
     loadCompleter().catch(() => {});
 }
 
-// Whoever asks first hears of a failure.
+// The first request reports a failure.
 warmUp().catch(() => {});
 
 self.addEventListener("message", ({ data }: MessageEvent<ParseRequest | CloseRequest>) => {
     answer(data).catch((error: unknown) => {
-        // Outside of the promise it is a crash, which the window hears of. It then starts another worker.
+        // Thrown outside the promise, the error reaches the window as a crash of the worker. The window then starts another one.
         setTimeout(() => {
             throw error;
         });

@@ -1,23 +1,23 @@
 import type { ScriptError } from "../grammars/common/parse.ts";
 import type { Mistake } from "./checks/statementErrors.ts";
 
-/** A part of a script that was parsed on its own: where it begins, and its errors as they stand in it. */
+/** A part of a script that was parsed separately: its start, and its errors relative to that. */
 export interface ParsedPart {
     start: number;
     errors: Mistake[];
 }
 
-/** In characters, each of the two ends of a message that are told when it repeats a whole long string. */
+/** In characters. A message that repeats a whole long string is cut to this much at both ends. */
 const messageEnd = 100;
 
 const shortened = (message: string): string =>
     message.length > 2 * messageEnd ? `${message.slice(0, messageEnd)}…${message.slice(-messageEnd)}` : message;
 
-/** The errors of all parts, in the order of the text, as they stand in the whole script. */
+/** Returns the errors of all parts in the order of the text, with their places in the whole script. */
 export function placedErrors(text: string, parts: readonly ParsedPart[]): ScriptError[] {
     const lineStarts = [0, ...Array.from(text.matchAll(/\n/g), ({ index }) => index + 1)];
     let line = 0;
-    // A parser tells first what its lexer could not read.
+    // A parser reports the errors of its lexer first.
     return parts.flatMap((part) =>
         part.errors
             .toSorted((one, other) => one.start - other.start)

@@ -1,6 +1,6 @@
 import type { EngineId } from "./engines.ts";
 
-/** A part of a text that every server reads alike, whatever its settings. */
+/** A part of a text that every server reads in the same way, whatever its settings. */
 export interface Token {
     kind: "gap" | "comment" | "string" | "name" | "word" | "sign";
     /** As written. */
@@ -8,9 +8,9 @@ export interface Token {
 }
 
 interface Form {
-    /** Besides blanks. */
+    /** In addition to white space. */
     comments: RegExp;
-    /** Between marks, neither of which stands within. */
+    /** Between the opening and closing marks, neither of which may be inside. */
     blockComment: RegExp;
     strings: RegExp;
     names: RegExp;
@@ -22,7 +22,7 @@ const singleQuoted = String.raw`'[^']*(?:''[^']*)*'`;
 const doubleQuoted = String.raw`"[^"]*(?:""[^"]*)*"`;
 const inBackticks = "`[^`]*(?:``[^`]*)*`";
 const inBrackets = String.raw`\[[^\]]*(?:\]\][^\]]*)*\]`;
-/** A backslash takes the next character. */
+/** A backslash escapes the next character. */
 const escaped = (quote: string): string => String.raw`${quote}[^${quote}\\]*(?:(?:${quote}${quote}|\\[^])[^${quote}\\]*)*${quote}`;
 const letter = String.raw`\p{L}\p{M}\p{N}_`;
 const sticky = (pattern: string): RegExp => new RegExp(pattern, "uy");
@@ -37,7 +37,7 @@ const forms: Record<EngineId, Form> = {
             String.raw`[eE]${escaped("'")}|(?:[uU]&|[bBxXnN])?${singleQuoted}|\$(?<tag>(?:[a-zA-Z_][a-zA-Z_0-9]*)?)\$[^]*?\$\k<tag>\$`,
         ),
         names: sticky(`(?:[uU]&)?${doubleQuoted}`),
-        // Older servers read "1e" as two words, so a number ends where it surely does.
+        // Older servers read "1e" as two words, so a number ends where every server would end it.
         words: sticky(
             String.raw`[\p{L}_][${letter}$]*|(?:\d+(?:\.(?!\.)\d*)?|\.\d+)(?:[eE][+-]?\d+)?(?![${letter}$])|\$\d+(?![${letter}$])`,
         ),
@@ -46,7 +46,7 @@ const forms: Record<EngineId, Form> = {
     mysql: {
         ...usual,
         comments: sticky(String.raw`#[^\n\r]*|--(?=[ \t\n\r]|$)[^\n\r]*`),
-        // What stands behind "/*!" runs.
+        // Code after "/*!" is executed.
         blockComment: sticky(String.raw`/\*(?!M?!)`),
         strings: sticky(`${escaped("'")}|${escaped('"')}`),
         names: sticky(inBackticks),
@@ -68,7 +68,7 @@ const forms: Record<EngineId, Form> = {
     oracle: {
         ...usual,
         comments: sticky(String.raw`--(?!\+)[^\n\r]*`),
-        // Hints are a part of the statement.
+        // Hints are part of the statement.
         blockComment: sticky(String.raw`/\*(?!\+)`),
         strings: sticky(
             String.raw`[nN]?[qQ]'(?:\[[^]*?\]'|\{[^]*?\}'|\([^]*?\)'|<[^]*?>'|(?<mark>[^\s[{(<'])[^]*?\k<mark>')|(?<![qQ])${singleQuoted}`,
@@ -86,7 +86,7 @@ function take(pattern: RegExp, text: string, at: number): string | undefined {
     return pattern.exec(text)?.[0];
 }
 
-/** A comment in another one ends elsewhere on some servers. */
+/** On some servers, nested comments end elsewhere. */
 function blockCommentAt(text: string, at: number, opening: RegExp): string | undefined {
     if (take(opening, text, at) === undefined) {
         return undefined;
@@ -96,11 +96,11 @@ function blockCommentAt(text: string, at: number, opening: RegExp): string | und
     return comment.indexOf("/*", 1) < 0 && end >= 0 ? comment : undefined;
 }
 
-/** The tokens of a text. Nothing where a server might read it in another way, because of a setting or a character that nobody sees. */
+/** Returns the tokens of a text, or undefined if a server might read it differently because of a setting or an invisible character. */
 export function tokensOf(text: string, engine: EngineId): Token[] | undefined {
     const { comments, blockComment, strings, names, words, signs } = forms[engine];
     const tokens: Token[] = [];
-    /** The last one that isn't blank. */
+    /** The last token that isn't white space. */
     let last: Token | undefined;
     for (let at = 0; at < text.length;) {
         const found = (kind: Token["kind"], own: string | undefined): Token | undefined =>
@@ -112,7 +112,7 @@ export function tokensOf(text: string, engine: EngineId): Token[] | undefined {
             ?? found("name", take(names, text, at))
             ?? found("word", take(words, text, at))
             ?? found("sign", take(signs, text, at));
-        // PostgreSQL goes on with a string on the next line, by the rules of the first part.
+        // PostgreSQL continues a string on the next line, by the rules of its first part.
         if (!token || (engine === "pgsql" && token.kind === "string" && last?.kind === "string" && /^[eEuU]/.test(last.text))) {
             return undefined;
         }
@@ -125,7 +125,7 @@ export function tokensOf(text: string, engine: EngineId): Token[] | undefined {
     return tokens;
 }
 
-/** In characters: what stands further to the right is easily overlooked. */
+/** In characters. Text that is indented further is easily overlooked. */
 const deepest = 40;
 
 function blankOf(gap: string): string {
@@ -139,8 +139,8 @@ function blankOf(gap: string): string {
 }
 
 /**
- * The same statements without comments and long blanks. What is judged, shown and sent is this text. Nothing where a server might
- * read the given one in another way.
+ * Returns the same statements without comments and long white space. This text is then judged, shown and sent. Returns undefined if a
+ * server might read the original differently.
  */
 export function plainCode(text: string, engine: EngineId): string | undefined {
     const tokens = tokensOf(text, engine);
@@ -151,13 +151,13 @@ export function plainCode(text: string, engine: EngineId): string | undefined {
     let gap = "";
     for (const { kind, text: own } of tokens) {
         if (kind === "gap" || kind === "comment") {
-            // A comment parts two words as a blank does.
+            // A comment separates two words, as a space does.
             gap += kind === "gap" ? own : " ";
         } else {
             made += (gap === "" || made === "" ? "" : blankOf(gap)) + own;
             gap = "";
         }
     }
-    // What has moved together must not mean something new.
+    // Text that is now adjacent must not have a new meaning.
     return made === text || plainCode(made, engine) === made ? made : undefined;
 }

@@ -1,4 +1,4 @@
-/** In upper case: words that SQL Server, PostgreSQL, MySQL or Oracle take for a name only in quotes. */
+/** In upper case. SQL Server, PostgreSQL, MySQL or Oracle accept these words as names only in quotes. */
 export const reservedWords: ReadonlySet<string> = new Set(
     `
     ACCESS ACCESSIBLE ADD ALL ALTER ANALYSE ANALYZE AND ANY ARRAY AS ASC ASENSITIVE ASYMMETRIC AUDIT AUTHORIZATION

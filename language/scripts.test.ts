@@ -27,7 +27,7 @@ const dialects = [
     ["mysql", "mysql"],
 ] as const;
 
-/** What a query or another statement may stand in. */
+/** The contexts in which a query or another statement can appear. */
 const surroundings: Record<(typeof dialects)[number][1], readonly (readonly [kind: RegExp, around: string])[]> = {
     tsql: [
         [/^(?!.*CREATE (?:PROC|FUNC|TRIG|VIEW))(?!.*\bGO\b)/is, "BEGIN TRY SELECT 1; …; SELECT 2 END TRY BEGIN CATCH PRINT 1 END CATCH"],
@@ -57,14 +57,14 @@ const surroundings: Record<(typeof dialects)[number][1], readonly (readonly [kin
 };
 
 test.each(dialects)(
-    "nothing valid is marked in %s",
+    "valid code is never marked in %s",
     async (engine, dialect) => {
         const makeScript = await scriptMakers[engine]();
         const everyday = join(import.meta.dirname, "../grammars", dialect, "scripts");
         for (const file of readdirSync(everyday)) {
             expect(errorsOf(makeScript(readFileSync(join(everyday, file), "utf8"))), file).toEqual([]);
         }
-        // Valid texts that the grammar refuses. MariaDB has some of its own.
+        // Valid texts that the grammar rejects. MariaDB has some of its own.
         const files = dialect === "mysql" ? ["mysql.sql", "mariadb.sql"] : [`${dialect}.sql`];
         const text = files.map((file) => readFileSync(join(import.meta.dirname, "checks/validStatements", file), "utf8")).join("\n");
         const marksIn = (script: string): string[] =>
@@ -81,7 +81,7 @@ test.each(dialects)(
             expect(others.length).toBeGreaterThan(2);
             expect(others.flatMap((statement) => marksIn(around.replaceAll("…", () => statement)))).toEqual([]);
         }
-        // The first texts of a parser are slow.
+        // A parser is slow with its first texts.
     },
     90_000,
 );
@@ -96,7 +96,7 @@ test.each<[EngineId, string, number]>([
     expect(findingsOf((await scriptMakers[engine]())(text))).toEqual({ errors: [], unchecked: expected });
 });
 
-/** Each text that is marked, in the order of the script, and what the mark says. */
+/** Each marked text, in the order of the script, with its message. */
 test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "SELECT 1;\nSELECT 2 -- the last\n", []],
     ["mysql", "SELECT 1;\nSELECT (", [["(", "never closed"]]],
@@ -124,7 +124,7 @@ test.each<[EngineId, string, [string, string?][]]>([
         "\\set x 'a'\ncopy t from stdin;\n1\tselect (\n\\.\nselect :x, :'y', :\"z\" from t \\gset\nselect 1\n\\echo (\n, 2;\nselect );",
         [[")"]],
     ],
-    // What differs only in its values is read once.
+    // Statements that differ only in their values are parsed once.
     ["mssql", "SELECT 'a\\', 'b'\nGO\nSELECT 'a\\' ) 'b'", [[")"]]],
     ["mysql", "SELECT 1, 'a'; -- it's\nSELECT 2, 'it\\'s'; SELECT # it's\n ) , 'a';", [[")"]]],
     ["pgsql", "SELECT 1 /* it's */ , 'a'; SELECT 2 /* it's */ ) 'a';", [[")"]]],
@@ -159,7 +159,7 @@ test.each<[EngineId, string, string[]]>([
     expect(errorsOf((await scriptMakers[engine]())(text)).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
 });
 
-/** A pattern that could read these in many ways would never be done with them. */
+/** A pattern with many ways to match these texts would never finish. */
 test.each<[EngineId, string, string]>([
     ["mssql", "comments in front of a statement", `${"/* a */ ".repeat(100)}SELECT 1`],
     ["mysql", "blanks behind CREATE", `CREATE${" ".repeat(100)}TABLE t (a int);`],
@@ -168,7 +168,7 @@ test.each<[EngineId, string, string]>([
     expect(errorsOf((await scriptMakers[engine]())(text))).toEqual([]);
 });
 
-test("a statement is read once, wherever it moves, and errors stay where they are", async () => {
+test("a statement is parsed once, even if it moves, and errors stay in the right place", async () => {
     const makeScript = await scriptMakers.mysql();
     const random = randomNumbers(11);
     const parts = [
@@ -197,7 +197,7 @@ test("a statement is read once, wherever it moves, and errors stay where they ar
     expect(errors).toBeGreaterThan(100);
 });
 
-test("a change costs the statement that it is in", () => {
+test("a change only parses the statement around it again", () => {
     const read: string[] = [];
     const makeScript = (text: string, before?: CheckedScript): CheckedScript =>
         new CheckedScript(text, "pgsql", ({ text: statement }) => ({ errors: [], unchecked: 0, length: read.push(statement) }), before);
@@ -214,7 +214,7 @@ test("a change costs the statement that it is in", () => {
     expect(read.slice(300)).toEqual(["SELECT 1 +\n 1"]);
 });
 
-test("a long routine in PostgreSQL's SQL is judged like a short one", async () => {
+test("a long routine in PostgreSQL's SQL is checked like a short one", async () => {
     const makeScript = await scriptMakers.pgsql();
     const marksIn = (many: number): string[] => {
         const text = `create function f() returns text stabel language sql as $$ ${"select 1;\n".repeat(many)} select ); select 2 $$; select 1 +;`;

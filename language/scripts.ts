@@ -17,9 +17,9 @@ import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 /** A script at one moment. */
 export interface Script {
     readonly reader: ScriptReader;
-    /** Stops now and then, since a whole script may take long. */
+    /** Pauses regularly, since a large script may take long. */
     check(): Generator<undefined, Findings>;
-    /** What is in scope at an offset; only T-SQL knows. */
+    /** Returns what is in scope at an offset. Only T-SQL supports this. */
     declarationsAt?(offset: number): ScopedDeclarations;
 }
 
@@ -31,7 +31,7 @@ const mayHoldOthers: Record<"mysql" | "oracle" | "pgsql", RegExp> = {
 /** MySQL's code in comments may end anywhere in a statement. */
 const codeInComment = /\/\*M?!/;
 
-/** Makes a script of a text; what it was before the last change saves work. */
+/** Creates a script from a text. The script from before the last change saves work. */
 export type MakeScript = (text: string, before?: Script) => Script;
 
 const checkedScripts =
@@ -44,7 +44,7 @@ async function parsedScripts(engine: "mysql" | "oracle" | "pgsql", dialect: Excl
     const judge = new StatementJudge(dialect, engine, keywords, parse);
     const parts = new PartJudge(partLanguages[engine], parse, judge);
     const judgeWhole = (statement: ParserText): StatementFacts => judge.judge(statement, parseStatement(parse, statement).errors);
-    /** Judges the text of a routine by its statements, and what is around it as if that were empty. */
+    /** Checks a routine's text by its statements, and the code around it as if the routine were empty. */
     const judgeRoutine = (statement: ParserText, body: Span): StatementFacts => {
         const { text } = statement;
         const inside = parts.judge({ text: codeOf(text, body), closing: "", variables: [] });
@@ -80,13 +80,13 @@ async function parsedScripts(engine: "mysql" | "oracle" | "pgsql", dialect: Excl
     return checkedScripts(engine, readOnce(engine, read));
 }
 
-/** Nothing parses the SQL of SQLite. */
+/** There is no parser for SQLite. */
 function readSQLite({ text }: ParserText): StatementFacts {
     const mark = unclosedIn(text, "sqlite");
     return { errors: mark ? [{ message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark }] : [], unchecked: 1 };
 }
 
-/** How the scripts of each engine are made. A parser, some megabytes of code, is loaded for the first one. */
+/** Creates scripts for each engine. A parser, several megabytes of code, is loaded for the first one. */
 export const scriptMakers: Record<EngineId, () => Promise<MakeScript>> = {
     async mssql() {
         const { TSqlScript } = await loadTSqlParser();

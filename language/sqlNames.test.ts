@@ -18,7 +18,7 @@ test.each<[EngineId, string[], string]>([
     expect(pathInSql(engine, ...names)).toBe(expected);
 });
 
-test("nothing inside a name or a text ends its quotes", () => {
+test("nothing inside a name or a string can end its quotes", () => {
     expect(quotedName("mssql", "a]b")).toBe("[a]]b]");
     expect(quotedName("mysql", "`")).toBe("````");
     expect(quotedText("pgsql", "it's \\")).toBe("'it''s \\'");

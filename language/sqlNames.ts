@@ -4,7 +4,7 @@ import { reservedWords } from "./reservedWords.ts";
 interface Quoting {
     open: string;
     close: string;
-    /** What is understood as it stands, with no quotes. Elsewhere the server would change the letters' case. */
+    /** Names that need no quotes. For others, the server would change upper and lower case. */
     plain: RegExp;
 }
 
@@ -18,7 +18,7 @@ const quoting: Record<EngineId, Quoting> = {
 
 const words = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/));
 
-/** Reserved words of other engines that make good names here. */
+/** Reserved words of other engines that are valid names here. */
 const freeWords: Partial<Record<EngineId, ReadonlySet<string>>> = {
     pgsql: words(`ACCESS BACKUP CHANGE COMMENT CONDITION DATABASE DATE FILE FUNCTION GROUPS INDEX KEY KEYS LEVEL LINES LOCK LOG MODE NUMBER OPEN
         OPTION PARTITION PERCENT PLAN PUBLIC RANGE RANK READ RELEASE RENAME RESOURCE ROWS RULE SCHEMA SESSION SHARE SIZE START STATISTICS SYSTEM TRIGGER
@@ -30,7 +30,7 @@ const freeWords: Partial<Record<EngineId, ReadonlySet<string>>> = {
     mssql: words("ACCESS COMMENT DATE LEVEL LOG MODE NUMBER OFFSET RANK RESOURCE SESSION SHARE SIZE START"),
 };
 
-/** Words that make good names everywhere else. MariaDB has some more than MySQL. */
+/** Reserved words that are valid names on all other engines. MariaDB has a few more than MySQL. */
 const ownWords: Partial<Record<EngineId, ReadonlySet<string>>> = {
     mysql: words(`DELETE_DOMAIN_ID DO_DOMAIN_IDS EXTRACT IGNORE_DOMAIN_IDS JSON_ARRAYAGG JSON_OBJECTAGG MASTER_DEMOTE_TO_REPLICA
         MASTER_DEMOTE_TO_SLAVE PAGE_CHECKSUM PARSE_VCOL_EXPR PORTION POSITION REF_SYSTEM_ID SQL_BUFFER_RESULT SQL_CACHE SQL_NO_CACHE
@@ -43,31 +43,31 @@ const isReserved = (engine: EngineId, name: string): boolean => {
     return (reservedWords.has(word) && !freeWords[engine]?.has(word)) || (ownWords[engine]?.has(word) ?? false);
 };
 
-/** A name in quotes. The closing quote is doubled inside the name, so that no name can end its own quotes. */
+/** Returns a name in quotes. The closing quote is doubled inside the name, so that no name can end its own quotes. */
 export function quotedName(engine: EngineId, name: string): string {
     const { open, close } = quoting[engine];
     return open + name.replaceAll(close, close + close) + close;
 }
 
-/** A name for people to read: in quotes only where it would mean something else without. */
+/** Returns a name in readable form, with quotes only where they are needed. */
 export const nameInSql = (engine: EngineId, name: string): string =>
     quoting[engine].plain.test(name) && !isReserved(engine, name) ? name : quotedName(engine, name);
 
-/** An object's whole name. Engines without schemas have "" for them. */
+/** Returns an object's full name. Engines without schemas have "" for them. */
 export const pathInSql = (engine: EngineId, ...names: string[]): string =>
     names
         .filter((name) => name !== "")
         .map((name) => nameInSql(engine, name))
         .join(".");
 
-/** PostgreSQL cuts the rest of a longer name without a word (bytes). */
+/** In bytes. PostgreSQL silently cuts longer names. */
 const longestKept = 63;
 
-/** Whether the server would give something another name than this one. */
+/** Whether the server would shorten this name. */
 export const isCutName = (engine: EngineId, name: string): boolean =>
     engine === "pgsql" && new TextEncoder().encode(name).length > longestKept;
 
-/** As much of a text as makes a name for every engine, with room for a number behind it. */
+/** Shortens a text so that it is a valid name on every engine, with room for a number after it. */
 export function shortName(text: string): string {
     const most = longestKept - 3;
     let name = text.slice(0, most);

@@ -19,7 +19,7 @@ const queries: [EngineId, string][] = [
     ["sqlite", "pragma table_info(orders)"],
 ];
 
-/** What calls do is the server's to tell. */
+/** Only the server knows what a call does. */
 const others: [EngineId, string][] = [
     ["pgsql", "select 1; delete from orders"],
     ["pgsql", "with gone as (delete from orders returning *) select * from gone"],
@@ -60,7 +60,7 @@ test.each(others)("%s does more: %s", async (engine, text) => expect((await inte
 const counted = async (text: string, engine: EngineId = "pgsql"): Promise<string | undefined> =>
     (await intentOf(text, engine)).count?.statement;
 
-test("the rows of a plain change can be counted beforehand", async () => {
+test("the rows of a plain change can be counted in advance", async () => {
     expect(await counted("update shop.orders o set status = 'open' where o.id in (select id from paid)")).toBe(
         "select count(*) from shop.orders o\nwhere o.id in (select id from paid)",
     );
@@ -93,7 +93,7 @@ test.each<[EngineId, string, string[]]>([
     expect((await intentOf(text, engine)).statements).toEqual(statements);
 });
 
-test("what is for a console is told before anybody is asked", async () => {
+test("console commands are reported before the user is asked", async () => {
     expect((await intentOf("select 1 \\gset", "pgsql")).problem).toContain("is for a console");
 });
 

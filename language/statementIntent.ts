@@ -5,42 +5,44 @@ import { namesIn, type NameInCode, type NamesInCode } from "./namesInCode.ts";
 import { plainCode, tokensOf } from "./plainCode.ts";
 import { piecesOf, statementStarts, wordsIn, type Word } from "./reader/index.ts";
 
-/** A table that a statement changes, as far as its text tells. */
+/** A table that a statement changes, as far as the text shows. */
 export interface ChangedTable {
-    /** Its schema, if it is given, and its name. */
+    /** The schema, if there is one, and the name. */
     path: string[];
     deletes: boolean;
-    /** All tables that refer to it are emptied, too. */
+    /** Whether all tables that refer to it are emptied, too. */
     empties?: boolean;
 }
 
-/** What a text will do, as far as it can be told without the server. */
+/** What a text will do, as far as that is known without the server. */
 export interface StatementIntent {
-    /** The statements one by one, as they are shown and sent. */
+    /** The separate statements, as they are shown and sent. */
     statements: string[];
-    /** Why nothing of it can be sent. */
+    /** Why none of it can be sent. */
     problem?: string;
-    /** What must be known of it before it may run unasked. Only one statement that looks like a mere query has it. */
+    /**
+     * The details needed to decide whether the text may run without asking. Only set for a single statement that looks like a plain query.
+     */
     query?: QueryCode;
-    /** It takes something away for good. */
+    /** Whether it permanently deletes something. */
     destroys?: boolean;
     changes?: ChangedTable[];
-    /** Counts the rows that a plain UPDATE or DELETE would touch. */
+    /** A query that counts the rows affected by a plain UPDATE or DELETE. */
     count?: QueryCode;
 }
 
 export interface QueryCode extends NamesInCode {
     statement: string;
-    /** It answers from the server's own lists and has no tables. */
+    /** Whether the answer comes from the server's own lists and not from tables. */
     isShow?: boolean;
     /**
-     * PostgreSQL's query with nothing in place of its texts. It means the same, but the server calls none of the functions that read such texts
-     * when it is only to understand the query.
+     * PostgreSQL's query with nulls in place of its strings. It has the same meaning, but the server calls none of the functions that read
+     * such strings when it only analyzes the query.
      */
     understood?: string;
 }
 
-/** What mere queries begin with. */
+/** The first words of plain queries. */
 const queryWords: Record<EngineId, RegExp> = {
     pgsql: /^(?:select|with|values|table|explain|show)$/,
     mysql: /^(?:select|with|values|table|explain|describe|desc|show)$/,
@@ -50,20 +52,20 @@ const queryWords: Record<EngineId, RegExp> = {
 };
 
 /**
- * Words that no mere query has, wherever they stand: into a table or a file, changes in a WITH or behind EXPLAIN, plans that really run,
- * programs in a WITH, locks that keep others out.
+ * Words that no plain query contains anywhere: they write to a table or a file, change data in a WITH or after EXPLAIN, run the statement
+ * of a plan, declare programs in a WITH, or lock others out.
  */
 const changing = new Set(
     "into insert update delete merge create analyze analyse exec execute call begin procedure tablockx xlock updlock".split(" "),
 );
-/** Harmless as a function, or behind this word. */
+/** Harmless as a function, `INSERT(...)`, or after SHOW. */
 const isReading = (word: string, next: string | undefined, first: string): boolean =>
     (word === "insert" && next === "(") || (first === "show" && /^(?:procedure|create)$/.test(word));
 
-/** Sequences move, and others wait for these rows for as long as the query takes. */
+/** These change sequences, or lock rows for as long as the query runs. */
 const twoWords = /\b(?:next value for|for share|key share|in share)\b/;
 
-/** The words of the grammar, for what it says. */
+/** A statement's words in lower case, without strings, quoted names and names after a dot. */
 interface Code {
     words: { text: string; next?: string }[];
     first: string;
@@ -88,23 +90,23 @@ function looksLikeQuery({ words, first }: Code, engine: EngineId): boolean {
     );
 }
 
-/** Names of types that may stand in front of a text. */
+/** Types that may appear before a string. */
 const typeOfText =
     /^(?:date|time|timestamp|timestamptz|timetz|interval|json|jsonb|uuid|numeric|decimal|int|integer|bigint|smallint|real|text|varchar|char|bool|boolean|inet|cidr)$/;
 
 /**
- * PostgreSQL's query as it can be understood without running anything, behind a possible EXPLAIN. A null of no type, or of the named one, does
- * for the server what the text did.
+ * Returns PostgreSQL's query in a form that can be analyzed without running anything, and without its EXPLAIN. Each string is replaced by a
+ * null, with the same type if one is named.
  */
 function understoodOf(statement: string): string {
     const query = statement.replace(/^explain\s*(?:\((?!\s*(?:select|with|values|table|\())[^()]*\)\s*|verbose\s+)?/i, "");
     const made: string[] = [];
-    /** The last two tokens that aren't blank, the later one first. */
+    /** The last two tokens that aren't white space, the later one first. */
     let [before, beforeThat] = ["", ""];
     for (const { kind, text } of tokensOf(query, "pgsql")!) {
         const isText = kind === "string" && !/^[bBxXnN]/.test(text) && !(before === "(" && beforeThat === "extract");
         if (isText && typeOfText.test(before) && beforeThat !== "." && beforeThat !== "time") {
-            // The name and the blank behind it.
+            // Removes the type's name and the white space after it.
             made.splice(made.findLastIndex((own) => own.toLowerCase() === before));
             made.push(`(null::${before})`);
         } else {
@@ -133,26 +135,26 @@ function queryCodeOf(statement: string, engine: EngineId): QueryCode | undefined
 
 interface QueryForm {
     dialect: DialectId;
-    /** The rule of statements that read. */
+    /** The grammar rule for statements that only read. */
     query: string;
 }
 
-/** There a text without any mark between them may be two statements. */
+/** Engines on which a text without any separator may contain two statements. */
 const parsed: Partial<Record<EngineId, QueryForm>> = {
     mssql: { dialect: "tsql", query: "select_statement_standalone" },
     oracle: { dialect: "plsql", query: "select_statement" },
 };
 
-/** Functions that reach beyond the query: other servers, files, programs. */
+/** Functions that reach outside the query: other servers, files, programs. */
 const reachingOut = /^(?:openquery|openrowset|opendatasource|xp_\w+|utl_\w+|dbms_\w+|apex_\w+|owa_\w+|\w*uritype|urifactory|nextval)$/i;
 
-/** Whether names may lead to another server, where another login counts. */
+/** Whether names may refer to another server, where another login applies. */
 const leavesServer = ({ names, operators }: NamesInCode, statement: string, engine: EngineId): boolean =>
     engine === "oracle"
         ? operators.some((own) => own.includes("@"))
         : names.some(({ path }) => path.length > 3) || /\.\s*\.\s*\./.test(statement);
 
-/** The rule of the only statement below a script's root. */
+/** Whether the only statement in the tree has the wanted rule. */
 function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: string): boolean {
     let node = tree;
     while (node instanceof ParserRuleContext) {
@@ -186,7 +188,7 @@ async function queryOf(statement: string, engine: EngineId): Promise<QueryCode |
     return code && (await isParsedAsQuery(statement, code, engine)) ? code : undefined;
 }
 
-/** Their places among a statement's own words decide whether its rows can be counted so simply. */
+/** If one of these words is at the statement's top level, its rows can't be counted in this simple way. */
 const others = new Set(["FROM", "JOIN", "USING", "ORDER", "LIMIT", "RETURNING", "OUTPUT", "TOP", "OPTION", "WITH", "CURRENT", "PARTITION"]);
 
 function countQueryOf(text: string, words: readonly Word[]): string | undefined {
@@ -204,7 +206,7 @@ function countQueryOf(text: string, words: readonly Word[]): string | undefined 
     return `select count(*) from ${text.slice(target.end, targetEnd).trim()}${where ? `\n${text.slice(where.start)}` : ""}`;
 }
 
-/** It runs before anybody is asked, with the conditions of a text that nobody has allowed yet, so it has to be a mere query, too. */
+/** The count runs before the user is asked, with conditions from a text that nobody has allowed yet, so it must be a plain query, too. */
 async function countOf(text: string, engine: EngineId): Promise<StatementIntent["count"]> {
     const statement = countQueryOf(text, wordsIn(text, engine));
     return statement === undefined ? undefined : queryOf(statement, engine);
@@ -212,13 +214,13 @@ async function countOf(text: string, engine: EngineId): Promise<StatementIntent[
 
 const destroying = /^(?:drop|delete|truncate)$/;
 
-/** A word in front of these makes them a part of another statement: FOR UPDATE, ON DELETE, WHEN MATCHED THEN DELETE. */
+/** After these words, the next one is part of another statement: FOR UPDATE, ON DELETE, WHEN MATCHED THEN DELETE. */
 const withinOthers = /^(?:for|key|on|do|then|or|before|after)$/;
-/** What may stand between a statement's first word and its table. */
+/** Words that may come between a statement's first word and its table. */
 const beforeTable =
     /^(?:from|into|only|table|low_priority|high_priority|delayed|quick|ignore|top|percent|or|abort|fail|replace|rollback|\d.*)$/;
 
-/** The tables that INSERT, UPDATE, DELETE and their like change. */
+/** Returns the tables that INSERT, UPDATE, DELETE and similar statements change. */
 function changedTables(statement: string, engine: EngineId): ChangedTable[] {
     const names: readonly NameInCode[] = namesIn(statement, engine)?.names ?? [];
     const wordAt = (at: number): string => (names[at]?.isQuoted === false ? names[at].path.join(".").toLowerCase() : "");
@@ -257,10 +259,10 @@ function changedTables(statement: string, engine: EngineId): ChangedTable[] {
     });
 }
 
-/** Commands that only cut a script. */
+/** Commands that only split a script. */
 const cuts = /^(?:go|delimiter|\/)$/i;
 
-/** A statement as its server keeps it, with the comments in it: a routine, a trigger, a view. */
+/** Statements that the server stores with their comments: routines, triggers, views. */
 const keepsText = /(?:^|;)\s*(?:create|alter)\b/i;
 
 function statementsOf(text: string, engine: EngineId): Pick<StatementIntent, "statements" | "problem"> {
@@ -278,10 +280,10 @@ function statementsOf(text: string, engine: EngineId): Pick<StatementIntent, "st
             statements.push(own);
         }
     }
-    return { statements, problem: statements.length === 0 ? "There is no statement in this text." : undefined };
+    return { statements, problem: statements.length === 0 ? "This text contains no statement." : undefined };
 }
 
-/** SQL Server's statements need no mark between them. Here each begins a line, or a second one is overlooked. */
+/** SQL Server's statements need no separator. Each one gets its own line here, so that a second one isn't overlooked. */
 function onOwnLines(batch: string): string {
     const starts = statementStarts(batch, { start: 0, end: batch.length }).filter((start) => start > 0);
     return [0, ...starts]
@@ -290,10 +292,10 @@ function onOwnLines(batch: string): string {
         .join("");
 }
 
-/** Loads the dialect's parser where it needs one. */
+/** Loads the dialect's parser if it is needed. */
 export async function intentOf(text: string, engine: EngineId): Promise<StatementIntent> {
     const plain = plainCode(text, engine);
-    // PostgreSQL keeps what it has understood, and routines' texts are strings there.
+    // PostgreSQL stores the parsed form, and the texts of routines are strings there.
     const sent = plain === undefined || (engine !== "pgsql" && keepsText.test(plain)) ? text : plain;
     const { statements: cut, problem } = statementsOf(sent, engine);
     const statements = engine === "mssql" && sent === plain ? cut.map(onOwnLines) : cut;

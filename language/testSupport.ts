@@ -1,4 +1,4 @@
-/** Takes the mark ‸ out of a text and tells where it stood. */
+/** Removes the mark ‸ from a text and returns its place. */
 export function atCursor(marked: string): { text: string; offset: number } {
     const offset = marked.indexOf("‸");
     if (offset < 0) {
@@ -7,7 +7,7 @@ export function atCursor(marked: string): { text: string; offset: number } {
     return { text: marked.slice(0, offset) + marked.slice(offset + 1), offset };
 }
 
-/** Whole numbers below a limit, the same ones in every run. */
+/** Returns random integers below a limit, the same ones in every run. */
 export function randomNumbers(seed: number): (limit: number) => number {
     let state = seed;
     return (limit) => {

@@ -1,9 +1,9 @@
-/** What a part of a script can be. Signs count as names. */
+/** The kinds of tokens in a script. Operators count as names. */
 export const tokenKinds = ["keyword", "name", "variable", "function", "string", "number", "comment"] as const;
 
 export type TokenKind = (typeof tokenKinds)[number];
 
-/** Makes a list of tokens, each as its row, column, length and kind. One over several lines gives a token for each. */
+/** Builds a list of tokens, each with its row, column, length and kind. A token that spans several lines becomes one per line. */
 export class TokenWriter {
     readonly #tokens: number[] = [];
     readonly #text: string;
@@ -12,7 +12,7 @@ export class TokenWriter {
     #row: number;
     #column = 0;
 
-    /** Begins at the beginning of a row; what isn't on the wanted rows is left out. */
+    /** Starts at the beginning of a row. Tokens outside the wanted rows are left out. */
     public constructor(text: string, rowStart: number, row: number, rows: { first: number; last: number }) {
         this.#text = text;
         this.#index = rowStart;
@@ -20,7 +20,7 @@ export class TokenWriter {
         this.#rows = rows;
     }
 
-    /** Says what the text is from the last token to the given offset. */
+    /** Assigns a kind to the text between the last token and the given offset. */
     public writeUpTo(end: number, kind: TokenKind): void {
         for (const [index, line] of this.#text.slice(this.#index, end).split("\n").entries()) {
             if (index > 0) {

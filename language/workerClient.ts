@@ -1,8 +1,8 @@
-/** What the window asks of a worker that knows scripts by name. */
+/** A request to a worker that knows scripts by name. */
 export interface WorkerRequest<Question> {
     id: number;
     document: string;
-    /** Missing when the worker has the newest text already. */
+    /** Undefined if the worker already has the newest text. */
     text: string | undefined;
     question: Question;
 }
@@ -14,19 +14,19 @@ export interface CloseRequest {
 
 export interface WorkerReply<Answer> {
     id: number;
-    /** Null for a text that has been overtaken; missing while the worker is still at it. */
+    /** Null if the text has changed in the meantime. Missing while the worker is still busy. */
     answer?: Answer | null;
 }
 
-/** Asks a worker about scripts. Null is the answer about a text that has been overtaken. */
+/** Asks a worker about scripts. The answer is null if the text has changed in the meantime. */
 export interface WorkerClient<Question, Answer> {
-    /** Gives a script its newest text. */
+    /** Sets the newest text of a script. */
     update(document: string, text: string): void;
     ask(document: string, question: Question): Promise<Answer | null>;
-    /** Starts the worker before anybody asks, so that it is ready by then. */
+    /** Starts the worker in advance, so that it is ready for the first question. */
     warmUp(): void;
     close(document: string): void;
-    /** Gives the worker's memory back until the next question, unless it still owes an answer. */
+    /** Ends the worker until the next question to free its memory, unless it still has to answer something. */
     rest(): void;
     dispose(): void;
 }
@@ -42,9 +42,9 @@ interface Caller<Question, Answer> {
 }
 
 /**
- * The worker starts with the first question, unless it is warmed up before. One that crashes, or keeps silent for too long while it is asked something
- * (in milliseconds), is replaced and its callers are told; `name` says in the message who it was. One that
- * keeps silent over a text that has been overtaken may be given less time; the questions behind it go to the next worker.
+ * The first question starts the worker, unless it was warmed up before. A worker that crashes, or doesn't answer for `longestSilence`
+ * milliseconds, is replaced, and its callers get an error that contains `name`. A worker that is still busy with an old text may get less
+ * time. Later questions then go to the next worker.
  */
 export function createWorkerClient<Question, Answer>(
     name: string,
@@ -53,10 +53,10 @@ export function createWorkerClient<Question, Answer>(
     longestWhenOvertaken?: number,
 ): WorkerClient<Question, Answer> {
     const scripts = new Map<string, { text: string; sent: boolean }>();
-    /** Everyone the worker still owes an answer, also those who have got null meanwhile. */
+    /** All callers without an answer from the worker, including those that have already got null. */
     const callers = new Map<number, Caller<Question, Answer>>();
     let worker: ScriptWorker | undefined;
-    /** One that still loads is not replaced for a newer text: the next would load as long. */
+    /** A worker that is still loading isn't replaced because of a newer text, since the next one would take just as long. */
     let hasSpoken = false;
     let lastId = 0;
     let alarm: ReturnType<typeof setTimeout> | undefined;
@@ -120,7 +120,7 @@ export function createWorkerClient<Question, Answer>(
         const script = scripts.get(document)!;
         worker ??= startWorker();
         if (callers.size === 0) {
-            // Later questions don't set it again: they would give a stuck worker ever more time.
+            // Later questions don't reset the alarm, or a stuck worker would get more and more time.
             setAlarm();
         }
         callers.set(id, caller);

@@ -40,7 +40,7 @@ function surroundings(): ScriptSurroundings & { asked: AskedVariable[] } {
     };
 }
 
-/** Steps as people would write them down. */
+/** Returns the steps in a readable form. */
 async function planned(engine: EngineId, text: string): Promise<string[]> {
     const steps = await planRun({ text, engine }, surroundings());
     return steps!.map(({ text, times, rows, database, goesOn, message }) =>
@@ -133,9 +133,13 @@ test.each<[EngineId, string, string[]]>([
             'error: "\\set" can\'t be run here, and what follows may depend on it. The run stopped before it.',
         ],
     ],
-    ["pgsql", "\\i circle.sql", ['error: Scripts can call one another 20 levels deep; "circle.sql" is beyond that.']],
-    ["mssql", "PRINT 1\n:r batchCircle.sql", ['error: Scripts can call one another 20 levels deep; "batchCircle.sql" is beyond that.']],
-    // A file that is called amid a statement runs before it.
+    ["pgsql", "\\i circle.sql", ['error: Scripts can call one another 20 levels deep, and "circle.sql" is beyond that limit.']],
+    [
+        "mssql",
+        "PRINT 1\n:r batchCircle.sql",
+        ['error: Scripts can call one another 20 levels deep, and "batchCircle.sql" is beyond that limit.'],
+    ],
+    // A file that is called in the middle of a statement runs before it.
     ["pgsql", "select 1,\n\\i a.sql\n2;", ["SELECT 'a'", "select 1,\n\n2"]],
     ["pgsql", "\\i gone.sql\nselect 1;", ["error: There is no file gone.sql."]],
     [
@@ -160,7 +164,7 @@ test.each<[EngineId, string, string[]]>([
     expect(await planned(engine, text)).toEqual(expected);
 });
 
-test("variables are asked for once, and one that is defined further up or in a run before isn't", async () => {
+test("a variable is asked for once, and not at all if the script or an earlier run has defined it", async () => {
     const text = "define t = dual\nselect &x, '&x', '&name', 'R&D' from &t;\nselect &&x from &t;";
     const given = surroundings();
     const reader = new ScriptReader(text, "oracle");
@@ -182,7 +186,7 @@ test("variables are asked for once, and one that is defined further up or in a r
     expect(await planRun({ text: "select &y from t;", engine: "oracle" }, { ...given, ask: async () => undefined })).toBeUndefined();
 });
 
-test("a password that ACCEPT hides is asked for as one", async () => {
+test("a password that ACCEPT hides is hidden in the question, too", async () => {
     const given = surroundings();
     await planRun({ text: "accept x hide prompt 'Password'\naccept name prompt 'hide'", engine: "oracle" }, given);
     expect(given.asked.map(({ name, isSecret }) => [name, isSecret ?? false])).toEqual([
@@ -191,7 +195,7 @@ test("a password that ACCEPT hides is asked for as one", async () => {
     ]);
 });
 
-test("what a script asks for twice has two answers", async () => {
+test("a variable that a script asks for twice has two answers", async () => {
     const asked: AskedVariable[] = [];
     const ask = async (variables: AskedVariable[]): Promise<ReadonlyMap<string, string>> => {
         asked.push(...variables);
@@ -202,7 +206,7 @@ test("what a script asks for twice has two answers", async () => {
     const steps = await planRun({ text, engine: "oracle" }, given);
     expect(steps!.map((step) => step.text)).toEqual(["select 'one' from dual", "delete from t where a = 'two'"]);
 
-    // A statement that runs alone is asked for as the command above it would.
+    // When a statement runs alone, its variable is asked for with the prompt of the command above it.
     const reader = new ScriptReader(text, "oracle");
     const last = reader.pieces.at(-1)!;
     const alone = { text, engine: "oracle" as const, pieces: [last], before: reader.commandsBefore(last.start) };
@@ -210,7 +214,7 @@ test("what a script asks for twice has two answers", async () => {
     expect(asked.at(-1)).toEqual({ name: "x", mayBeText: false, prompt: "TWO", isSecret: true });
 });
 
-test("a statement below AUTOCOMMIT off runs in a transaction, also alone", async () => {
+test("a statement after AUTOCOMMIT off runs in a transaction, even on its own", async () => {
     const text = "\\set AUTOCOMMIT off\ndelete from t;";
     const reader = new ScriptReader(text, "pgsql");
     const alone = { text, engine: "pgsql" as const, pieces: reader.pieces.slice(1), before: reader.commandsBefore(text.length) };
@@ -219,14 +223,14 @@ test("a statement below AUTOCOMMIT off runs in a transaction, also alone", async
     expect([await sent(false), await sent(true)]).toEqual([["BEGIN", "delete from t"], ["delete from t"]]);
 });
 
-test("an error's place leads back into the script", async () => {
+test("an error's place refers to the original script", async () => {
     const text = "define t = a_longer_name\nset escape on\nselect '\\&x', '\\&y' from &t where oops = 1;\nexec q(oops);";
     const steps = await planRun({ text, engine: "oracle", pieces: piecesOf(text, "oracle") }, surroundings());
     for (const { text: sent, offsetOf } of steps!) {
         expect(text.slice(offsetOf(sent.indexOf("oops"))).startsWith("oops")).toBe(true);
     }
 
-    // Each file's batches are those of its own command.
+    // Each file is split into batches for its own command.
     const calls = ":r batches.sql\n:r go.sql\nSELECT oops";
     const called = await planRun({ text: calls, engine: "mssql" }, surroundings());
     expect(called!.map(({ span }) => calls.slice(span.start, span.end))).toEqual([

@@ -15,61 +15,64 @@ import {
 import { goesOnByDefault, meaningOf } from "./meanings.ts";
 import { isOff, psqlWords, runsProgram, transactionPart } from "./psqlWords.ts";
 
-/** What of a script's run only the user or the disk knows. */
+/** Everything outside a script that its run needs: the user's answers, other files, and the session's state. */
 export interface ScriptSurroundings {
-    /** Values for variables that have none, by their names; nothing when the user gives up. One without an answer stays as it is written. */
+    /**
+     * Asks for variables without a value and returns the answers by name, or undefined if the user cancels. A variable without an answer
+     * stays in the text as it is.
+     */
     ask(variables: AskedVariable[]): Promise<ReadonlyMap<string, string> | undefined>;
-    /** The text of a script that another calls, and where it lies. A path that isn't whole is seen from `from`, a script's file. */
+    /** Returns the text and the path of a called script. A relative path starts at `from`, the path of the calling script. */
     read(path: string, from: string | undefined): Promise<{ text: string; path: string }>;
-    /** Values from earlier runs of the same script. They are changed as the script says. */
+    /** The values from earlier runs of the same script. The run updates them. */
     variables: Map<string, string>;
-    /** Whether the session has a transaction open. */
+    /** Whether the session has an open transaction. */
     isInTransaction?: boolean;
 }
 
 export interface AskedVariable {
     name: string;
-    /** What the script itself asks. */
+    /** The question in the script itself. */
     prompt?: string;
-    /** What looks like a variable there may belong to the SQL, and then stays without a value. */
+    /** Whether this may be part of the SQL instead of a variable. It then stays without a value. */
     mayBeText: boolean;
-    /** For a password: nobody sees what is typed. */
+    /** Whether the input is hidden, as for a password. */
     isSecret?: boolean;
 }
 
-/** One step of a run: a statement for the server, or a message in its place. */
+/** One step of a run: a statement for the server, or a message instead. */
 export interface RunStep {
-    /** Where in the script it stands; for a statement of another script, where that is called. */
+    /** The place in the script. A statement of a called script has the place of the call. */
     span: Span;
     text: string;
-    /** Where a place in `text` stands in the script. */
+    /** Converts a place in `text` to a place in the script. */
     offsetOf: (place: number) => number;
     times: number;
     rows?: string;
-    /** In place of a text: the session goes on in another database. */
+    /** The session continues in this database. The step then has no text. */
     database?: string;
-    /** Whether the run goes on when this fails. */
+    /** Whether the run continues if this step fails. */
     goesOn: boolean;
     message?: { severity: "info" | "warning" | "error"; text: string };
 }
 
-/** Scripts that call one another in a circle end here. */
+/** Ends scripts that call each other in a circle. */
 const mostDepth = 20;
 
-/** An ended walk: the user gave up, or a command says so. */
+/** Ends the run, because the user cancelled or a command asked for it. */
 class Stopped extends Error {}
 
-/** The end of a called script; the one that called it goes on. */
+/** Ends a called script. The calling script continues. */
 class Returned extends Error {}
 
-/** Where the command that leaves the console ends only the script that it stands in. */
+/** Whether the command that leaves the console only ends the script that contains it. */
 const returnsToCaller: Record<EngineId, boolean> = { mssql: false, oracle: false, pgsql: true, mysql: true, sqlite: true };
 
 interface Place {
     text: string;
     path?: string;
     depth: number;
-    /** Where a stretch of the text stands in the script that is run; in a called one that is the calling command. */
+    /** Converts a part of the text to its place in the started script. In a called script, that is the place of the call. */
     spanOf: (stretch: Span) => Span;
 }
 
@@ -80,15 +83,15 @@ const unquoted = (text: string): string => {
     return own?.replaceAll(quote + quote, quote) ?? text.trim();
 };
 
-/** Whether the text of a file may be more than a part of the batch that SQLCMD puts it into. */
+/** Whether a file contains more than a part of the batch into which SQLCMD inserts it. */
 const needsReading = (text: string): boolean => /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!\w)|:|!!)/im.test(text);
 
 interface Question extends AskedVariable {
-    /** What an empty answer means. */
+    /** The meaning of an empty answer. */
     usual: string;
 }
 
-/** What ACCEPT x [type] [DEFAULT value] [PROMPT 'text'] [HIDE] or \prompt 'text' x asks. */
+/** Returns the question of `ACCEPT x [type] [DEFAULT value] [PROMPT 'text'] [HIDE]` or `\prompt 'text' x`. */
 function questionOf(engine: EngineId, { arguments: given }: Command): Question | undefined {
     const isOracle = engine === "oracle";
     const asking = isOracle ? /\bprompt\s+(['"])(.*?)\1/i : /(['"])(.*?)\1/;
@@ -100,7 +103,10 @@ function questionOf(engine: EngineId, { arguments: given }: Command): Question |
     return name === undefined ? undefined : { name, usual, mayBeText: false, ...(prompt && { prompt }), ...(isSecret && { isSecret }) };
 }
 
-/** The database that a command connects to, "" for the one that it is in. Nothing where it names a user or a server, too. */
+/**
+ * Returns the database that a command connects to, or "" for the current one. Returns undefined if the command also names a user or a
+ * server.
+ */
 function databaseIn(given: string): string | undefined {
     const [database = "-", ...others] = (given.match(/"(?:[^"]|"")*"|'(?:[^']|'')*'|\S+/g) ?? [])
         .map(unquoted)
@@ -114,7 +120,7 @@ function databaseIn(given: string): string | undefined {
 
 class Walk {
     public readonly steps: RunStep[] = [];
-    /** By their names; `key` tells apart what is asked again under the same one. */
+    /** By name. `key` distinguishes repeated questions about the same variable. */
     public readonly missing = new Map<string, { asked: AskedVariable; key: string }>();
     readonly #engine: EngineId;
     readonly #surroundings: ScriptSurroundings;
@@ -122,16 +128,16 @@ class Walk {
     readonly #asked: ReadonlyMap<string, string | undefined>;
     readonly #path: string | undefined;
     #goesOn: boolean;
-    /** What begins a variable since a called script has chosen that; a SET DEFINE of the calling one counts again. */
+    /** The character that marks variables, if a called script has changed it. A SET DEFINE in the calling script resets this. */
     #variableMark: string | undefined;
-    /** What makes a variable's mark mere text in SQL*Plus. */
+    /** The character that makes a variable's mark plain text in SQL*Plus. */
     #escape = "";
-    /** Whether psql begins a transaction of its own accord: AUTOCOMMIT is off. */
+    /** Whether psql begins transactions by itself, because AUTOCOMMIT is off. */
     #begins = false;
     #isInTransaction: boolean;
-    /** Those of the commands in front of the pieces that run. */
+    /** The questions of commands before the pieces that run. */
     readonly #questions = new Map<string, Question>();
-    /** How often each variable was asked for by a command. */
+    /** How often commands have asked for each variable. */
     readonly #timesAsked = new Map<string, number>();
     /** How often each variable was removed. After that, its earlier answer no longer counts. */
     readonly #timesRemoved = new Map<string, number>();
@@ -155,7 +161,7 @@ class Walk {
         return this.#variables;
     }
 
-    /** Those of psql differ by the case of their letters. */
+    /** Only psql distinguishes upper and lower case in variable names. */
     #key(name: string): string {
         return this.#engine === "pgsql" ? name : name.toLowerCase();
     }
@@ -184,7 +190,7 @@ class Walk {
         return value || (value === undefined ? undefined : usual);
     };
 
-    /** A piece with its variables filled in. */
+    /** Returns a piece with its variables filled in. */
     #filled(place: Place, piece: Piece, insteadOf?: (command: Command) => string): ServerText {
         const mark = this.#escape + piece.variableMark;
         if (this.#escape === "" || piece.variableMark === "") {
@@ -206,7 +212,7 @@ class Walk {
         };
     }
 
-    /** What a command is given, with its variables filled in. */
+    /** Returns a command's arguments with their variables filled in. */
     #given(place: Place, command: Command): string {
         return this.#filled(place, command).text;
     }
@@ -220,7 +226,7 @@ class Walk {
         this.#add(place, piece, { message: { severity, text }, goesOn: severity !== "error" });
     }
 
-    /** Takes from commands in front of the pieces that run what they define. */
+    /** Applies the definitions in commands before the pieces that run. */
     public define(place: Place, commands: readonly Command[]): void {
         for (const command of commands) {
             const meaning = meaningOf(this.#engine, command);
@@ -273,7 +279,7 @@ class Walk {
         }
     }
 
-    /** Reads a batch once more, together with the files that stand in it. */
+    /** Reads a batch again, together with the files that it includes. */
     async #runTogether(place: Place, piece: Statement, insteadOf: (command: Command) => string): Promise<void> {
         const own = serverText(place.text, this.#engine, { ...piece, variableMark: "" }, undefined, insteadOf);
         const text = `${own.text}\nGO ${piece.times}`;
@@ -322,12 +328,12 @@ class Walk {
             place,
             command,
             "error",
-            `"${command.name}" can't be run here, and what follows may depend on it. The run stopped before it.`,
+            `"${command.name}" can't be run here, and the following statements may depend on it. The run stopped before it.`,
         );
         throw new Stopped();
     }
 
-    /** The path that a command names. In SQL*Plus values for &1, &2 and so on may stand behind it, and ".sql" may be missing. */
+    /** Returns the path in a command. In SQL*Plus, it may be followed by values for &1, &2 and so on, and ".sql" is optional. */
     #pathIn(given: string): string {
         if (this.#engine !== "oracle") {
             return this.#engine === "pgsql" ? psqlWords(given).join(" ") : unquoted(given);
@@ -343,10 +349,15 @@ class Walk {
             return { text: "", depth: 0, spanOf: () => command };
         }
         if (place.depth === mostDepth) {
-            this.#tell(place, command, "error", `Scripts can call one another ${mostDepth} levels deep; "${path}" is beyond that.`);
+            this.#tell(
+                place,
+                command,
+                "error",
+                `Scripts can call one another ${mostDepth} levels deep, and "${path}" is beyond that limit.`,
+            );
             throw new Stopped();
         }
-        // These take the path from the script that they stand in, the others from the one that was started.
+        // These paths are relative to the script that contains them, all others to the script that was started.
         const isRelative = ["@@", "\\ir", "\\include_relative"].includes(command.name);
         try {
             const file = await this.#surroundings.read(path, isRelative ? place.path : this.#path);
@@ -377,7 +388,7 @@ class Walk {
             if (value === "") {
                 this.#remove(name);
             } else {
-                // Single quotes belong to the value.
+                // Single quotes are part of the value.
                 this.#variables.set(this.#key(name), value.startsWith('"') ? unquoted(value) : value);
             }
         } else {
@@ -506,8 +517,8 @@ class Walk {
 }
 
 /**
- * What comes of a script, or of some of its pieces, when it runs: its console's commands are obeyed, its variables filled in.
- * Nothing when the user wouldn't give them values.
+ * Returns the steps of a script, or of some of its pieces. Console commands are carried out and variables filled in. Returns undefined if
+ * the user cancels a question.
  */
 export async function planRun(
     {

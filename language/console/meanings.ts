@@ -2,17 +2,27 @@ import type { EngineId } from "../engines.ts";
 import type { Command } from "../reader/index.ts";
 
 /**
- * What a console's command comes to when a script runs here:
- * - include: the statements of another script run in its place
- * - define, undefine, ask: a variable gets a value, loses it, or gets one from the user
- * - execute: its arguments are a statement
- * - connect: the run goes on in another database
- * - say: its arguments are told among the results
- * - onError, stop: whether the run goes on behind a failure; the end of the run
- * - nothing: it is about how a console looks
- * - again: it would repeat the statement above, which surprises more people than it serves
- * - skipped: it would only show something; the run goes on and says so
- * Whatever is not listed can't be done here, and what follows may rely on it, so the run ends in front of it.
+ * What a console command does when a script runs here:
+ *
+ * - include: runs the statements of another script in its place
+ *
+ * - define, undefine, ask: sets a variable, removes it, or asks the user for its value
+ *
+ * - execute: runs its arguments as a statement
+ *
+ * - connect: continues in another database
+ *
+ * - say: shows its arguments among the results
+ *
+ * - onError, stop: sets whether the run continues after a failure, or ends the run
+ *
+ * - nothing: only affects how a console looks
+ *
+ * - again: would repeat the statement above, which surprises more people than it helps
+ *
+ * - skipped: would only show something, so the run continues and reports it
+ *
+ * Other commands aren't supported. The run ends before them, since the following statements may depend on them.
  */
 export type Meaning =
     | "include"
@@ -83,12 +93,12 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
     }),
 };
 
-/** Nothing for a command that can't be done here. */
+/** Returns undefined for a command that isn't supported here. */
 export function meaningOf(engine: EngineId, { name }: Command): Meaning | undefined {
-    // All that begin so describe something: \dt, \df+, \dS.
+    // All commands that start like this describe something: \dt, \df+, \dS.
     const describes = engine === "pgsql" && name.startsWith("\\d");
     return describes ? "skipped" : meanings[engine].get(engine === "pgsql" ? name.replace(/\+$/, "") : name);
 }
 
-/** Only the server's own tool for SQL Server goes on with the next batch when one has failed. */
+/** Only SQL Server's own tool continues with the next batch after a failure. */
 export const goesOnByDefault: Record<EngineId, boolean> = { mssql: true, oracle: false, pgsql: false, mysql: false, sqlite: false };

@@ -9,13 +9,13 @@ interface Props {
     before: string;
     after: string;
     language: TextLanguage;
-    /** For those who hear the window: what the two texts are. */
+    /** For screen readers: what the two texts are. */
     label: string;
-    /** From this width on the texts stand side by side. */
+    /** In pixels. From this width on, the texts are side by side. */
     wideFrom?: number;
 }
 
-/** In milliseconds; what is not compared until then counts as one difference. */
+/** In milliseconds. Everything not compared by then counts as one difference. */
 const longestComparison = 10_000;
 
 followTheme();
@@ -30,26 +30,26 @@ export default function TextComparison({ before, after, language, label, wideFro
             domReadOnly: true,
             renderSideBySideInlineBreakpoint: wideFrom,
             hideUnchangedRegions: { enabled: true, contextLineCount: 3 },
-            // What hasn't changed is folded away, so the differences need no picture of their places.
+            // Unchanged parts are folded, so the differences need no overview.
             renderOverviewRuler: false,
             lineDecorationsWidth: 12,
             renderMarginRevertIcon: false,
             renderGutterMenu: false,
             maxComputationTime: longestComparison,
         });
-        // The editor that was made last makes the tooltips of them all, lists of suggestions among them. One within a comparison can't do
-        // so any more once the comparison is gone.
+        // The newest editor provides the tooltips and suggestion lists for all editors. An editor in a comparison can't do that after the
+        // comparison is closed, so a plain one is created last.
         monaco.editor.create(document.createElement("div"), { model: null }).dispose();
         const original = makeShownText(before, language);
         const modified = makeShownText(after, language);
-        // Its own one would go on comparing texts that are gone.
+        // The comparison's own view model would continue to compare texts that have been disposed.
         const view = comparison.createViewModel({ original, modified });
         comparison.setModel(view);
-        // Names given with the other options are lost when the comparison arranges its two sides.
+        // Labels passed with the other options are lost when the comparison sets up its two sides.
         comparison.getOriginalEditor().updateOptions({ ariaLabel: `${label}, before` });
         comparison.getModifiedEditor().updateOptions({ ariaLabel: `${label}, after` });
         return () => {
-            // First, for it needs its texts to the end.
+            // Disposed first, since it needs its texts until the end.
             comparison.dispose();
             view.dispose();
             original.dispose();

@@ -2,20 +2,20 @@ import type { ScriptError } from "../../grammars/common/parse.ts";
 import { monaco, type Model } from "./monaco.ts";
 import { isShownOnly } from "./shownText.ts";
 
-/** An error and where it stands, in UTF-16 units. */
+/** An error and its place, in UTF-16 units. */
 export type ErrorInText = Pick<ScriptError, "message" | "start" | "end">;
 
-/** What a check has found, and how many statements it could not judge whole; nothing for a text that has been overtaken. */
+/** The errors of a check, and the number of statements that couldn't be fully checked. Null for a text that has changed since. */
 type Findings = { errors: ErrorInText[]; unchecked?: number } | null;
 
-/** What is known of a text: what its check has counted, why it could not be checked, or that this takes its time. */
+/** The state of a text's check: its counts, why it failed, or that it is taking long. */
 export type CheckResult = { errors: number; unchecked: number } | { failure: string } | "checking";
 
-/** In milliseconds; long enough that nobody is corrected in the middle of a word. */
+/** In milliseconds. Long enough that nothing is marked in the middle of a word. */
 const pauseAfterTyping = 400;
-/** In milliseconds; up to then the result for the text before stands. */
+/** In milliseconds. Until then, the result for the previous text stays. */
 const longCheck = 1000;
-/** An error mark for each of thousands of lines tells nobody anything, and drawing them takes time. */
+/** Thousands of error marks help nobody, and drawing them takes time. */
 const mostMarks = 500;
 
 const results = new WeakMap<Model, CheckResult>();
@@ -30,7 +30,7 @@ function setResult(model: Model, result: CheckResult | undefined): void {
     listeners.forEach((listener) => listener());
 }
 
-/** Nothing for a text of a language that isn't checked, or not yet. */
+/** Returns undefined if the language has no checks, or the text hasn't been checked yet. */
 export const checkResult = (model: Model): CheckResult | undefined => results.get(model);
 
 export function onChecked(listener: () => void): () => void {
@@ -51,7 +51,7 @@ function markOf(model: Model, { message, start, end }: ErrorInText): monaco.edit
     };
 }
 
-/** Marks the errors of every script of a language, a moment after its text has changed. */
+/** Marks the errors in every script of a language, shortly after its text has changed. */
 export function checkScripts(languageId: string, findingsOf: (model: Model) => Promise<Findings>): void {
     async function check(model: Model): Promise<void> {
         const version = model.getVersionId();
@@ -65,7 +65,7 @@ export function checkScripts(languageId: string, findingsOf: (model: Model) => P
             failure = (error as Error).message;
         }
         clearTimeout(takingLong);
-        // A text that has changed meanwhile is about to be checked again.
+        // If the text has changed in the meantime, it will be checked again.
         if (findings && isOurs() && model.getVersionId() === version) {
             const { errors, unchecked = 0 } = findings;
             monaco.editor.setModelMarkers(

@@ -7,20 +7,20 @@ import { edit } from "./replay.ts";
 import { modelOpened, openModelOf } from "./scriptModels.ts";
 import { editorOf, selectionOf, type ScriptSelection } from "./shownScripts.ts";
 
-/** A script as it stands at a moment. */
+/** A script at one moment. */
 export interface ScriptNow {
     text: string;
-    /** Nothing while the tab is hidden. */
+    /** Undefined while the tab is hidden. */
     selection: ScriptSelection | undefined;
 }
 
-/** Nothing for a tab whose text isn't in the editor. */
+/** Returns undefined if the tab's text isn't in the editor. */
 export function scriptNow(tabId: string): ScriptNow | undefined {
     const model = openModelOf(tabId);
     return model && { text: model.getValue(), selection: selectionOf(tabId) };
 }
 
-/** Goes to the next error behind the cursor, or with -1 to the one before it, and shows what it says. */
+/** Moves to the next error after the cursor (or the previous one with -1) and shows its message. */
 export function goToError(tabId: string, step: 1 | -1): void {
     const editor = editorOf(tabId);
     const model = editor?.getModel();
@@ -41,7 +41,7 @@ export function goToError(tabId: string, step: 1 | -1): void {
     }
 }
 
-/** Does one of the editor's own actions in the tab's script, and leaves the keys there. */
+/** Runs one of the editor's own actions in the tab's script, and moves the focus there. */
 export function act(tabId: string, action: string): void {
     const editor = editorOf(tabId);
     editor?.focus();
@@ -67,18 +67,18 @@ export async function goToLine(tabId: string): Promise<void> {
     }
 }
 
-/** Reads the tab's script as one of another language. */
+/** Changes the language of the tab's script. */
 export function setLanguage(tabId: string, language: LanguageId): void {
     setTabState(tabId, { ...(useWorkspaceStore.getState().getTab(tabId)?.state as object), language });
     editorOf(tabId)?.focus();
 }
 
-/** Gives the tab's script another text, which one undo takes back. */
+/** Replaces the tab's script. One undo restores the old text. */
 export function replaceText(tabId: string, text: string): void {
     const model = openModelOf(tabId);
     if (!model) {
         writeTabText(tabId, () => text);
-        // The editor may have read the text before, and show it only now.
+        // The editor may already have loaded the text, but only show it now.
         modelOpened(tabId).then(
             () => openModelOf(tabId) && replaceText(tabId, text),
             () => {},

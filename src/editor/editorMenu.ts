@@ -15,7 +15,7 @@ async function paste(editor: CodeEditor): Promise<void> {
 
 const item = (label: string, keys: string, run: () => void): MenuItem => ({ label, keys: shownKeys(keys), run });
 
-/** Cut, copy and paste, as far as the text may change. */
+/** Returns the entries for the clipboard. Only an editable text has cut and paste. */
 function clipboardEntries(editor: CodeEditor): MenuEntries {
     const mayChange = !editor.getOption(monaco.editor.EditorOption.readOnly);
     return [
@@ -26,7 +26,7 @@ function clipboardEntries(editor: CodeEditor): MenuEntries {
     ];
 }
 
-/** Answers a right click in the editor with our own menu. */
+/** Replaces the editor's context menu with Pelquin's own. */
 export function offerMenu(editor: CodeEditor, entries: () => MenuEntries): monaco.IDisposable {
     return editor.onContextMenu(({ event, target }) => {
         const { browserEvent } = event;

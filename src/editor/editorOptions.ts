@@ -1,7 +1,7 @@
 import type { editor } from "monaco-editor/editor";
 import type { AppState } from "../stores/appStore.ts";
 
-/** What every text in the window has in common, whether it can be changed or not. */
+/** Options for every text in the window, whether it can be edited or not. */
 export const editorOptions = {
     automaticLayout: true,
     fixedOverflowWidgets: true,
@@ -9,11 +9,11 @@ export const editorOptions = {
     contextmenu: false,
     autoIndent: "full",
     padding: { top: 8, bottom: 8 },
-    // Only a debugger puts signs there.
+    // Only a debugger shows signs there.
     glyphMargin: false,
     selectOnLineNumbers: true,
     lineNumbersMinChars: 3,
-    // The signs that fold take 16 more.
+    // The folding controls take another 16 pixels.
     lineDecorationsWidth: 0,
     minimap: { enabled: false },
     stickyScroll: { enabled: false },
@@ -27,15 +27,15 @@ export const editorOptions = {
     guides: { indentation: false },
     scrollbar: { useShadows: false, verticalScrollbarSize: 10, horizontalScrollbarSize: 10 },
     find: { addExtraSpaceOnTop: false },
-    // None is chosen until the arrow keys choose one: Enter ends the line behind `FROM customers c`.
+    // No suggestion is selected until an arrow key is pressed, so Enter ends the line after `FROM customers c`.
     suggest: { showStatusBar: false, preview: false, selectionMode: "never" },
-    // The languages know better than a list of the words in all scripts.
+    // The languages offer better suggestions than a list of the words in all scripts.
     wordBasedSuggestions: "off",
-    // Letters of any script may stand in a literal; an invisible one is still worth a mark.
+    // Strings may contain letters of any alphabet. Invisible characters are still marked.
     unicodeHighlight: { ambiguousCharacters: false },
 } as const satisfies editor.IStandaloneEditorConstructionOptions;
 
-/** What the user chooses for all code. */
+/** The user's settings for all code. */
 export const codeLook = ({ codeSize, isCodeWrapped }: AppState): editor.IEditorOptions => ({
     fontSize: codeSize,
     lineHeight: Math.round((codeSize * 20) / 13),

@@ -3,11 +3,11 @@ import { codeLook, editorOptions } from "./editorOptions.ts";
 import { followTheme } from "./editorTheme.ts";
 import { monaco, type CodeEditor } from "./monaco.ts";
 
-/** Editors that wait for the next text, so that changing tabs costs no new one. */
+/** Unused editors that are ready for the next text, so that switching tabs doesn't create new ones. */
 const idle: CodeEditor[] = [];
 const mostIdle = 3;
 
-/** What each editor's text needs, whatever the window's settings say. */
+/** The options of each editor's text, which override the window's settings. */
 const ownOptions = new WeakMap<CodeEditor, monaco.editor.IEditorOptions>();
 
 followTheme();
@@ -19,9 +19,9 @@ monaco.editor.addKeybindingRule({
 
 function makeEditor(): CodeEditor {
     const place = document.createElement("div");
-    // The second class gives the editor's colours to what stands beside it.
+    // The second class applies the editor's colours to the elements next to it.
     place.className = "code-editor monaco-component";
-    // Before the editor, which would scroll.
+    // Handled before the editor, which would scroll.
     place.addEventListener("wheel", changeSizeByWheel, { capture: true, passive: false });
     const editor = monaco.editor.create(place, { ...editorOptions, ...codeLook(useAppStore.getState()), model: null });
     const following = useAppStore.subscribe((state, before) => {
@@ -41,7 +41,7 @@ function changeSizeByWheel(event: WheelEvent): void {
     }
 }
 
-/** Puts an editor without a text into the element. Whoever borrows it gives it back. */
+/** Puts an empty editor into the element. The caller must return it. */
 export function borrowEditor(host: HTMLElement, options: monaco.editor.IEditorOptions): CodeEditor {
     const editor = idle.pop() ?? makeEditor();
     ownOptions.set(editor, options);
@@ -60,6 +60,6 @@ export function giveBackEditor(editor: CodeEditor): void {
     }
 }
 
-// The first is made while its text is still on its way.
+// The first editor is created while its text is still loading.
 idle.push(makeEditor());
 performance.mark("editor");

@@ -97,7 +97,7 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
 
 let isFollowing = false;
 
-/** Gives all editors the colours of the window's theme, now and whenever they change. */
+/** Applies the colours of the window's theme to all editors, now and after each change. */
 export function followTheme(): void {
     if (!isFollowing) {
         isFollowing = true;

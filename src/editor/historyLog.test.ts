@@ -4,11 +4,11 @@ import { entriesOf, readHistory, writeEntries, type Entry, type Moment, type Ste
 const changed = (text: string, moment: Moment): string =>
     moment.reduce((before, { at, removed, text }) => before.slice(0, at) + text + before.slice(at + removed), text);
 const after = (text: string, steps: Step[]): string => steps.flat().reduce(changed, text);
-/** The text behind each step, from the beginning to the end of redo. */
+/** Returns the text after each step, from the beginning to the end of redo. */
 const states = ({ text, done, undone }: TextHistory): string[] =>
     [...done, ...undone.toReversed()].reduce((all, step) => [...all, after(all.at(-1)!, [step])], [text]);
 
-test("whatever was typed, undone and redone, the log leads to every state of the text", () => {
+test("whatever was typed, undone and redone, the log reproduces every state of the text", () => {
     let seed = 7;
     const random = (below: number): number => {
         seed = (seed * 48271) % 0x7fffffff;
@@ -52,7 +52,7 @@ test("whatever was typed, undone and redone, the log leads to every state of the
     expect(again.undone).toHaveLength(future.length);
 });
 
-test("a log that was cut off goes on behind its last whole line", () => {
+test("a truncated log continues after its last complete line", () => {
     const whole = writeEntries([{ text: "é" }, { moment: [{ at: 1, removed: 0, text: "ö" }], opensStep: true }]);
     const cut = writeEntries([{ text: "é" }, { moment: [{ at: 1, removed: 0, text: "ö" }], opensStep: true }, "undo"]).slice(0, -2);
     expect(readHistory(cut)).toEqual({ text: "é", done: [[[{ at: 1, removed: 0, text: "ö" }]]], undone: [], length: whole.length });

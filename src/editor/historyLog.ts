@@ -1,26 +1,26 @@
-/** One place of a text that changed, in UTF-16 units of the text before. */
+/** A change at one place, in UTF-16 units of the text before it. */
 export interface Change {
     at: number;
     removed: number;
     text: string;
 }
 
-/** Changes that happen at once, at several cursors; the last place first, as the editor tells them. */
+/** Simultaneous changes at several cursors, in the editor's order: the last place first. */
 export type Moment = Change[];
 
-/** What one undo takes back. */
+/** The changes that one undo reverts. */
 export type Step = Moment[];
 
-/** What a history is written as, in the order in which it happens. */
+/** The entries of a history's log, in the order of events. */
 export type Entry = { text: string } | { moment: Moment; opensStep: boolean } | "undo" | "redo";
 
 export interface TextHistory {
-    /** Where it begins. */
+    /** The text at the beginning of the history. */
     text: string;
     done: Step[];
-    /** What redo brings back; the next one last. */
+    /** The steps for redo. The next one is last. */
     undone: Step[];
-    /** In bytes; what stands behind can't be read and is to be written over. */
+    /** In bytes. Anything after this length is unreadable and must be overwritten. */
     length: number;
 }
 
@@ -29,7 +29,7 @@ const redoSign = 1;
 const stepSign = 2;
 const momentSign = 3;
 
-/** One line for each entry: a text or a list that begins with a sign, then place, length and text of each change. */
+/** One line for each entry: a text, or a list of a sign followed by the place, length and text of each change. */
 function lineOf(entry: Entry): string {
     if (entry === "undo" || entry === "redo") {
         return `[${entry === "undo" ? undoSign : redoSign}]\n`;
@@ -51,7 +51,7 @@ function momentOf(parts: (number | string)[]): Moment {
     return moment;
 }
 
-/** Letters typed or removed one after the other become one change, which is as quick to bring back. */
+/** Joins consecutive typing or deleting into one change, which is quicker to restore. */
 function joined(before: Moment | undefined, next: Moment): Change | undefined {
     const [one] = before ?? [];
     const [other] = next;
@@ -88,7 +88,7 @@ function add(history: TextHistory, [sign, ...parts]: (number | string)[]): void 
     undone.length = 0;
 }
 
-/** Nothing when there is none. */
+/** Returns undefined if there is no history. */
 export function readHistory(bytes: Uint8Array): TextHistory | undefined {
     const end = bytes.lastIndexOf(10) + 1;
     const lines = new TextDecoder().decode(bytes.subarray(0, end)).split("\n").slice(0, -1);
@@ -108,7 +108,7 @@ export function readHistory(bytes: Uint8Array): TextHistory | undefined {
     return history;
 }
 
-/** The entries that give the history again. */
+/** Returns entries that reproduce the history. */
 export function entriesOf({ text, done, undone }: Omit<TextHistory, "length">): Entry[] {
     const entries = [...done, ...undone.toReversed()].flatMap((step) => step.map((moment, at): Entry => ({ moment, opensStep: at === 0 })));
     return [{ text }, ...entries, ...undone.map((): Entry => "undo")];

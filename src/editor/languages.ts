@@ -7,9 +7,9 @@ type Definition = Promise<{ conf: languages.LanguageConfiguration; language: lan
 
 export interface ScriptLanguage {
     name: string;
-    /** Colours, brackets and comments, loaded with the first script of the language. */
+    /** The colours, brackets and comments, loaded with the first script of the language. */
     definition: () => Definition;
-    /** What else the language brings to the editor; called once, while the first script of the language opens. */
+    /** Sets up the language's other features. Called once, while the first script of the language is opening. */
     start?: (languageId: string) => Promise<void>;
     /** Loads what takes longest, for a script that is likely to be opened. */
     prepare?: () => void;
@@ -25,7 +25,7 @@ const grammars: Record<EngineId, () => Promise<Grammar>> = {
     sqlite: async () => (await import("../../language/incremental/grammars/sqlite.grammar.ts")).sqlite,
 };
 
-/** An engine's SQL, with the colours and folds that the syntax tree of a script tells, and the errors that a parser finds. */
+/** An engine's SQL. A script's syntax tree provides the colours and folds, and a parser finds its errors. */
 function sql(engine: EngineId): ScriptLanguage {
     const { languageName, structure }: SqlEngine = engines[engine];
     return {
@@ -46,7 +46,7 @@ function sql(engine: EngineId): ScriptLanguage {
 
 type SqlLanguageId = SqlEngine["language"];
 
-/** Where each language is bound to the editor. The keys are stored with the tabs. */
+/** The languages of the editor. The keys are stored with the tabs. */
 export const scriptLanguages: Record<SqlLanguageId | "kusto", ScriptLanguage> = {
     ...(Object.fromEntries(engineIds.map((engine) => [engines[engine].language, sql(engine)])) as Record<SqlLanguageId, ScriptLanguage>),
     kusto: {

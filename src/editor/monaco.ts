@@ -1,4 +1,4 @@
-// The code editor with those of its features that a script has a use for.
+// The code editor, with only those of its features that scripts use.
 import "monaco-editor/features/anchorSelect/register";
 import "monaco-editor/features/bracketMatching/register";
 import "monaco-editor/features/caretOperations/register";

@@ -11,13 +11,13 @@ const editsOf = (model: Model, moment: Moment): Edit[] =>
         text,
     }));
 
-/** What undo selects: the text that was replaced, or the place where something was typed or deleted. */
+/** Returns what undo selects: the replaced text, or the place of an insertion or deletion. */
 const selectionBefore = ({ range, text }: Edit): monaco.Selection =>
     text === "" ? Selection.fromPositions(range.getEndPosition()) : Selection.fromRange(range, monaco.SelectionDirection.LTR);
 
 const endOf = ({ range }: { range: monaco.Range }): monaco.Selection => Selection.fromPositions(range.getEndPosition());
 
-/** Makes an edit that one undo takes back, together with those since the last `pushStackElement`. `before` is what undo selects then. */
+/** Makes an edit. One undo reverts it together with all edits since the last `pushStackElement`, and then selects `before`. */
 export function edit(model: Model, moment: Moment, before?: monaco.Selection[]): void {
     const edits = editsOf(model, moment);
     model.pushEditOperations(before ?? edits.map(selectionBefore), edits, (inverse) => inverse.map(endOf));
@@ -31,13 +31,13 @@ function repeat(model: Model, steps: Step[]): void {
     model.pushStackElement();
 }
 
-/** Does again what a history tells, so that undo and redo find it. `text` is what the model has until then. */
+/** Repeats the steps of a history, so that undo and redo work again. `text` is the model's text until then. */
 export function replay(model: Model, { done, undone }: Pick<TextHistory, "done" | "undone">): void {
     repeat(model, [...done, ...undone.toReversed()]);
     undone.forEach(() => void model.undo());
 }
 
-/** Does again what lies too far back for undo. */
+/** Repeats steps that are too old for undo. */
 export function repeatForGood(model: Model, steps: Step[]): void {
     steps.forEach((step) => step.forEach((moment) => model.applyEdits(editsOf(model, moment))));
 }

@@ -1,7 +1,7 @@
 import { tokenKinds, type TokenKind } from "../../language/tokens.ts";
 import { monaco, type Model } from "./monaco.ts";
 
-/** The names that the editor's theme has for the kinds of tokens. */
+/** The editor theme's names for the kinds of tokens. */
 const colours: Record<TokenKind, string> = {
     keyword: "keyword",
     name: "identifier",
@@ -13,7 +13,7 @@ const colours: Record<TokenKind, string> = {
 };
 const legend = { tokenTypes: tokenKinds.map((kind) => colours[kind]), tokenModifiers: [] };
 
-/** Tokens as the editor wants them: each row counted from that of the token before, and each column on the same row. */
+/** Converts tokens to the editor's format: each row is relative to the previous token's, and so is a column on the same row. */
 function relativeTokens(tokens: Uint32Array): Uint32Array {
     const data = new Uint32Array((tokens.length / 4) * 5);
     let [rowBefore, columnBefore] = [0, 0];
@@ -25,7 +25,7 @@ function relativeTokens(tokens: Uint32Array): Uint32Array {
     return data;
 }
 
-/** Colours what can be seen of a script by the tokens on those rows. Without them it keeps the colours that it has. */
+/** Colours the visible part of a script with the tokens on those rows. Without tokens, the old colours stay. */
 export function colourScripts(
     languageId: string,
     tokensOf: (model: Model, first: number, last: number) => Promise<Uint32Array | null>,

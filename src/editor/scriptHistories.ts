@@ -5,15 +5,15 @@ import { entriesOf, readHistory, writeEntries, type Entry, type Step, type TextH
 import { monaco, type Model } from "./monaco.ts";
 import { edit, repeatForGood, replay } from "./replay.ts";
 
-/** Undo goes back this far once a text was taken down; to bring back more would be felt. */
+/** The number of undo steps that are restored when a text is opened again. Restoring more would cause a noticeable delay. */
 const mostSteps = 500;
-/** In UTF-16 units, of all that those steps put in. */
+/** In UTF-16 units. The most text that those steps may insert in total. */
 const mostText = 4 << 20;
-/** In the same units: doing a step again, the editor copies what all steps until then have put in. */
+/** In UTF-16 units. To repeat a step, the editor copies all the text that earlier steps have inserted. */
 const mostCopied = 32 << 20;
-/** In bytes, besides the text; a longer log is written anew when its text opens. */
+/** In bytes, in addition to the text. A longer log is rewritten when its text is opened. */
 const longLog = 1 << 20;
-/** In bytes. The browser's way out of the window holds twice as much, so the next key needn't wait for the page. */
+/** In bytes. A closing page may still send twice as much, so there is room for the next key press. */
 const longestPiece = 1 << 15;
 /** In milliseconds. */
 const pauseBeforeWriting = 300;
@@ -21,7 +21,7 @@ const pauseBeforeRetry = 3000;
 
 interface Recording {
     model: Model;
-    /** In bytes, of what the back end has. */
+    /** The length of the back end's log, in bytes. */
     length: number;
     waiting: Entry[];
     timer?: ReturnType<typeof setTimeout>;
@@ -36,11 +36,14 @@ const pause = (ms: number): Promise<void> =>
         setTimeout(resolve, ms);
     });
 
-/** Whether the back end has what was written to it. */
+/** Whether the back end has everything that was sent to it. */
 const isInOrder = async (tabId: string, { length }: Recording): Promise<boolean> =>
     (await requests.readHistory(tabId).catch(() => undefined))?.length === length;
 
-/** Answers whether all has arrived. In pieces, since the very next key may have to overtake it when the window closes. */
+/**
+ * Sends the log and returns whether all of it has arrived. Sends it in pieces, since the next key press may have to overtake it when the
+ * window closes.
+ */
 async function send(tabId: string, recording: Recording, bytes: Uint8Array): Promise<boolean> {
     let sent = 0;
     while (sent < bytes.length) {
@@ -67,7 +70,7 @@ async function write(tabId: string, recording: Recording): Promise<void> {
             return;
         }
         if (!(await send(tabId, recording, bytes))) {
-            // It begins anew, at the text as it is now.
+            // Starts the log again with the current text.
             recording.length = 0;
             recording.waiting = [{ text: recording.model.getValue() }];
         }
@@ -89,7 +92,7 @@ function flush(tabId: string): Promise<void> {
 
 addEventListener("pagehide", () => [...recordings.keys()].forEach(flush));
 
-/** Writes down what happens to a text from now on: behind what the back end has, and behind the entries that still wait. */
+/** Records all changes to a text from now on. They follow the back end's log and the entries that are still waiting. */
 function record(tabId: string, model: Model, length: number, entries: Entry[]): void {
     const recording: Recording = { model, length, waiting: [] };
     recordings.set(tabId, recording);
@@ -101,7 +104,7 @@ function record(tabId: string, model: Model, length: number, entries: Entry[]): 
         recording.timer ??= setTimeout(() => void flush(tabId), pauseBeforeWriting);
     };
 
-    // The editor tells nobody where a step ends, but here it says so itself.
+    // The editor has no event for the end of a step, but it calls this method there.
     let opensStep = true;
     const endStep = model.pushStackElement.bind(model);
     model.pushStackElement = () => {
@@ -138,7 +141,7 @@ function record(tabId: string, model: Model, length: number, entries: Entry[]): 
     });
 }
 
-/** How many of the latest steps are worth bringing back. */
+/** Returns the number of recent steps that should be restored. */
 function stepsToKeep(done: Step[]): number {
     let text = 0;
     let copied = 0;
@@ -154,7 +157,7 @@ function stepsToKeep(done: Step[]): number {
 
 interface Restored {
     model: Model;
-    /** Of what the back end has; 0 when all is to be written anew. */
+    /** The length of the back end's log that is still valid, or 0 if all of it must be rewritten. */
     length: number;
     entries: Entry[];
 }
@@ -170,7 +173,7 @@ function restore(history: TextHistory, text: string): Restored {
         replay(model, { done, undone: history.undone });
         const now = model.getValue();
         if (now !== text) {
-            // The last moments before a crash are missing, or the text was changed elsewhere.
+            // The last changes before a crash are missing, or the text was changed elsewhere.
             const { from, to, text: instead } = changeBetween(now, text);
             const moment = [{ at: from, removed: to - from, text: instead }];
             edit(model, moment);
@@ -193,7 +196,7 @@ export function openWithoutHistory(tabId: string, text: string): Model {
     return model;
 }
 
-/** Makes the model of a text with all that undo and redo knew of it. */
+/** Creates the model of a text with its undo and redo steps. */
 export async function openWithHistory(tabId: string, reading: string | Promise<string>): Promise<Model> {
     const [text, bytes] = await Promise.all([reading, requests.readHistory(tabId).catch(() => new Uint8Array())]);
     const history = readHistory(bytes);
@@ -209,7 +212,7 @@ export async function openWithHistory(tabId: string, reading: string | Promise<s
     }
 }
 
-/** Settles when undo outlives the model, and tells whether it does: a very long history would take too much room. */
+/** Resolves when the undo steps are saved. Returns false if that isn't possible, because a very long history would take too much room. */
 export async function historySaved(tabId: string): Promise<boolean> {
     await flush(tabId);
     return recordings.has(tabId);

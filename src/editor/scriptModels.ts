@@ -6,11 +6,11 @@ import { historySaved, openWithHistory, openWithoutHistory } from "./scriptHisto
 import { startLanguage } from "./startLanguage.ts";
 
 const models = new Map<string, Model | Promise<Model>>();
-/** Of the tabs that were shown last. More than the window keeps built, so that each of those has its text. */
+/** The number of recent tabs whose texts stay open. More than the number of tabs that stay mounted, so that each of those has its text. */
 const mostOpen = 8;
 const modelListeners = new Set<(tabId: string, model: Model) => void>();
 
-/** Nothing when all of the text is another one. */
+/** Returns undefined if the whole text was replaced. */
 function stepOf(model: Model, { changes, isFlush, isEolChange }: monaco.editor.IModelContentChangedEvent): TextStep | undefined {
     return isFlush || isEolChange
         ? undefined
@@ -40,11 +40,11 @@ async function openModel(tabId: string, languageId: LanguageId): Promise<Model> 
     }
 }
 
-/** The text of a tab and its undo steps. A new tab's is there at once and takes the very next key. */
+/** Returns the model of a tab's text with its undo steps. For a new tab it is synchronous, so that the very next key press works. */
 export function scriptModel(tabId: string, languageId: LanguageId): Model | Promise<Model> {
     const found = models.get(tabId);
     if (found) {
-        // The latest last.
+        // The most recent one is last.
         models.delete(tabId);
         models.set(tabId, found);
         return found;
@@ -59,23 +59,23 @@ export function scriptModel(tabId: string, languageId: LanguageId): Model | Prom
     return opening;
 }
 
-/** Hears when a tab's text comes into the editor. */
+/** Calls the listener when a tab's text is opened in the editor. */
 export function onScriptModel(listener: (tabId: string, model: Model) => void): void {
     modelListeners.add(listener);
 }
 
-/** The tab's text as the editor has it; nothing before it was shown. */
+/** Returns the model of the tab's text, or undefined if it isn't open in the editor. */
 export function openModelOf(tabId: string): Model | undefined {
     const model = models.get(tabId);
     return model instanceof Promise ? undefined : model;
 }
 
-/** Settles when a text that is on its way into the editor is there. */
+/** Resolves when a text that is being opened is in the editor. */
 export async function modelOpened(tabId: string): Promise<void> {
     await models.get(tabId);
 }
 
-/** Nothing for a text that is no tab's. */
+/** Returns undefined for a text that doesn't belong to a tab. */
 export const tabIdOf = (model: Model): string | undefined => [...models].find(([, open]) => open === model)?.[0];
 
 export function setScriptLanguage(model: Model, languageId: LanguageId): void {
@@ -86,11 +86,11 @@ export function setScriptLanguage(model: Model, languageId: LanguageId): void {
 const isNeeded = (tabId: string): boolean =>
     useWorkspaceStore.getState().getTab(tabId) !== undefined && [...models.keys()].slice(-mostOpen).includes(tabId);
 
-/** Takes a text down as soon as all of it is saved, unless it is needed again until then. An open tab also keeps its undo steps. */
+/** Closes a text once it is saved, unless it is needed again before that. The undo steps of an open tab are saved, too. */
 async function close(tabId: string): Promise<void> {
     const model = await models.get(tabId);
     const isUndoSaved = await historySaved(tabId);
-    // Last, since nothing can be typed between this and the end.
+    // Comes last, since nothing can be typed between this line and the end.
     await tabTextSaved(tabId);
     const mayGo = isUndoSaved || useWorkspaceStore.getState().getTab(tabId) === undefined;
     if (model && mayGo && !isNeeded(tabId) && models.get(tabId) === model) {

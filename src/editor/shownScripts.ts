@@ -6,9 +6,9 @@ import { monaco, type CodeEditor, type Model } from "./monaco.ts";
 
 const VIEWS_KEY = "pelquin-script-views";
 
-/** Where each tab's script was left, its cursors and how far it was scrolled. A reload of the window keeps it. */
+/** The last cursors and scroll position of each tab's script. They survive a reload of the window. */
 const views = new Map(JSON.parse(sessionStorage.getItem(VIEWS_KEY) ?? "[]") as [tabId: string, view: monaco.editor.ICodeEditorViewState][]);
-/** Scripts that were shown last; those of closed tabs are among them, which may be reopened. */
+/** The number of recent scripts, including those of closed tabs, which may be reopened. */
 const mostViews = 200;
 const editors = new Map<string, CodeEditor>();
 const listeners = new Set<(tabId: string) => void>();
@@ -18,7 +18,7 @@ const tell = (tabId: string): void => listeners.forEach((listener) => listener(t
 function keepView(tabId: string, editor: CodeEditor): void {
     const view = editor.saveViewState();
     if (view) {
-        // The latest last.
+        // The most recent one is last.
         views.delete(tabId);
         views.set(tabId, view);
         [...views.keys()].slice(0, -mostViews).forEach((old) => views.delete(old));
@@ -30,26 +30,26 @@ addEventListener("pagehide", () => {
     sessionStorage.setItem(VIEWS_KEY, JSON.stringify([...views]));
 });
 
-/** The editor that shows the tab's script; none while the tab is hidden. */
+/** Returns the editor that shows the tab's script, or undefined while the tab is hidden. */
 export const editorOf = (tabId: string): CodeEditor | undefined => editors.get(tabId);
 
-/** Whether a script of the language is on the screen. */
+/** Whether a script in this language is visible. */
 export const isLanguageShown = (languageId: string): boolean =>
     [...editors.values()].some((editor) => editor.getModel()?.getLanguageId() === languageId);
 
-/** Hears of every script that is shown or hidden, and of every move of its cursor. Returns what stops the listening. */
+/** Calls the listener whenever a script is shown or hidden, or its cursor moves. Returns a function that stops this. */
 export function onScriptView(listener: (tabId: string) => void): () => void {
     listeners.add(listener);
     return () => listeners.delete(listener);
 }
 
-/** Shows a tab's script in the given element until the returned function is called. `menu` stands behind cut, copy and paste. */
+/** Shows a tab's script in the element until the returned function is called. The entries of `menu` follow cut, copy and paste. */
 export function showScript(host: HTMLElement, tabId: string, model: Model, menu: () => MenuEntries): () => void {
     const editor = borrowEditor(host, { ariaLabel: "Script" });
     editor.setModel(model);
     editor.restoreViewState(views.get(tabId) ?? null);
     editor.layout();
-    // A text may come long after its tab.
+    // The text may arrive long after its tab was opened.
     if (mayTakeKeys(host)) {
         editor.focus();
     }
@@ -67,9 +67,9 @@ export function showScript(host: HTMLElement, tabId: string, model: Model, menu:
     };
 }
 
-/** In UTF-16 units of the tab's text; nothing while the tab is hidden. */
+/** In UTF-16 units of the tab's text. */
 export interface ScriptSelection {
-    /** Equal to `end` when nothing is selected. */
+    /** Equal to `end` if nothing is selected. */
     start: number;
     end: number;
     cursor: number;
@@ -88,7 +88,7 @@ export function selectionOf(tabId: string): ScriptSelection | undefined {
         : undefined;
 }
 
-/** Selects a part of the tab's text, brings it into view and gives it the keys. With one place it puts the cursor there. */
+/** Selects a part of the tab's text, scrolls to it and focuses it. Without `end`, it only moves the cursor. */
 export function goToPart(tabId: string, start: number, end = start): void {
     const editor = editors.get(tabId);
     const model = editor?.getModel();

@@ -2,7 +2,7 @@ import { isLanguageId, type LanguageId } from "./languages.ts";
 import { monaco, type Model } from "./monaco.ts";
 import { startLanguage } from "./startLanguage.ts";
 
-/** Colours of documents, by the names that the theme knows. */
+/** Colours for documents, by their names in the theme. */
 const documents = {
     json: {
         tokenizer: {
@@ -43,12 +43,12 @@ export type TextLanguage = LanguageId | keyof typeof documents | "text";
 
 const scheme = "shown";
 
-/** Whether the text is there to be read only: nobody looks for its mistakes. */
+/** Whether the text is read-only. Such texts aren't checked for errors. */
 export const isShownOnly = ({ uri }: Model): boolean => uri.scheme === scheme;
 
 let lastNumber = 0;
 
-/** Makes the model of a text that is no script of a tab. Whoever makes it disposes of it. */
+/** Creates the model of a text that isn't a tab's script. The caller must dispose of it. */
 export function makeShownText(text: string, language: TextLanguage): Model {
     if (isLanguageId(language)) {
         void startLanguage(language);

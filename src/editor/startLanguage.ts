@@ -1,7 +1,7 @@
 import { scriptLanguages, type LanguageId, type ScriptLanguage } from "./languages.ts";
 import { monaco } from "./monaco.ts";
 
-/** So that a double click takes a variable with its at sign and a temporary table with its number sign. */
+/** A double click selects a variable with its @ and a temporary table with its #. */
 const nameInSql = /[\p{L}\p{N}_@#$]+/u;
 
 const languages = new Map<LanguageId, Promise<void>>();
@@ -12,11 +12,11 @@ async function start(id: LanguageId): Promise<void> {
     void start?.(id);
     const { conf, language } = await definition();
     monaco.languages.setLanguageConfiguration(id, { ...conf, wordPattern: nameInSql });
-    // Without its postfix a token takes the colour that the theme gives to every language.
+    // Without a postfix, tokens get the theme's colours for all languages.
     monaco.languages.setMonarchTokensProvider(id, { ...language, tokenPostfix: "" });
 }
 
-/** The editor knows the language at once; its colours are there when the promise settles. */
+/** The editor knows the language at once. Its colours are there when the promise resolves. */
 export function startLanguage(id: LanguageId): Promise<void> {
     const started = languages.get(id) ?? start(id);
     languages.set(id, started);

@@ -1,13 +1,13 @@
-// Shows how statements stand in every script that is on the screen: the one that runs, and what failed.
+// Shows the state of the statements in every visible script: the running one and the failed ones.
 
 import { monaco, type CodeEditor, type Model } from "./monaco.ts";
 import { editorOf, onScriptView } from "./shownScripts.ts";
 import { markedStretches, onMarks, type Part, type StatementMark, type Stretch } from "./stretches.ts";
 
-/** In milliseconds; a statement that is quicker is over before anyone looks. */
+/** In milliseconds. A quicker statement ends before anyone looks. */
 const quickStatement = 200;
 
-/** What stands beside the text of an editor for one mark: it follows the text, and goes with the mark. */
+/** What an editor shows for one mark. It moves with the text and is removed with the mark. */
 interface Drawn {
     editor: CodeEditor;
     model: Model;
@@ -35,7 +35,7 @@ function secondsSince(since: number): string {
     return seconds < 60 ? `${seconds} s` : `${Math.floor(seconds / 60)} min ${seconds % 60} s`;
 }
 
-/** A turning ring and the seconds, behind the statement's last line. */
+/** Shows a spinning ring and the seconds after the statement's last line. */
 function drawSeconds({ editor, follow, remove }: Drawn, id: string, since: number, endNow: () => monaco.IPosition): void {
     const node = document.createElement("div");
     const line = document.createElement("div");
@@ -63,7 +63,7 @@ function drawSeconds({ editor, follow, remove }: Drawn, id: string, since: numbe
     });
 }
 
-/** A sentence below a line. The lines behind it make room. */
+/** Shows a message below a line and moves the following lines down. */
 function drawNote({ editor, follow, remove }: Drawn, message: string, lineNow: () => number): void {
     const node = document.createElement("div");
     const note = document.createElement("div");
@@ -87,7 +87,7 @@ function drawNote({ editor, follow, remove }: Drawn, message: string, lineNow: (
         }
     });
     measuring.observe(note);
-    // A long line may be scrolled to its end, which the note must not be.
+    // Keeps the message visible when a long line is scrolled sideways.
     const keepInSight = (): void => {
         const { contentWidth, verticalScrollbarWidth } = editor.getLayoutInfo();
         note.style.width = `${contentWidth - verticalScrollbarWidth}px`;
@@ -117,7 +117,7 @@ const linesOf = (range: monaco.Range, kind: StatementMark["kind"]): monaco.edito
 function draw(tabId: string, stretch: Stretch, drawn: Drawn, part: Part): void {
     const { editor, model, mark, remove } = drawn;
     let last = part;
-    /** Where the statement has been deleted, its mark stays at the place until it is taken away. */
+    /** If the statement has been deleted, its mark stays in the same place until it is removed. */
     const partNow = (): Part => (last = stretch.part() ?? last);
     const decorations = [linesOf(rangeOf(model, part), mark.kind)];
     if (mark.kind === "running") {
@@ -150,7 +150,7 @@ function showIn(editor: CodeEditor, model: Model): Shown {
     return { editor, model, drawn, following };
 }
 
-/** Brings what is drawn up to date. Only marks that have changed are touched: a script may have thousands that failed. */
+/** Updates what is shown. Only changed marks are touched, since a script may have thousands of failed statements. */
 function drawMarks(tabId: string): void {
     const editor = editorOf(tabId);
     const model = editor?.getModel();

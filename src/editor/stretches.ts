@@ -2,26 +2,26 @@ import { onTabClosed } from "../stores/workspaceStore.ts";
 import { monaco, type Model } from "./monaco.ts";
 import { onScriptModel, openModelOf } from "./scriptModels.ts";
 
-/** A part of a script's text, in UTF-16 units; what stands at `end` isn't of it. */
+/** A part of a script's text, in UTF-16 units. The character at `end` isn't included. */
 export interface Part {
     start: number;
     end: number;
 }
 
-/** How a statement stands, shown at its text. */
+/** The state of a statement, shown next to its text. */
 export type StatementMark =
-    /** `since` is a time as `Date.now()` gives it. */
+    /** `since` is a time from `Date.now()`. */
     | { kind: "running"; since: number }
-    /** `at` is the wrong word, where the server names it. */
+    /** `at` is the word with the error, if the server reports it. */
     | { kind: "failed"; message: string; at?: Stretch };
 
-/** Follows a part of a tab's text while it changes, whether the tab is shown or not. Whoever follows it releases it. */
+/** Tracks a part of a tab's text while it changes, whether or not the tab is shown. The caller must release it. */
 export interface Stretch {
     readonly tabId: string;
     readonly mark: StatementMark | undefined;
-    /** Where it is now; nothing once its text is gone. */
+    /** Returns the current place, or undefined if the text has been deleted. */
     part(): Part | undefined;
-    /** Shows how its statement stands, or with nothing takes the mark away. */
+    /** Shows the state of the statement. Without a mark, removes the current one. */
     setMark(mark: StatementMark | undefined): void;
     release(): void;
 }
@@ -35,12 +35,12 @@ interface Followed extends Stretch {
 const followed = new Map<string, Set<Followed>>();
 const markListeners = new Set<(tabId: string) => void>();
 
-/** Hears when a mark of a tab comes or goes. */
+/** Calls the listener when a tab's marks change. */
 export function onMarks(listener: (tabId: string) => void): void {
     markListeners.add(listener);
 }
 
-/** Those of a tab that have a mark. */
+/** Returns the parts of a tab's text that have a mark. */
 export const markedStretches = (tabId: string): Stretch[] => [...(followed.get(tabId) ?? [])].filter(({ mark }) => mark);
 
 export function followPart(tabId: string, { start, end }: Part): Stretch {
@@ -96,7 +96,7 @@ onScriptModel((tabId, model) => {
     model.onWillDispose(() => followed.get(tabId)?.forEach((stretch) => stretch.leave()));
 });
 onTabClosed(({ id }) => {
-    // Their model goes later, when nobody finds them here any more.
+    // The model is disposed later, when nothing can find these parts any more.
     followed.get(id)?.forEach((stretch) => stretch.leave());
     followed.delete(id);
 });

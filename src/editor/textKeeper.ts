@@ -5,7 +5,10 @@ interface TextClient {
     close(document: string): void;
 }
 
-/** Hands a worker's client the text of a script if it has changed since; returns the name by which the client knows the script. */
+/**
+ * Returns a function that sends a script's text to a worker's client if it has changed. That function returns the client's name for the
+ * script.
+ */
 export function createTextKeeper(client: TextClient): (model: Model) => string {
     const versions = new WeakMap<Model, number>();
     monaco.editor.onWillDisposeModel((model) => {

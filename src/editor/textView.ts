@@ -3,13 +3,13 @@ import { borrowEditor, giveBackEditor } from "./editorPool.ts";
 import type { Model } from "./monaco.ts";
 import { makeShownText, type TextLanguage } from "./shownText.ts";
 
-/** An editor that only shows. */
+/** A read-only editor. */
 export interface TextView {
     show: (text: string, language: TextLanguage) => void;
     remove: () => void;
 }
 
-/** Shows texts in the element, one after the other. `label` is for those who hear the window. */
+/** Shows texts in the element, one after the other. `label` is for screen readers. */
 export function createTextView(host: HTMLElement, label: string): TextView {
     const editor = borrowEditor(host, { ariaLabel: label, readOnly: true, domReadOnly: true, renderLineHighlight: "none", wordWrap: "on" });
     const menu = offerMenu(editor, () => []);

@@ -3,7 +3,7 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const window = windowForEachTest();
 
-test("no key ends a script: it comes back after a reload, from a closed tab and after a restart", async () => {
+test("undo survives a reload, a closed tab and a restart", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText("SELECT * FROM dbo.Invoice\nWHERE Total > 100;");
     await keyboard.press("Control+A");

@@ -1,19 +1,19 @@
 import type { KustoService } from "../../../language/kusto/messages.ts";
 import { monaco, type Model } from "../monaco.ts";
 
-/** The service as it answers from its worker. */
+/** The language service, called through its worker. */
 type Remote = { [Method in keyof KustoService]: (...args: Parameters<KustoService[Method]>) => Promise<ReturnType<KustoService[Method]>> };
 
 interface Host {
     service: monaco.editor.MonacoWebWorker<Remote>;
-    /** Those who wait for an answer hear so of the worker's failure. */
+    /** Functions that report a failure of the worker to everyone who is waiting for an answer. */
     waiting: Set<(failure: Error) => void>;
 }
 
 let host: Host | undefined;
 
 function startHost(): Host {
-    // The build puts this file into the code editor's own directory.
+    // The build puts this file into the editor's own directory.
     const worker = new Worker(new URL("editor/kustoWorker.js", document.baseURI), { name: "kusto" });
     const service = monaco.editor.createWebWorker<Remote>({ worker });
     const waiting = new Set<(failure: Error) => void>();
@@ -30,11 +30,11 @@ function startHost(): Host {
     return { service, waiting };
 }
 
-/** Asks the language service about a script. Its worker starts with the first question; one that has failed is replaced. */
+/** Asks the language service about a script. The first question starts its worker, and a failed worker is replaced. */
 export async function askKusto<Answer>({ uri }: Model, question: (service: Remote, uri: string) => Promise<Answer>): Promise<Answer> {
     const { service, waiting } = (host ??= startHost());
     let tell!: (failure: Error) => void;
-    // Each question has a promise of its own: one for all would keep every answer for as long as the worker lives.
+    // Each question has its own promise. A single shared one would keep every answer in memory as long as the worker runs.
     const failure = new Promise<never>((_, reject) => {
         tell = reject;
     });

@@ -21,7 +21,7 @@ const icons: Record<KustoCompletion["kind"], monaco.languages.CompletionItemKind
 
 const inSnippet = (text: string): string => text.replace(/[\\$}]/g, "\\$&");
 
-/** Checks, colours and folds Kusto scripts, and offers what the language service knows at the cursor. */
+/** Checks, colours and folds Kusto scripts, and offers completions from the language service. */
 export function startKusto(languageId: string): void {
     checkScripts(languageId, async (model) => {
         const errors = await askKusto(model, (service, uri) => service.errorsOf(uri));
@@ -55,7 +55,7 @@ export function startKusto(languageId: string): void {
                     label: { label: name, detail },
                     kind: icons[kind],
                     sortText: order,
-                    // A function without parameters leaves nothing to type between its brackets.
+                    // A function without parameters needs nothing between its parentheses.
                     insertText: detail === "()" ? inSnippet(before + after) : `${inSnippet(before)}$0${inSnippet(after)}`,
                     insertTextRules: CompletionItemInsertTextRule.InsertAsSnippet,
                 })),

@@ -10,7 +10,7 @@ const rule = (pattern: string, action: languages.IMonarchLanguageAction | string
     typeof action === "string" ? { token: action } : action,
 ];
 
-/** What ends a text like q'[it's]', by what begins it. */
+/** The end of a string such as q'[it's]', by its beginning. */
 const qQuotes = [
     ["\\[", "]"],
     ["\\{", "}"],
@@ -19,13 +19,15 @@ const qQuotes = [
     ["(.)", "$1"],
 ];
 
-/** What a line ends with when the next ones belong to it. In T-SQL no more: behind its ELSE stands one statement, or BEGIN. */
+/**
+ * What a line ends with if the next lines belong to it. T-SQL needs no others, since its ELSE is followed by a single statement or BEGIN.
+ */
 const openersInTsql = "BEGIN(?:\\s+(?:TRY|CATCH))?|CASE";
 const openersElsewhere = "BEGIN|CASE|THEN|ELSE|LOOP|REPEAT|DO";
 
 /**
- * Colours that are there with the key press, from the words of the dialect's grammar. Where they guess wrong, as about
- * the texts between dollar signs, the syntax tree puts it right a moment later.
+ * Instant colours, based on the words in the dialect's grammar. Where they are wrong, such as for strings between dollar signs, the syntax
+ * tree corrects them a moment later.
  */
 export function definitionOf(
     { lexer, words, rules }: Grammar,

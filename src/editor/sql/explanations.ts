@@ -3,16 +3,16 @@ import { monaco, type Model } from "../monaco.ts";
 
 interface NameReader {
     meaningAt: (model: Model, offset: number) => Promise<Meaning | null>;
-    /** Exact, where the language has such a reader. */
+    /** Returns the exact declarations, for languages that support it. */
     declarationsAt: (model: Model, offset: number) => Promise<ScopedDeclarations | null>;
-    /** What the connected database says of a name, given with what stands in front of its dots. */
+    /** Returns what the connected database knows about a name. `path` includes the parts before its dots. */
     inDatabase: (model: Model, offset: number, path: string[]) => Promise<string | undefined>;
 }
 
 const columnsOf = (columns: ScopedDeclarations["tableVariables"][number]["columns"]): string =>
     columns.map(({ name, typeText = "" }) => `    ${name} ${typeText}`.trimEnd()).join(",\n");
 
-/** What a script declares under a name. */
+/** Returns the declaration of a name in the script. */
 function declared({ variables, cursors, tableVariables }: ScopedDeclarations, name: string): string | undefined {
     const isNamed = (declaration: { name: string }): boolean => declaration.name.toUpperCase() === name.toUpperCase();
     const variable = variables.find(isNamed);
@@ -28,10 +28,10 @@ function declared({ variables, cursors, tableVariables }: ScopedDeclarations, na
 
 const names = /(?:[\w$#\u0080-\uFFFF]+|"[^"]+"|\[[^\]]+\]|`[^`]+`)(?:\.(?:[\w$#\u0080-\uFFFF]+|"[^"]+"|\[[^\]]+\]|`[^`]+`))*/g;
 
-/** In UTF-16 units, to both sides: the pattern takes the square of the time for a long line of brackets. */
+/** In UTF-16 units, in both directions. On a long line of brackets, the pattern takes quadratic time. */
 const farthest = 500;
 
-/** The name around a place of a line, from its first part to the one that is meant. */
+/** Returns the name at a place in a line, from its first part to the one at that place. */
 function wholeName(whole: string, place: number): { path: string[] } | undefined {
     const at = Math.min(place, farthest);
     const line = whole.slice(place - at, place + farthest);
@@ -41,7 +41,7 @@ function wholeName(whole: string, place: number): { path: string[] } | undefined
     return text ? { path: text.split(".").map((part) => part.replace(/^["[`]|["\]`]$/g, "")) } : undefined;
 }
 
-/** Tells the type of a name that the script declares, when the mouse rests on it. */
+/** Shows the type of a declared name when the mouse rests on it. */
 export function explainNames(languageId: string, { meaningAt, declarationsAt, inDatabase }: NameReader): void {
     monaco.languages.registerHoverProvider(languageId, {
         async provideHover(model, position) {

@@ -2,7 +2,7 @@ import type { Span } from "../../../language/reader/index.ts";
 import { monaco, type CodeEditor, type Model } from "../monaco.ts";
 import { editorOf, onScriptView } from "../shownScripts.ts";
 
-/** In milliseconds; the mark doesn't follow every step of a cursor that is on its way. A long text takes its time to be handed over. */
+/** In milliseconds. The mark doesn't follow every step of a moving cursor. A long text takes time to send. */
 const pauseAfterMove = 100;
 const pauseInLongText = 500;
 /** In UTF-16 units. */
@@ -15,7 +15,7 @@ function isShared(model: Model, { startLineNumber, startColumn, endLineNumber, e
     return /\S/.test(before) || /[^\s;]/.test(behind);
 }
 
-/** Shows beside the text which statement is meant by the cursor, and so would run alone. A selection says that itself. */
+/** Marks the statement at the cursor, which would run alone. There is no mark if something is selected. */
 export function markMeantStatement(languageId: string, statementAt: (model: Model, offset: number) => Promise<Span | null>): void {
     const marks = new WeakMap<CodeEditor, monaco.editor.IEditorDecorationsCollection>();
     let waiting: ReturnType<typeof setTimeout> | undefined;

@@ -9,10 +9,10 @@ import { explainNames } from "./explanations.ts";
 import { markMeantStatement } from "./meantStatement.ts";
 import { offerWords } from "./suggestions.ts";
 
-/** In milliseconds. A parser holds some 50 MB, and takes half a second to return; who goes to and fro between two languages needs both. */
+/** In milliseconds. A parser uses about 50 MB and takes half a second to start again. People who switch between two languages need both. */
 const restAfter = 300_000;
 
-/** Lets the parser rest while no script of its language is on the screen. */
+/** Ends the parser after a while without a visible script in its language. */
 function restWhenHidden(languageId: string, parser: ParseClient): void {
     let wasShown = isLanguageShown(languageId);
     let resting: ReturnType<typeof setTimeout> | undefined;
@@ -30,7 +30,7 @@ function restWhenHidden(languageId: string, parser: ParseClient): void {
     });
 }
 
-/** Marks the errors in an engine's scripts, offers what may stand at the cursor, and tells what names stand for. */
+/** Marks errors in an engine's scripts, offers completions, and explains names. */
 export function startParser(languageId: string, engine: EngineId): void {
     const parser = createParseClient(engine);
     parser.warmUp();

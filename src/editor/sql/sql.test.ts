@@ -3,7 +3,7 @@ import { windowForAllTests } from "../../../tools/windowTest.ts";
 
 const window = windowForAllTests();
 
-test("in every SQL dialect a statement folds into its first line", async () => {
+test("a statement folds into its first line in every SQL dialect", async () => {
     const { keyboard } = window.page;
     for (const language of ["T-SQL", "PL/SQL", "PostgreSQL", "MySQL", "SQLite"]) {
         await window.chooseLanguage(language);
@@ -24,10 +24,10 @@ test("in every SQL dialect a statement folds into its first line", async () => {
     }
 });
 
-test("the syntax tree corrects the colours that were guessed", async () => {
+test("the syntax tree corrects guessed colours", async () => {
     await window.chooseLanguage("PostgreSQL");
     await window.page.keyboard.insertText("SELECT $$it's$$ FROM t");
-    /** The words of each colour. */
+    /** Returns the words with each colour. */
     const colours = (): Promise<string[]> =>
         window.page.locator(".view-line").evaluate((line) => {
             const words = new Map<string, string>();
@@ -46,7 +46,7 @@ test("each dialect's parser marks the errors of its scripts", async () => {
         ["MySQL", "SELECT `a`;\nSELECT FROM;", "Unexpected 'FROM'."],
     ];
     for (const [language, text, mistake] of scripts) {
-        // In a language without checks no count of an earlier text is left.
+        // A language without checks doesn't show the counts of an earlier text.
         await window.chooseLanguage("SQLite");
         await window.page.keyboard.press("Control+A");
         await window.page.keyboard.insertText(text);
@@ -56,7 +56,7 @@ test("each dialect's parser marks the errors of its scripts", async () => {
     }
 });
 
-test("a long check ends with the language that it was for", async () => {
+test("a long check ends when the script's language is changed", async () => {
     const { page } = window;
     await window.chooseLanguage("MySQL");
     await page.keyboard.type("SELECT 1");
@@ -79,7 +79,7 @@ test("a long check ends with the language that it was for", async () => {
         });
     });
     await page.keyboard.type("0");
-    // The check has begun, but isn't called a long one yet.
+    // The check is running, but doesn't count as long yet.
     await page.waitForFunction(() => "hasAsked" in globalThis);
     await window.chooseLanguage("SQLite");
     await busy;

@@ -6,7 +6,7 @@ import { createTextKeeper } from "../textKeeper.ts";
 const client = createTreeClient();
 const bringUpToDate = createTextKeeper(client);
 
-/** Folds and colours scripts as their syntax trees say. */
+/** Folds and colours scripts according to their syntax trees. */
 export function showStructure(languageId: string, dialect: Dialect): void {
     colourScripts(languageId, (model, first, last) => client.tokensOf(bringUpToDate(model), dialect, first, last));
     monaco.languages.registerFoldingRangeProvider(languageId, {

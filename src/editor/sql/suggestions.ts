@@ -14,23 +14,23 @@ const icons: Record<Offer["kind"], monaco.languages.CompletionItemKind> = {
     variable: CompletionItemKind.Variable,
 };
 
-/** How far back a line is read, in UTF-16 units: the patterns take the square of a long word's length. */
+/** How much of a line before the cursor is read, in UTF-16 units. On a long word, the patterns take quadratic time. */
 const lookBack = 500;
 const lineBefore = (model: Model, { lineNumber, column }: monaco.Position): string =>
     model.getLineContent(lineNumber).slice(Math.max(0, column - 1 - lookBack), column - 1);
 
 /** The name or word that ends at the cursor. */
 const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
-/** The last word in front of the cursor that people may write in capitals or not. */
+/** The last word before the cursor that can be written in upper or lower case. */
 const lastWord = /[a-z]{2,}(?=[^a-z]*$)/i;
 
-/** There columns stand without their source: `JOIN t USING (`, and in PostgreSQL `SET`. */
+/** Places where columns have no qualifier: `JOIN t USING (`, and in PostgreSQL `SET`. */
 const takesBareColumns = /\b(?:using\s*\([^)]*|set\s+)$/i;
 
 /** In lines. */
 const farthestWord = 50;
 
-/** Words of the language look as those do that were typed last. */
+/** Whether keywords should be in lower case, like the last ones that were typed. */
 function isTypedSmall(model: Model, line: string, lineNumber: number, typed: string): boolean {
     let [word = ""] = /[a-z]/i.test(typed) ? [typed] : (lastWord.exec(line) ?? []);
     for (let above = lineNumber - 1; word === "" && above > Math.max(0, lineNumber - farthestWord); above--) {
@@ -40,8 +40,8 @@ function isTypedSmall(model: Model, line: string, lineNumber: number, typed: str
 }
 
 /**
- * The editor asks for one word at a time. Keys that came while the parser thought may have begun another, for which nobody has
- * asked; or they have overtaken the text, and there was no answer.
+ * The editor asks for one word at a time. While the parser was working, the user may have started another word that the editor didn't ask
+ * about, or have changed the text, so that there was no answer.
  */
 function askForNewestWord(model: Model, asked: monaco.Position, wasAnswered: boolean): void {
     const editor = monaco.editor.getEditors().find((other) => other.getModel() === model && other.hasTextFocus());
@@ -54,7 +54,10 @@ function askForNewestWord(model: Model, asked: monaco.Position, wasAnswered: boo
     }
 }
 
-/** Offers what may stand at the cursor, the best first. Nothing is inserted unasked. `complete` adds what the script itself can't tell; it gets what stands on the line in front of the word that is typed. */
+/**
+ * Offers completions at the cursor, best first. Nothing is inserted without being chosen. `complete` adds what the script alone can't
+ * provide. It gets the part of the line before the word that is being typed.
+ */
 export function offerWords(
     languageId: string,
     completionAt: (model: Model, offset: number) => Promise<Completion | null>,
@@ -74,7 +77,7 @@ export function offerWords(
             const offers = completion?.offers ?? [];
             const start = position.delta(0, -typed.length);
             if (!token.isCancellationRequested && !model.isDisposed() && model.getVersionId() !== version) {
-                // Once the editor has taken this answer.
+                // Runs once the editor has accepted this answer.
                 setTimeout(askForNewestWord, 0, model, start, own !== null);
             }
             const range = monaco.Range.fromPositions(start, position);
@@ -93,7 +96,7 @@ export function offerWords(
                         range,
                     };
                 }),
-                // Each letter more may bring others to the front.
+                // Each further letter may change which suggestions come first.
                 incomplete: true,
             };
         },

@@ -3,7 +3,7 @@ import { windowForAllTests } from "../../../tools/windowTest.ts";
 
 const window = windowForAllTests();
 
-/** The rows of the suggestion list, each as its texts in order. */
+/** Returns the rows of the suggestion list, each with its texts in order. */
 const suggestions = (): Promise<string[]> =>
     window.page.locator(".suggest-widget.visible .monaco-list-row").evaluateAll((rows) =>
         rows.map((row) =>
@@ -14,7 +14,7 @@ const suggestions = (): Promise<string[]> =>
         ),
     );
 
-test("an error is counted, marked and told", async () => {
+test("an error is counted, marked and explained", async () => {
     const { keyboard } = window.page;
     await keyboard.type("SELECT '🐘';\nSELECT a, FROM b;\n");
     const errors = window.page.getByRole("button", { name: /^\d+ errors?$/ });
@@ -32,7 +32,7 @@ test("an error is counted, marked and told", async () => {
     await window.page.getByText("No syntax errors").waitFor();
 });
 
-test("a script is checked in the language that it is in", async () => {
+test("a script is checked in its current language", async () => {
     await window.chooseLanguage("SQLite");
     await window.page.locator(".code-editor").click();
     await window.page.keyboard.type("SELECT TOP 1 a FROM b;");
@@ -49,7 +49,7 @@ test("a script is checked in the language that it is in", async () => {
     await window.page.getByRole("button", { name: "Language: SQLite" }).waitFor();
 });
 
-test("the columns of the tables in the query are offered first, and behind an alias nothing else", async () => {
+test("the columns of the query's tables are offered first, and after an alias nothing else", async () => {
     const { keyboard } = window.page;
     await keyboard.type("CREATE TABLE dbo.Invoice (InvoiceId int, Total decimal(9, 2));\nGO\nSELECT i. FROM dbo.Invoice i");
     for (let key = 0; key < " FROM dbo.Invoice i".length; key++) {
@@ -77,13 +77,13 @@ test("variables are offered with their types, in the batch that declares them", 
     await expect.poll(window.scriptText).toContain("SELECT '🐘', @total;");
 });
 
-test("a long value on the line doesn't hold up the keys", async () => {
+test("a long value in the line doesn't slow down typing", async () => {
     const { keyboard } = window.page;
     await window.context.grantPermissions(["clipboard-read", "clipboard-write"]);
     const script = `INSERT INTO files VALUES (0x${"AB".repeat(200_000)}`;
     await window.page.evaluate((text) => navigator.clipboard.writeText(text), script);
     await keyboard.press("Control+V");
-    // Read as a whole, such a line would take minutes.
+    // Reading such a line completely would take minutes.
     await keyboard.type(", @total");
     await window.page.getByText(`column ${script.length + ", @total".length + 1}`).waitFor();
 });
@@ -101,7 +101,7 @@ test("Enter ends a line unless a suggestion was chosen", async () => {
     await expect.poll(window.scriptText).toBe("DECLARE @total INT;\nSELECT @to\n+ @total");
 });
 
-test("the mouse on a name tells its type", async () => {
+test("pointing at a name shows its type", async () => {
     await window.page.keyboard.type("DECLARE @open TABLE (order_id INT PRIMARY KEY, total MONEY);\nSELECT o.total FROM @open o");
     await window.page.getByText("total", { exact: false }).last().hover();
     await window.page.locator(".monaco-hover:visible").getByText("MONEY").waitFor();
