@@ -64,7 +64,7 @@ test.each<[EngineId, string, string[]]>([
     [
         "mssql",
         "SELECT 1\nGO\n:connect other\nDELETE t",
-        ["SELECT 1 …", 'error: ":connect" can\'t be run here, and what follows may depend on it. The run stopped before it.'],
+        ["SELECT 1 …", 'error: ":connect" can\'t be run here, and the following statements may depend on it. The run stopped before it.'],
     ],
     [
         "oracle",
@@ -92,7 +92,7 @@ test.each<[EngineId, string, string[]]>([
     [
         "pgsql",
         "select 1 \\gexec\nselect 2;",
-        ['error: "\\gexec" can\'t be run here, and what follows may depend on it. The run stopped before it.'],
+        ['error: "\\gexec" can\'t be run here, and the following statements may depend on it. The run stopped before it.'],
     ],
     [
         "pgsql",
@@ -101,7 +101,7 @@ test.each<[EngineId, string, string[]]>([
             "in shop",
             "in my shop",
             "select 1",
-            'error: "\\c" can\'t be run here, and what follows may depend on it. The run stopped before it.',
+            'error: "\\c" can\'t be run here, and the following statements may depend on it. The run stopped before it.',
         ],
     ],
     ["oracle", "set echo off escape on\ninsert into t values ('R\\&D &name');", ["insert into t values ('R&D it's')"]],
@@ -130,7 +130,7 @@ test.each<[EngineId, string, string[]]>([
         [
             'info: it\'s\t"B"c d',
             "select 'it''s\t\"B\"c d'",
-            'error: "\\set" can\'t be run here, and what follows may depend on it. The run stopped before it.',
+            'error: "\\set" can\'t be run here, and the following statements may depend on it. The run stopped before it.',
         ],
     ],
     ["pgsql", "\\i circle.sql", ['error: Scripts can call one another 20 levels deep, and "circle.sql" is beyond that limit.']],
