@@ -18,8 +18,10 @@ import { syntaxMessage } from "./syntaxMessages.ts";
 /** An error this soon after another is most likely caused by it. The distance doubles with each further error in a statement. */
 const tokensBetweenErrors = 5;
 
-/** Takes a few tenths of a second. Only thousands of nested mistakes reach it. */
+/** Takes a few tenths of a second. Only 10,000 mistakes reach it, or thousands of nested ones. */
 const mostPassed = 5_000_000;
+/** What each mistake costs besides, measured in open rules. */
+const perMistake = 500;
 
 /** Thrown when a text has more errors than anyone would read. */
 export class TooManyErrors extends Error {}
@@ -117,6 +119,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     /** Cached, since even thousands of open rules continue in only a few different states. */
     public override getErrorRecoverySet(parser: Parser): IntervalSet {
         const calls = new Set<number>();
+        this.passed += perMistake;
         for (let rule = parser.context; rule && rule.invokingState >= 0; rule = rule.parent) {
             calls.add(rule.invokingState);
             this.passed += 1;
