@@ -71,7 +71,7 @@ test("thousands of nested collections are refused", () => {
 const pointsOf = (numbers: number[]) => [int32(numbers.length / 2), Buffer.from(Float64Array.from(numbers).buffer)];
 
 test("arcs that would fill the memory are refused, wherever they are", () => {
-    const refusal = "may take up to 1000000 positions";
+    const refusal = "need more than 1000000 positions";
     const turns = 10_000;
     // Each arc is a nearly full turn from (0, 0) to (0, 0.01), or back.
     const ordinates = [0, 0, ...Array.from({ length: turns }, (_, turn) => [2, 0, 0, turn % 2 === 0 ? 0.01 : 0]).flat()];

@@ -37,7 +37,7 @@ test("a circle of PostgreSQL is a curve", () => {
 });
 
 test.each(["", "MDSYS.SDO_GEOMETRY(2003, NULL", "MDSYS.OTHER(1)"])("%j is refused with a GeometryError", (text) => {
-    expect(() => decodeShape("oracle", "MDSYS.SDO_GEOMETRY", text)).toThrow("This is no SDO_GEOMETRY");
+    expect(() => decodeShape("oracle", "MDSYS.SDO_GEOMETRY", text)).toThrow("This isn't an SDO_GEOMETRY");
 });
 
 test("SQLite's shapes are distinguished from other bytes", () => {
