@@ -131,7 +131,7 @@ test.runIf(hasPostgresql)("the check finds a row that has changed, and the clone
             }
         },
     });
-    expect(differences(parts).toSorted()).toEqual(["customer: Same count, other values", "log: 1 row in the original"]);
+    expect(differences(parts).toSorted()).toEqual(["customer: Same number of rows, but different values", "log: 1 row in the original"]);
     expect(await ask(copy, "select name from customer order by id")).toEqual([["Ada"], ["Zoe"]]);
 });
 

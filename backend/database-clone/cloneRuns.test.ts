@@ -64,7 +64,7 @@ test("only an incomplete clone is removed, not a database that has taken its pla
     const call = { signal: watching.signal, send: async () => {} };
 
     await handlers.remove.lasting(call, "own");
-    await expect(handlers.remove.lasting(call, "other")).rejects.toThrow("other.db stays");
+    await expect(handlers.remove.lasting(call, "other")).rejects.toThrow("other.db was not removed");
     remove(pathOf("remade"));
     handlers.start("again", { connection: "shop" }, { name: pathOf("remade") }, [], false);
     await until(() => runs.get("again")?.status === "succeeded");

@@ -140,7 +140,7 @@ function Choice({ id, state, setState, seen }: TabProps<BuildState> & { seen: Se
                     <small>{isFile ? "They run in the new file" : "They run in the new database, with the rights of your login"}</small>
                     <span className="push" />
                     <button type="button" className="push-button" disabled={why !== undefined} data-hint={why} onClick={start}>
-                        Make {isFile ? nameOfPath(name) : name}
+                        Create {isFile ? nameOfPath(name) : name}
                     </button>
                 </div>
             </section>

@@ -43,13 +43,13 @@ test("a blueprint is written to a folder, follows the database's changes, and ca
     await expect.poll(() => drawn().filter((name) => name.includes("gone"))).toEqual([]);
 
     await page.keyboard.press("F1");
-    await page.keyboard.type("Make a database from");
+    await page.keyboard.type("Create a database from");
     await page.keyboard.press("Enter");
     await chooseFile(manifest);
     await page.getByText("region.sql").first().waitFor();
     await page.getByRole("button", { name: "a new file" }).click();
     await chooseFile(join(userData, "built.db"));
-    await page.getByRole("button", { name: "Make built.db" }).click();
+    await page.getByRole("button", { name: "Create built.db" }).click();
     await page.getByText("built.db has been created from the blueprint.").waitFor();
     const built = new DatabaseSync(join(userData, "built.db"), { readOnly: true });
     expect(built.prepare("select name from sqlite_schema").all()).toHaveLength(1);

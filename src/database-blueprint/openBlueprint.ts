@@ -34,7 +34,7 @@ export const blueprintEntry = (connection: SavedConnection, database: string | u
 });
 
 export const buildEntry = (connection: SavedConnection): MenuItem => ({
-    label: "Make a database from a blueprint…",
+    label: "Create a database from a blueprint…",
     icon: "blueprint",
     ...(connection.readOnly && { why: "read only" }),
     run: () => void buildFromBlueprint(connection),
