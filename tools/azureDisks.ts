@@ -1,4 +1,4 @@
-// The managed disks of a subscription as Azure's management tells of them. What they hold are page blobs of the emulator.
+// The managed disks of a subscription as Azure's management API returns them. Their contents are page blobs in the emulator.
 import { randomUUID } from "node:crypto";
 import { createHttpHeaders, type HttpClient } from "@azure/core-rest-pipeline";
 import { BlobSASPermissions, type ContainerClient, type PageBlobClient } from "@azure/storage-blob";
@@ -20,26 +20,26 @@ export interface DiskResource {
 }
 
 export interface DisksDouble {
-    /** By their ids. */
+    /** By id. */
     resources: Map<string, DiskResource>;
-    /** The bodies of all disks and snapshots that were made, by their names. */
+    /** The request bodies that created disks and snapshots, by name. */
     made: Map<string, object>;
-    /** The content of one that is there already. */
+    /** Adds an existing disk or snapshot with this content. */
     add(resource: Partial<DiskResource> & { name: string }, type: "disks" | "snapshots", content: Uint8Array): Promise<DiskResource>;
     contentOf(name: string): Promise<Buffer>;
-    /** Nothing for requests that aren't about disks. */
+    /** Returns undefined for requests that aren't about disks. */
     answer(
         method: string,
         url: string,
         body: string,
     ): Promise<{ status: number; headers?: Record<string, string>; body: object } | undefined>;
-    /** Answers by itself, without a network. */
+    /** Answers requests directly, without a network. */
     httpClient: HttpClient;
 }
 
-/** Goes on whether anybody asks for it or not. */
+/** A long-running operation. It continues whether or not the client asks for its state. */
 interface Work {
-    /** Missing until it is done. */
+    /** Missing until the work is done. */
     status?: object;
     result: object;
 }
@@ -52,7 +52,7 @@ const regions = [
     { name: "europe", displayName: "Europe", metadata: { regionType: "Logical" } },
 ];
 const footer = 512;
-/** How much of a snapshot arrives between two questions (%). */
+/** How much of a snapshot is copied between two requests, in percent. */
 const copiedAtOnce = 50;
 
 class Refusal extends Error {

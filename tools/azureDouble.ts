@@ -1,4 +1,4 @@
-// Azure as a signed-in person sees it, behind a proxy: its storage is an emulator, and its management is answered here.
+// Azure for a signed-in user, behind a proxy. The storage is an emulator, and management requests are answered here.
 import { readFileSync } from "node:fs";
 import { createServer as createProxy } from "node:http";
 import { createServer, type Server } from "node:https";
@@ -11,11 +11,11 @@ import { entraDouble, type EntraDouble } from "./entraDouble.ts";
 import { emulatorAccess, startEmulatorForTokens } from "./storageEmulator.ts";
 
 export interface AzureDouble {
-    /** The sign-in. */
+    /** Microsoft Entra, for the sign-in. */
     entra: EntraDouble;
-    /** Leads the real addresses of Azure here. */
+    /** The proxy that redirects Azure's real addresses to this double. */
     proxyPort: number;
-    /** Whoever connects has to trust it. */
+    /** Clients have to trust this certificate. */
     certificate: string;
     end: () => Promise<void>;
 }
@@ -31,7 +31,7 @@ const storageHosts = {
 
 const resource = `/subscriptions/shop/resourceGroups/files/providers/Microsoft.Storage/storageAccounts/${account}`;
 
-/** By method and path. Other requests are for what isn't there. */
+/** By method and path. Anything else doesn't exist. */
 const answers: Record<string, () => object> = {
     "GET /subscriptions": () => ({ value: [{ subscriptionId: "shop", displayName: "Shop" }] }),
     "GET /subscriptions/shop/providers/Microsoft.Storage/storageAccounts": () => ({
@@ -45,7 +45,7 @@ const answers: Record<string, () => object> = {
 
 const portOf = (server: Pick<Server, "address">): number => (server.address() as AddressInfo).port;
 
-/** `user` is who signs in, and may see `disks`. */
+/** `user` is the person who signs in, and has access to `disks`. */
 export async function startAzureDouble(folder: string, user: string, disks?: DisksDouble): Promise<AzureDouble> {
     const files = makeCertificate(folder, [management, login, ...Object.values(storageHosts)]);
     const emulator = await startEmulatorForTokens(files);

@@ -4,8 +4,8 @@ import { createIpc, type Ipc } from "../desktop/ipc.ts";
 import { createConnection, type Connection } from "../src/backend/connection.ts";
 
 /**
- * Gives a store of the window a real back end without a browser: the areas that `register` adds answer over a real
- * socket. Returns what ends it.
+ * Connects a store of the window to a real back end without a browser: the areas that `register` adds answer over a real socket.
+ * Returns a function that ends the back end.
  *
  *     const end = await openBackend(backend, (ipc) => registerWorkspaceIpcHandlers(ipc, folder));
  */
@@ -13,7 +13,7 @@ export async function openBackend(window: Connection, register: (ipc: Ipc) => vo
     const ipc = createIpc();
     register(ipc);
     const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
-    // Whoever ends it at once would break off a connection that is still being made.
+    // Ending the back end right away would break off a connection that is still being established.
     const connected = new Promise((resolve) => {
         server.once("connection", resolve);
     });
@@ -21,7 +21,7 @@ export async function openBackend(window: Connection, register: (ipc: Ipc) => vo
     await new Promise((resolve) => {
         server.on("listening", resolve);
     });
-    // Node has none of its own before version 22.
+    // Node has no WebSocket of its own before version 22.
     Object.assign(globalThis, { WebSocket });
     window.open(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/`);
     await connected;
@@ -31,7 +31,7 @@ export async function openBackend(window: Connection, register: (ipc: Ipc) => vo
     };
 }
 
-/** Opens the requests of a running app, as its page in a browser does. */
+/** Connects to a running app as its page in a browser does. */
 export async function connectToApp(address: string): Promise<Connection> {
     const { headers } = await fetch(address, { redirect: "manual" });
     const [cookie] = headers.get("set-cookie")!.split(";");

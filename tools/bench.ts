@@ -5,7 +5,7 @@ export interface Measure {
     name: string;
     value: number;
     unit: string;
-    /** What it is compared with, measured in the same run: the last release's figure unless `than` says otherwise. */
+    /** The value to compare with, measured in the same run. It is the last release's unless `than` names another. */
     before?: number | undefined;
     than?: string;
 }

@@ -1,7 +1,7 @@
 import { chromium, type Browser, type Page } from "playwright-core";
 import { findBrowser } from "../desktop/browser.ts";
 
-/** Chromium heeds only the last list, so what Playwright switches off itself stands here, too. */
+/** Chromium uses only the last such list, so this one includes the features that Playwright disables itself. */
 const needless = [
     "AvoidUnnecessaryBeforeUnloadCheckSync",
     "DestroyProfileOnBrowserClose",
@@ -18,7 +18,7 @@ const needless = [
     "NetworkTimeServiceQuerying",
     "AimEnabled",
     "PreconnectToSearch",
-    // The address bar that nobody sees has pages of its own, which cost each window two seconds of the processor.
+    // The invisible address bar has pages of its own, which cost each window two seconds of CPU time.
     "WebUIOmniboxPopup",
     "WebUIOmniboxAimPopup",
     "WebUIOmniboxFullPopup",
@@ -27,12 +27,12 @@ const needless = [
 export function launchBrowser(): Promise<Browser> {
     const executablePath = findBrowser();
     if (executablePath === undefined) {
-        throw new Error("These tests need a browser of the Chromium family; PELQUIN_BROWSER can name one.");
+        throw new Error("These tests need a Chromium-based browser. Set PELQUIN_BROWSER to its path.");
     }
     return chromium.launch({ executablePath, args: [`--disable-features=${needless.join(",")}`] });
 }
 
-/** The colours (#rrggbb) of points of a picture of the page, as it is painted now. */
+/** The colours (#rrggbb) of points of the page as it is painted now. */
 export async function paintedColours(page: Page, points: [x: number, y: number][]): Promise<string[]> {
     const picture = (await page.screenshot()).toString("base64");
     const blank = await page.context().newPage();

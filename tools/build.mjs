@@ -1,4 +1,4 @@
-// Builds the window and the back end side by side into the given folder, which appears only when both are done.
+// Builds the window and the back end into the given folder, which appears only when both have succeeded.
 import { cpSync, existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { build } from "vite";
@@ -6,10 +6,10 @@ import { moveFolder, root } from "./setup.mjs";
 
 const buildsKept = 3;
 
-/** Packages with native parts can't be bundled. They go along with the build, so that no installation takes them from under what runs. */
+/** Packages with native parts can't be bundled. They are copied into the build, so that an installation can't remove them from a running app. */
 const nativePackages = ["@photostructure/sqlite", "node-gyp-build", ...installed("@napi-rs/keyring"), ...installed("@lydell/node-pty")];
 
-/** The package and those that hold its native part for each system, as far as they are installed. */
+/** The package, and the installed packages with its native part for each system. */
 function installed(name) {
     const folder = dirname(join(root, "node_modules", name));
     return readdirSync(folder)
@@ -17,15 +17,15 @@ function installed(name) {
         .filter((other) => other.startsWith(name));
 }
 
-/** Some drivers try for native parts of their own and do without where there are none. */
+/** Some drivers try to load native parts and work without them. */
 const withoutOptionalParts = {
     name: "without-optional-parts",
     enforce: "pre",
     resolveId: (id) => (id.endsWith(".node") ? `\0absent:${id}` : undefined),
-    load: (id) => (id.startsWith("\0absent:") ? `throw new Error("This build goes without native parts.");` : undefined),
+    load: (id) => (id.startsWith("\0absent:") ? `throw new Error("This build contains no native parts.");` : undefined),
 };
 
-/** SQL Server's driver loads 50 MB for ways of signing in that we don't offer. */
+/** SQL Server's driver loads 50 MB for sign-in methods that Pelquin doesn't offer. */
 const withoutAzureSignIn = {
     name: "without-azure-sign-in",
     enforce: "pre",
@@ -34,12 +34,12 @@ const withoutAzureSignIn = {
 };
 
 const { platform, arch } = process;
-/** What of a native package runs on this system. */
+/** Whether this system needs a file of a native package. */
 const isNeeded = (path) =>
     !/[\\/](src|deps|docs|scripts|test|vendor)$|\.map$/.test(path)
     && (!/[\\/]prebuilds[\\/][^\\/]+$/.test(path) || path.endsWith(`${platform}-${arch}`));
 
-/** As in `vite.config.ts`. */
+/** The same as in `vite.config.ts`. */
 const checks = { bundlerTimings: false };
 
 const target = process.argv[2] ?? join(root, "dist/app");
@@ -66,7 +66,7 @@ try {
                 target: "node20",
             },
         }),
-        // Agents start it from a folder of the user's, so it is one file that needs no other.
+        // Agents start the bridge from a folder of the user's, so it is a single file without dependencies.
         build({
             logLevel: "warn",
             root,
@@ -84,7 +84,7 @@ try {
     for (const name of nativePackages) {
         cpSync(join(root, "node_modules", name), join(fresh, "backend/node_modules", name), { recursive: true, filter: isNeeded });
     }
-    // Someone else may have built the same meanwhile.
+    // Another process may have built the same in the meantime.
     if (!existsSync(target)) {
         moveFolder(fresh, target);
     }
@@ -92,7 +92,7 @@ try {
     rmSync(fresh, { recursive: true, force: true });
 }
 
-/** Whether a program runs from this build: it loads the code of its tabs when they are first opened. */
+/** Whether a running app uses this build. It loads the code of its tabs when they are first opened. */
 function isInUse(build) {
     const notes = join(build, "running");
     return (
@@ -107,7 +107,7 @@ function isInUse(build) {
     );
 }
 
-// Whoever builds into a folder of his own has other things beside it.
+// A folder chosen by the user has other things next to it.
 const builds = readdirSync(dirname(target))
     .filter((name) => /^[\da-f]{16}(?:\.\d+)?$/.test(name))
     .map((name) => join(dirname(target), name));

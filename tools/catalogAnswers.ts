@@ -1,6 +1,6 @@
 import type { AskRows, CatalogQuery } from "../backend/catalogQuery.ts";
 
-/** Answers each question of a set by rows that the test has written; the values of a row are parted by bars, NULL is empty. */
+/** Answers each query of a set with rows that the test provides. Values are separated by bars, and an empty value is NULL. */
 export function answerCatalog<Queries extends Record<string, CatalogQuery>>(
     queries: Queries,
     answers: Partial<Record<keyof Queries, string>>,

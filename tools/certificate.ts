@@ -3,13 +3,13 @@ import { chmodSync } from "node:fs";
 import { join } from "node:path";
 import { hasProgram } from "./setup.mjs";
 
-/** The gate installs it where it can. Tests that need it are passed over elsewhere. */
+/** CI always needs it. Elsewhere, tests that need it are skipped if it is missing. */
 export const hasOpenssl = Boolean(process.env.CI) || hasProgram("openssl");
 
-/** The name in the test servers' certificates, beside the address 127.0.0.1. */
+/** The name in the test servers' certificates, besides the address 127.0.0.1. */
 export const certifiedName = "db.example.test";
 
-/** Makes a certificate that is its own authority, and its key, in the folder. It holds for the address 127.0.0.1, too. */
+/** Creates a self-signed certificate and its key in the folder. It is also valid for the address 127.0.0.1. */
 export function makeCertificate(folder: string, names: readonly string[] = [certifiedName]): { certificate: string; key: string } {
     const [certificate, key] = [join(folder, "certificate.pem"), join(folder, "key.pem")];
     const hosts = `subjectAltName=${names.map((name) => `DNS:${name}`).join(",")},IP:127.0.0.1`;

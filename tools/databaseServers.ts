@@ -1,5 +1,5 @@
-// Real database servers for tests. The first test that asks for one starts it, all tests of the run share it, and it ends
-// with them. Vitest runs `setup` once, in a process of its own; `databaseServer` is for the tests.
+// Real database servers for tests. The first test that needs a server starts it, all tests of the run share it, and it ends with them.
+// Vitest runs `setup` once, in a separate process; tests call `databaseServer`.
 import type { ChildProcess } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
@@ -17,7 +17,7 @@ export interface DatabaseServer {
     certificate: string;
 }
 
-/** Answers nothing where the server isn't installed. */
+/** Returns undefined if the server isn't installed. */
 export type StartServer<Server = DatabaseServer> = (folder: string) => Promise<(Server & { process: ChildProcess }) | undefined>;
 
 const starts = { mariadb: startMariadb, postgresql: startPostgresql, storage: startStorageEmulator } satisfies Record<
@@ -34,12 +34,12 @@ declare module "vitest" {
 }
 
 /**
- * The server on 127.0.0.1, or undefined where none is installed. Then its tests are left out, but fail in CI.
+ * The server on 127.0.0.1, or undefined if it isn't installed. Its tests are skipped then, but fail in CI.
  *
  *     const server = await databaseServer("mariadb");
  *     describe.runIf(server)("sessions", () => ...
  *
- * Tests of what a server does as a whole need one that no other file disturbs: `own` is its name.
+ * Tests that affect the complete server need one that no other file uses: `own` is its name.
  */
 export async function databaseServer<Name extends ServerName>(name: Name, own = ""): Promise<ServerOf<Name> | undefined> {
     const { inject } = await import("vitest");
@@ -51,7 +51,7 @@ export async function databaseServer<Name extends ServerName>(name: Name, own = 
 }
 
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
-    /** By their paths. */
+    /** By path. */
     const running = new Map<string, Promise<object | null>>();
     const ends: (() => Promise<void>)[] = [];
 
@@ -61,9 +61,9 @@ export default async function setup(project: TestProject): Promise<() => Promise
         const server = await starts[name](folder);
         if (!server) {
             if (process.env.CI) {
-                throw new Error(`The tests need ${name}, which is not installed.`);
+                throw new Error(`The tests need ${name}, which isn't installed.`);
             }
-            console.warn(`Tests that need ${name} are left out: it is not installed.`);
+            console.warn(`Skipping the tests that need ${name}, which isn't installed.`);
             return null;
         }
         ends.unshift(async () => {
@@ -71,7 +71,7 @@ export default async function setup(project: TestProject): Promise<() => Promise
                 const exited = new Promise((resolve) => {
                     server.process.once("exit", resolve);
                 });
-                // Nothing of its data is kept.
+                // Its data isn't needed any more.
                 server.process.kill("SIGKILL");
                 await exited;
             }

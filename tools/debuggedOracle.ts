@@ -1,5 +1,5 @@
-// An Oracle database that can be debugged, for tests. Its driver is a double behind `OraclePort`, which answers as the
-// documentation tells, and a real Java program stands for its stored programs: each line does what the line of PL/SQL says.
+// An Oracle database that can be debugged, for tests. A double of its driver behind `OraclePort` answers as documented, and a real Java
+// program represents the stored programs: each of its lines does what the same line of PL/SQL says.
 import { once } from "node:events";
 import { connect, createServer, type AddressInfo, type Socket } from "node:net";
 import { afterAll } from "vitest";
@@ -101,18 +101,18 @@ const usualAnswers: Answers = {
 };
 
 export interface DebuggedOracle extends DebugSurroundings {
-    /** What was executed besides questions to the catalog, and "closed" for the end of a session. */
+    /** The executed statements except catalog queries, and "closed" for the end of a session. */
     said: string[];
-    /** Gives a question other rows, with bars between their values. */
+    /** Gives a query other rows, with bars between their values. */
     answer: (query: CatalogQuery, ...rows: string[]) => void;
-    /** The address that the database calls from, if it isn't its own. */
+    /** The address from which the database connects, if it isn't its own. */
     callsFrom?: string;
     end: () => void;
 }
 
 const failure = (code: string, message: string): OracleFailure => Object.assign(new Error(`${code}: ${message}`), { code });
 
-/** Compiled once for a file of tests. */
+/** Compiled once for each test file. */
 let program: JavaProgram | undefined;
 afterAll(() => program?.remove());
 
@@ -130,7 +130,7 @@ export function startDebuggedOracle(connection: Partial<Target["connection"]> = 
         let interrupt: (() => void) | undefined;
         const none: OracleAnswer = { results: [], changed: 0, isFaulty: false };
 
-        /** Calls the debugger, and leads what it says to the program that stands for PL/SQL. */
+        /** Connects to the debugger, and forwards its messages to the program that represents PL/SQL. */
         async function connectTcp(host: string, port: number): Promise<void> {
             const out = connect({ host, port, localAddress: oracle.callsFrom });
             try {
@@ -205,7 +205,7 @@ export function startDebuggedOracle(connection: Partial<Target["connection"]> = 
         };
     }
 
-    /** A session's process, here in this one. */
+    /** Runs a session's process in this one. */
     const processes: Pick<Processes, "start"> = {
         start(_task, onReport) {
             const session = createOracleSession(openPort(), new Lifeline(() => {}));

@@ -2,7 +2,7 @@ import { createHttpHeaders, type HttpClient } from "@azure/core-rest-pipeline";
 
 const encoded = (value: object): string => Buffer.from(JSON.stringify(value)).toString("base64url");
 
-/** The token of a person, as far as anybody reads it. Nobody has signed it. */
+/** An unsigned token with the parts that the app reads. */
 export function madeUpToken(audience: string, user: string): string {
     const now = Math.floor(Date.now() / 1000);
     const claims = {
@@ -20,13 +20,13 @@ export function madeUpToken(audience: string, user: string): string {
 }
 
 export interface EntraDouble extends HttpClient {
-    /** What was asked for: "device_code https://storage.azure.com/.default". */
+    /** The grant type and scope of each request, such as "device_code https://storage.azure.com/.default". */
     asked: string[];
-    /** False while the person hasn't typed the code yet. */
+    /** False until the user has typed the code. */
     hasTypedCode: boolean;
 }
 
-/** Answers what the sign-in's package asks Microsoft Entra, for one person who agrees to everything. */
+/** Answers the sign-in package's requests to Microsoft Entra, for one user who agrees to everything. */
 export function entraDouble(user: string): EntraDouble {
     const asked: string[] = [];
     const double: EntraDouble = {

@@ -1,5 +1,5 @@
-// Values that drivers, stores and spreadsheets like to change, and how they look when nobody did. `backend/sessions/exactValues.test.ts`
-// leads each from its server through the store to the grid, the clipboard and every form of export.
+// Values that drivers, stores and spreadsheets tend to change, and how they look unchanged. `backend/sessions/exactValues.test.ts` follows
+// each from its server through the store to the grid, the clipboard and every export format.
 import type { SavedConnection } from "../backend/connections/savedConnection.ts";
 import type { EngineId } from "../language/engines.ts";
 import { databaseServer } from "./databaseServers.ts";
@@ -7,13 +7,13 @@ import { startScriptedSqlServer } from "./scriptedSqlServer.ts";
 import { allSqlServerValues, sqlServerValues } from "./sqlServerValues.ts";
 
 export interface EngineValues {
-    /** Nothing where no server can be had. */
+    /** Undefined if no server is available. */
     connection: Partial<SavedConnection> | undefined;
-    /** Runs before. */
+    /** Statements that run first. */
     settings?: string[];
-    /** The expression, and the text that it must give. */
+    /** The expression, and the text that it has to return. */
     values: [expression: string, text: string | null][];
-    /** Makes an empty table `copy` that can take a row of `select`. A scripted server has no tables. */
+    /** Creates an empty table `copy` that can store a row of `select`. A scripted server has no tables. */
     makeTable?: (select: string) => string;
 }
 

@@ -1,4 +1,4 @@
-// The Agent of a shop, at 09:41 on 1 January 2027: one job failed, one runs, one is switched off.
+// The SQL Server Agent of a shop, at 09:41 on 1 January 2027: one job has failed, one is running, one is disabled.
 import type { AgentRows, AgentScript } from "./scriptedAgent.ts";
 
 const row = (names: string, ...values: (string | number | null)[]): AgentRows[number] =>
@@ -115,7 +115,7 @@ const ownColumns =
     "job_id name enabled description category owner start_step_id delete_level notify_level_eventlog notify_level_email "
     + "notify_email_operator notify_level_page notify_page_operator notify_level_netsend notify_netsend_operator";
 
-/** A job as it stands in its own table; all but Month end have one step. */
+/** A job as it is stored in its own table. All except Month end have one step. */
 function jobRow(id: string): AgentRows {
     const job = exampleJobs.find(({ job_id }) => job_id === id);
     return job
@@ -151,7 +151,7 @@ export const exampleAgent: AgentScript["tables"] = {
     allSchedules: schedules,
     history: (id) => (id === "A5" ? monthEndHistory : []),
     job: jobRow,
-    // A new job is shown as one that is there.
+    // Returns an existing job for a newly created one.
     idOf: () => exampleJobs.slice(0, 1),
     steps: (id) =>
         id === "A5"

@@ -1,5 +1,4 @@
-// What the catalogs of two servers answer that tests can't have. The rows follow their documentation: they test how we read them,
-// not the servers.
+// Catalog rows of two servers that tests can't have. They follow the documentation, so they test how the rows are read, not the servers.
 import { mssqlBulkTableQueries, mssqlQueries } from "../backend/mssqlQueries.ts";
 import { oracleQueries } from "../backend/oracleQueries.ts";
 import { answerCatalog } from "./catalogAnswers.ts";

@@ -1,6 +1,6 @@
 import type { EngineId } from "../language/engines.ts";
 
-/** One of everything; a statement a line. */
+/** One object of each kind, one statement on each line. */
 export const exampleSchemas: Partial<Record<EngineId, string>> = {
     pgsql: String.raw`
 create schema "Other schema"

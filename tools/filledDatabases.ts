@@ -1,4 +1,4 @@
-// Databases on the tests' real servers and in files of SQLite, with what is hard to carry over.
+// Databases on the tests' real servers and in SQLite files, with content that is hard to copy.
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -19,14 +19,14 @@ export const testedEngines: EngineId[] = [...(postgresql ? (["pgsql"] as const) 
 
 export interface Filled {
     texts: readonly string[];
-    /** Questions that have the same answers in the copy. */
+    /** Queries that have the same results in the copy. */
     exact: string[];
-    /** Statements that show where something counts on: the last one's answer. */
+    /** Statements that show where a counter continues, by the result of the last one. */
     next: string[][];
 }
 
-/** Structures that are hard to fill, and values that like to change on their way. */
-/** A statement a line. */
+/** Structures that are hard to fill, and values that tend to change on the way. */
+/** One statement on each line. */
 const lines = (text: string): string[] => text.trim().split("\n");
 
 export const filled: Partial<Record<EngineId, Filled>> = {
@@ -164,7 +164,7 @@ pragma user_version = 42`),
     },
 };
 
-/** Where databases are made. */
+/** The connection for creating databases. */
 export function serverOf(engine: EngineId): Target {
     const local = { id: engine, name: engine, engine, tls: "off", host: "127.0.0.1" } as const;
     const own = {
@@ -179,7 +179,7 @@ export function within(engine: EngineId, name: string): Target {
     return { connection: { ...connection, ...(engine === "sqlite" ? { file: name } : { database: name }) }, secrets };
 }
 
-/** Runs statements and answers the last one's rows. */
+/** Runs statements and returns the rows of the last one. */
 export async function ask(target: Target, ...texts: string[]): Promise<Cell[][]> {
     const session = await openEngineSession(target, () => {});
     try {
@@ -198,7 +198,7 @@ export async function ask(target: Target, ...texts: string[]): Promise<Cell[][]>
 /** A database's name, or the path of its file. */
 export const nameOf = (engine: EngineId, name: string): string => (engine === "sqlite" ? join(folder, `${name}.db`) : name);
 
-/** Makes a database. */
+/** Creates a database and runs the statements in it. */
 export async function original(engine: EngineId, name: string, texts: readonly string[]): Promise<Target> {
     if (engine === "sqlite") {
         writeFileSync(nameOf(engine, name), "");

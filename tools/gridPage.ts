@@ -8,7 +8,7 @@ export interface ServedPage {
     end: () => Promise<void>;
 }
 
-/** Builds the page that shows a grid and nothing else, and serves it. */
+/** Builds and serves a page with nothing but a grid. */
 export async function serveGridPage(): Promise<ServedPage> {
     const outDir = mkdtempSync(join(tmpdir(), "pelquin-grid-"));
     const options = { root: join(import.meta.dirname, "gridPage"), configFile: false, logLevel: "error", base: "./" } as const;

@@ -7,22 +7,22 @@ import { dirname, join } from "node:path";
 
 /** A compiled Java program for tests of the debugger. */
 export interface JavaProgram {
-    /** Starts its main class, which calls a debugger at this address before it does anything. */
+    /** Starts the main class, which first connects to a debugger at this address. */
     start: (address: string) => StartedJava;
     remove: () => void;
 }
 
 export interface StartedJava {
-    /** What it has printed, once it has ended. */
+    /** The program's complete output, available when it has ended. */
     output: Promise<string>;
-    /** Settles when it has ended, with whether it has failed. */
+    /** Resolves when the program has ended, with whether it failed. */
     failed: Promise<boolean>;
-    /** Gives it something to read. */
+    /** Writes to the program's standard input. */
     say: (text: string) => void;
     kill: () => void;
 }
 
-/** `sources` by their paths; the first has the main class. */
+/** `sources` are by path; the first one contains the main class. */
 export function compileJava(sources: Record<string, string>): JavaProgram {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-java-"));
     const files = Object.entries(sources);
@@ -40,7 +40,7 @@ export function compileJava(sources: Record<string, string>): JavaProgram {
             child.stdout.setEncoding("utf8").on("data", (text: string) => {
                 output += text;
             });
-            // One that was ended reads no more.
+            // A program that was killed doesn't read its input any more.
             child.stdin.on("error", () => {});
             return {
                 output: once(child, "close").then(() => output),
@@ -53,7 +53,7 @@ export function compileJava(sources: Record<string, string>): JavaProgram {
     };
 }
 
-/** Waits for the program's call as a debugger does. */
+/** Starts the program and waits for its connection, as a debugger does. */
 export async function startForDebugger(program: JavaProgram): Promise<StartedJava & { socket: Socket }> {
     const server = createServer().listen(0, "127.0.0.1");
     await once(server, "listening");

@@ -6,12 +6,12 @@ import { setTimeout as wait } from "node:timers/promises";
 
 const programs = ["/usr/bin/dbus-daemon", "/usr/bin/gnome-keyring-daemon"];
 
-/** Whether tests can have a real keyring. The gate installs it; where it can't, and outside CI, they are passed over. */
+/** Whether tests can use a real keyring. In CI on Linux, a missing one fails the tests; elsewhere they are skipped. */
 export const hasKeyring = process.platform === "linux" && (programs.every((program) => existsSync(program)) || Boolean(process.env.CI));
 
 /**
- * Starts a real keyring, empty and unlocked, in a session bus of its own. Answers the bus' address, for programs'
- * DBUS_SESSION_BUS_ADDRESS, and what ends both.
+ * Starts a real keyring, empty and unlocked, in a session bus of its own. Returns the address of the bus, for the DBUS_SESSION_BUS_ADDRESS
+ * of programs, and a function that ends both.
  */
 export async function startKeyring(): Promise<{ address: string; end: () => void }> {
     const home = mkdtempSync(join(tmpdir(), "pelquin-keyring-"));
@@ -21,7 +21,7 @@ export async function startKeyring(): Promise<{ address: string; end: () => void
     while (!existsSync(join(home, "bus"))) {
         await wait(20);
     }
-    // It goes on behind, comes back when it is ready, and ends with its bus.
+    // The command returns when the keyring is ready. The keyring keeps running in the background and ends with its bus.
     execFileSync("gnome-keyring-daemon", ["--unlock", "--components=secrets"], { env, input: "test", stdio: ["pipe", "ignore", "ignore"] });
     return {
         address,

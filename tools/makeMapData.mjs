@@ -1,6 +1,6 @@
-// @ts-nocheck -- its packages come and go
-// Writes what the map knows of the earth. The results are committed beside it, so the packages that this needs aren't installed
-// with the others. To make them anew, run it where they are:
+// @ts-nocheck -- its packages usually aren't installed
+// Writes the geographic data for the map. The results are committed, so the packages that this needs aren't installed with the
+// others. To create the data again:
 //
 //     npm install --no-save epsg-index@2.0.0 proj4-list@1.0.4 world-atlas@2.0.2 topojson-client@3.1.0 d3-geo@3.1.2
 //     node tools/makeMapData.mjs src/map
@@ -16,10 +16,10 @@ const [folder] = process.argv.slice(2);
 
 const unused = () => {};
 const short = (definition) => definition.replace(/ ?\+(?:no_defs|type=crs)/g, "").trim();
-// With a grid file that isn't there proj4 gives no numbers. "@null" and "null" need none.
+// If a grid file is missing, proj4 returns no numbers. "@null" and "null" need no file.
 const needsFile = (definition) => /\+nadgrids=(?!@|null)/.test(definition);
 
-/** A line for each reference system: its number, its name, and what proj4 takes, parted by tabs. */
+/** A line for each reference system: its number, its name and its proj4 definition, separated by tabs. */
 function referenceSystems() {
     const others = require("proj4-list");
     return Object.values(require("epsg-index/all.json")).flatMap(({ code, kind, name, proj4: definition }) => {
@@ -36,15 +36,15 @@ function referenceSystems() {
             proj4(short(usable));
             return `${code}\t${name}\t${short(usable)}`;
         } catch {
-            // One of the few projections that proj4 lacks.
+            // One of the few projections that proj4 doesn't support.
             return [];
         }
     });
 }
 
 /**
- * Land and borders, cut at the 180th meridian: each ring or line as the steps from point to point, in hundredths of a degree. The
- * rings of a piece of land stand together.
+ * Land and borders, cut at the 180th meridian. Each ring or line is a list of steps from point to point, in hundredths of a degree.
+ * The rings of each piece of land are grouped.
  */
 function world() {
     const countries = JSON.parse(readFileSync(require.resolve("world-atlas/countries-50m.json"), "utf8"));

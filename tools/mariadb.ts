@@ -6,7 +6,7 @@ import { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
 import { freePort } from "./sshServer.ts";
 
-/** The server refuses to run as root. This is nobody's number wherever there are packages for it. */
+/** The server refuses to run as root. Where packages of it exist, this is the user id of "nobody". */
 const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 const program = ["/usr/sbin/mariadbd", "/opt/homebrew/bin/mariadbd", "/usr/local/bin/mariadbd"].find(existsSync);
 
@@ -23,7 +23,7 @@ export const startMariadb = async (folder: string, ...options: string[]): Return
             chownSync(path, nobody.uid, nobody.gid);
         }
     }
-    // A server that starts clears the temporary tables of others away, which lie in the same folder otherwise.
+    // When a server starts, it deletes the temporary tables of other servers if they are in the same folder.
     const small = ["--innodb-log-file-size=4M", "--innodb-flush-log-at-trx-commit=0", `--tmpdir=${folder}`];
     const install = ["--no-defaults", `--datadir=${data}`, "--auth-root-authentication-method=normal", ...small];
     await promisify(execFile)("mariadb-install-db", install, nobody);
@@ -39,7 +39,7 @@ export const startMariadb = async (folder: string, ...options: string[]): Return
             `--ssl-cert=${certificate}`,
             `--ssl-key=${key}`,
             "--local-infile=1",
-            // As everywhere, whoever runs the tests.
+            // The same on every machine.
             "--default-time-zone=+00:00",
             ...small,
             ...options,

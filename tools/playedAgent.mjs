@@ -1,12 +1,12 @@
 #!/usr/bin/env node
-// Stands for a command-line agent: plays back the lines of a turn that was recorded, torn into small pieces. The file `turn.json`
-// beside it has them. Besides lines of the agent there are steps:
-//     { "$call": "run_query", "id": "1", "given": {...} }   says so, really calls our server, and tells its answer as the agent does
+// Replaces a command-line agent in tests: plays back the recorded lines of a turn in small pieces. The lines are in `turn.json` in the
+// same folder. The file can also contain steps:
+//     { "$call": "run_query", "id": "1", "given": {...} }   calls Pelquin's own server, and reports call and answer as the agent does
 //     { "$wait": 500 }                                      milliseconds
 //     { "$until": "/a/file" }                               waits for this file
-//     { "$start": "sleep 60" }                              a process of its own; "$process" in later lines is its number
-//     { "$exit": 3, "says": "..." }                         ends, with this on its standard error
-// "$prompt" and "$given" in lines are what it was told and its arguments. Texts are written as they are, in one piece.
+//     { "$start": "sleep 60" }                              starts a process; "$process" in later lines is its id
+//     { "$exit": 3, "says": "..." }                         ends with this text on standard error
+// "$prompt" and "$given" in lines are replaced by the prompt and the arguments. Lines that are strings are written unchanged, in one piece.
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";

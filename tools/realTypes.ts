@@ -1,11 +1,11 @@
-// Types as the engines' catalogs write them, with the values that need all their room, in the spelling that imports use.
+// Types as the engines' catalogs write them, with values that need their full size, in the format of imports.
 import type { EngineId } from "../language/engines.ts";
 
 const zone = "+05:30";
 const face = "😀";
 const uuid = "0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69";
 
-/** `back` is what the type becomes on the way to the canonical one and back: itself unless it says otherwise. */
+/** `back` is the type after a conversion to the canonical type and back, if it isn't the same. */
 export const realTypes: Record<EngineId, { type: string; back?: string; values: string[] }[]> = {
     mssql: [
         { type: "bit", values: ["true", "false"] },

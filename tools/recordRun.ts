@@ -2,7 +2,7 @@ import type { Cell, EngineSession, Message, ResultColumn, Statement } from "../b
 
 export type Told = { columns: ResultColumn[]; rows: Cell[][]; state?: "complete" | "cut off" } | Message | { changed: number };
 
-/** Runs a statement and keeps what its session tells, in that order. `busy` lets the rows wait, as a full store does. */
+/** Runs a statement and records what its session reports, in order. `busy` makes the rows wait, as a full store does. */
 export async function recordRun(
     session: EngineSession,
     statement: string | Statement,

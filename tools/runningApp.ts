@@ -5,20 +5,20 @@ import { showRunningProgram } from "../desktop/runningProgram.ts";
 import { buildApp } from "./setup.mjs";
 
 export interface RunningApp {
-    /** Opens the window in any browser, once. */
+    /** Opens the window in any browser, but only once. */
     address: string;
     pid: number;
-    /** Another one, as a second start has it told. */
+    /** Returns another address, as a second start of the app does. */
     newAddress: () => Promise<string>;
-    /** Tells the back end to stop and waits for it; SIGKILL takes it down in the middle of its work. */
+    /** Asks the back end to stop and waits for it. SIGKILL ends it in the middle of its work. */
     end: (signal?: NodeJS.Signals) => Promise<number | null>;
 }
 
-/** Starts the app, built as its sources say, without a window of its own. */
+/** Builds the app from the current sources and starts it without a window. */
 export async function startApp(userData: string): Promise<RunningApp> {
     const built = await buildApp();
     const child = spawn(process.execPath, [join(built, "backend/main.js"), "--no-window"], {
-        // What it writes among the user's own files goes with the data of the test, and nothing reaches the user's keyring.
+        // Files in the user's home folder are removed with the test's data, and the user's keyring isn't used.
         env: { ...process.env, PELQUIN_DATA: userData, HOME: userData, DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" },
         stdio: ["ignore", "pipe", "inherit"],
     });
@@ -29,7 +29,7 @@ export async function startApp(userData: string): Promise<RunningApp> {
     child.stdout.setEncoding("utf8").on("data", (text: string) => {
         output += text;
     });
-    /** The next one that it tells. */
+    /** The next address that the app prints. */
     const toldAddress = (): Promise<string> =>
         new Promise((resolve, reject) => {
             const look = (): void => {

@@ -1,4 +1,4 @@
-// A SQL Server Agent for tests: rows as the server documents them, behind the scripted SQL Server.
+// A SQL Server Agent for tests: the scripted SQL Server with rows as documented.
 import { agentQueries } from "../backend/job-scheduler/mssql/agentQueries.ts";
 import type { AgentQuestion } from "../backend/job-scheduler/mssql/agentRows.ts";
 import { nvarchar, say, startScriptedSqlServer, types, type ScriptedSqlServer } from "./scriptedSqlServer.ts";
@@ -7,20 +7,20 @@ export type AgentRows = Partial<Record<string, string | number | null>>[];
 type Answer = AgentRows | number;
 
 export interface AgentScript {
-    /** For each question its rows, or the number of the error that refuses it. A function gets the values of the parameters. */
+    /** The rows for each query, or the number of the error that refuses it. A function receives the values of the parameters. */
     tables: Partial<Record<keyof typeof agentQueries, Answer | ((...values: string[]) => Answer)>>;
-    /** What the procedures answer that stand in for tables. */
+    /** The results of the procedures that can replace tables. */
     procedures?: AgentScript["tables"];
-    /** Gets each call that changes something, and the ends of transactions; an answer refuses the call. */
+    /** Receives each call that changes something, and the ends of transactions. A returned number refuses the call with that error. */
     called?: (call: string, values: string[]) => number | undefined;
 }
 
-/** The values of a statement with parameters, the first of which is the statement itself. A plain one comes as it is. */
+/** The values of a statement with parameters, the first being the statement itself. A plain statement is returned unchanged. */
 function valuesIn(request: string): string[] {
     if (!request.startsWith("\uffff")) {
         return [request];
     }
-    // A last odd byte is lost on the way; it is the highest one of a small number.
+    // An odd last byte gets lost on the way. It is the highest byte of a small number, so it is 0.
     const bytes = Buffer.concat([Buffer.from(request, "utf16le"), Buffer.alloc(1)]);
     const values: string[] = [];
     let at = 6;
@@ -41,7 +41,7 @@ function valuesIn(request: string): string[] {
             values.push(text);
         }
     }
-    // Behind the statement stand the types of its parameters.
+    // The second value is the list of the parameters' types.
     return values.filter((_, index) => index !== 1);
 }
 
@@ -57,7 +57,7 @@ function rowsAnswer(rows: AgentRows): Buffer {
 const refusal = (code: number): Buffer =>
     Buffer.concat([say.message(code, 14, `Refused by ${code}.`), say.done({ last: true, failed: true })]);
 
-/** Starts a server with an Agent. Transactions work, all else that it isn't told of gives no rows. */
+/** Starts a server with an Agent. Transactions work, and any unknown statement returns no rows. */
 export function startScriptedAgent({ tables, procedures = {}, called }: AgentScript): Promise<ScriptedSqlServer> {
     const questions = Object.entries<AgentQuestion>(agentQueries) as [keyof typeof agentQueries, AgentQuestion][];
     return startScriptedSqlServer((request) => {

@@ -1,4 +1,4 @@
-// A SQL Server whose answers are written by the test. It speaks the real protocol (TDS 7.4) to the real driver, TLS included.
+// A SQL Server whose answers are written by the test. It speaks the real protocol (TDS 7.4) with the real driver, including TLS.
 import { readFileSync } from "node:fs";
 import { createServer, type AddressInfo, type Socket } from "node:net";
 import { Duplex } from "node:stream";
@@ -6,30 +6,30 @@ import { TLSSocket } from "node:tls";
 
 export const bytes = (...values: number[]): Buffer => Buffer.from(values);
 
-/** A whole number of so many bytes, the lowest first; negative ones in two's complement. */
+/** An integer with this many bytes, the lowest first, in two's complement. */
 export function integer(value: bigint | number, size: number): Buffer {
     const all = BigInt.asUintN(size * 8, BigInt(value));
     return Buffer.from(Array.from({ length: size }, (_, at) => Number((all >> BigInt(8 * at)) & 255n)));
 }
 
-/** Behind its length in one byte. */
+/** The bytes after their length, which is one byte. */
 export const sized = (...parts: Buffer[]): Buffer => {
     const value = Buffer.concat(parts);
     return Buffer.concat([bytes(value.length), value]);
 };
 
-/** The way of types without a limit. */
+/** The format of types without a length limit. */
 export const inChunks = (value: Buffer): Buffer =>
     Buffer.concat([integer(value.length, 8), integer(value.length, 4), value, integer(0, 4)]);
 
 const characters = (text: string): Buffer => Buffer.from(text, "utf16le");
-/** Behind the number of its characters, in one byte or in two. */
+/** A text after its number of characters, in one byte or in two. */
 const shortText = (text: string): Buffer => Buffer.concat([bytes(text.length), characters(text)]);
 const longText = (text: string): Buffer => Buffer.concat([integer(text.length, 2), characters(text)]);
 
 const collation = bytes(9, 4, 0xd0, 0, 0x34);
 
-/** Descriptions of some types, as they stand before a column's name. */
+/** Descriptions of some types, as they come before a column's name. */
 export const types = {
     nvarchar: Buffer.concat([bytes(0xe7), integer(8000, 2), collation]),
     int: bytes(0x26, 4),
@@ -59,7 +59,7 @@ interface DoneOptions {
     failed?: boolean;
 }
 
-/** What the server says, piece by piece. */
+/** The parts of the server's answers. */
 export const say = {
     columns: (...columns: [name: string, type: Buffer][]): Buffer =>
         Buffer.concat([
@@ -75,7 +75,7 @@ export const say = {
             integer(statementKinds[kind], 2),
             integer(rows ?? 0, 8),
         ]),
-    /** Up to a severity of 10 it is no error. */
+    /** Messages up to severity 10 aren't errors. */
     message: (number: number, severity: number, text: string, line = 1, procedure = ""): Buffer =>
         token(
             severity > 10 ? 0xaa : 0xab,
@@ -91,7 +91,7 @@ export const say = {
     transactionEnds: (how: "commit" | "rollback"): Buffer => token(0xe3, bytes(how === "commit" ? 9 : 10), bytes(0), sized(integer(1, 8))),
 };
 
-/** A whole answer of texts, whatever the columns' names. */
+/** A complete answer with text columns. */
 export const textRows = (names: string[], ...rows: (string | null)[][]): Buffer =>
     Buffer.concat([
         say.columns(...names.map((name): [string, Buffer] => [name, types.nvarchar])),
@@ -106,14 +106,14 @@ const loginDone = Buffer.concat([
     say.done({ last: true }),
 ]);
 
-/** What sessions ask first: their number, the server's version and edition. */
+/** The first query of each session: its id, and the server's version and edition. */
 const whoAnswers = Buffer.concat([
     say.columns(["", types.int], ["", types.nvarchar], ["", types.nvarchar]),
     say.row(int(57), nvarchar("16.0.4105.2"), nvarchar("3")),
     say.done({ rows: 1, last: true }),
 ]);
 
-/** The driver's settings and the session's question are no matter of the script. */
+/** Answers the driver's settings and the session's first query, so that scripts needn't. */
 function ownAnswer(batch: string): Buffer | undefined {
     if (batch.startsWith("set ansi_nulls")) {
         return say.done({ last: true });
@@ -140,11 +140,11 @@ function packets(content: Buffer, bytesInPacket = 4088): Buffer {
     return Buffer.concat(parts);
 }
 
-/** Version and encryption (0 off, 1 on, 2 none); 255 ends the list of what follows where. */
+/** The version and the encryption (0 off, 1 on, 2 not supported). 255 ends the list of offsets. */
 const preLoginAnswer = (encryption: number): Buffer =>
     Buffer.concat([bytes(0, 0, 11, 0, 6), bytes(1, 0, 17, 0, 1), bytes(255), bytes(16, 0, 0, 0, 0, 0), bytes(encryption)]);
 
-/** The rows of a bulk load into columns of whole numbers and of texts without a limit. */
+/** The rows of a bulk load into columns of integers and of texts without a length limit. */
 function bulkRows(content: Buffer): (string | null)[][] {
     let at = 1;
     const take = (size: number): Buffer => content.subarray(at, (at += size));
@@ -172,15 +172,15 @@ function bulkRows(content: Buffer): (string | null)[][] {
     return rows;
 }
 
-/** One client of the server. */
+/** A connection of one client. */
 export interface Conversation {
     send(answer: Buffer, bytesInPacket?: number): void;
-    /** Which transaction the last batch belongs to, by the server's number. */
+    /** The server's number for the transaction of the last batch. */
     transaction: bigint;
     hangUp(): void;
 }
 
-/** Gives the answer to a batch; nothing when it sends one later, or none until it is cancelled. */
+/** Returns the answer to a batch. Undefined if the script sends it later, or not at all until the batch is cancelled. */
 export type Script = (batch: string, conversation: Conversation) => Buffer | undefined;
 
 export interface ScriptedSqlServer {
@@ -189,15 +189,15 @@ export interface ScriptedSqlServer {
 }
 
 interface ServerOptions {
-    /** Gets the rows of a bulk load, which always works. */
+    /** Receives the rows of a bulk load, which always succeeds. */
     onBulkRows?: (rows: (string | null)[][]) => void;
-    /** Certificate and key, as files. Without them the server says that it has no TLS. */
+    /** The files with the certificate and its key. Without them, the server reports that it has no TLS. */
     proof?: { certificate: string; key: string };
-    /** Refuses every sign-in with this answer. */
+    /** Refuses every login with this answer. */
     refusal?: Buffer;
 }
 
-/** During the handshake TLS travels inside packets, and alone afterwards. */
+/** During the handshake, TLS is sent inside packets; after it, packets are sent inside TLS. */
 function secure(
     socket: Socket,
     { certificate, key }: { certificate: string; key: string },
@@ -267,7 +267,7 @@ export async function startScriptedSqlServer(
                     break;
                 }
                 default: {
-                    // Headers come first: their length, then 10 bytes before the transaction's number.
+                    // The headers come first: their length, then 10 bytes before the transaction's number.
                     conversation.transaction = content.readBigUInt64LE(10);
                     const text = content.subarray(content.readUInt32LE(0)).toString("utf16le");
                     isAnswered = false;
@@ -297,7 +297,7 @@ export async function startScriptedSqlServer(
     await new Promise<void>((resolve) => {
         server.listen(0, "127.0.0.1", resolve);
     });
-    // A test that forgets it can end all the same.
+    // A test run can end even if a test forgets to end the server.
     server.unref();
     return {
         port: (server.address() as AddressInfo).port,

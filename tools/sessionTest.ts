@@ -10,7 +10,10 @@ import type { Handlers } from "../desktop/requests.ts";
 import { builtApp } from "./setup.mjs";
 
 const built = join(builtApp(), "backend/process.js");
-/** The gate has the app built. Whoever changes it needn't wait for that: from the sources each process takes a second to start. */
+/**
+ * The built program if there is one, as in CI. Otherwise the sources, so that nobody has to build the app first, though each process then
+ * takes a second to start.
+ */
 export const processProgram = existsSync(built) ? built : join(import.meta.dirname, "taskProgram.mjs");
 
 interface Watched {
@@ -18,31 +21,31 @@ interface Watched {
     entries: Entry[];
 }
 
-/** The sessions of a back end as the window sees them. */
+/** The back end's sessions as the window sees them. */
 export interface WatchedSessions {
     handlers: Handlers<SessionRequests>;
-    /** Connections whose databases' structure has changed, each time. */
+    /** The connection's id for each change to the structure of its database. */
     restructured: string[];
     open: Sessions["open"];
     explain: Sessions["explain"];
-    /** As after a reload of the window. */
+    /** Subscribes again, as the window does after a reload. */
     watchAnew: () => void;
-    /** What the window knows of a tab's session. */
+    /** What the window has received about a tab's session. */
     seen: (owner: string) => Watched;
-    /** Settles when what the window knows fits. */
+    /** Resolves when the window has received a state that fits. */
     until: (owner: string, fits: (watched: Watched) => boolean) => Promise<Watched>;
-    /** Runs statements and waits for their end. */
+    /** Runs statements and waits until they have finished. */
     run: (owner: string, ...statements: (string | RunStatement)[]) => Promise<Watched>;
     /** The first rows of a result. */
     rows: (entry: Entry | undefined) => (string | null)[][];
-    /** What a copied selection puts on the clipboard. */
+    /** The text that copying a selection puts on the clipboard. */
     copy: (result: string, selection: Selection, form: TextForm, withNames?: boolean) => Promise<string>;
     exports: Handlers<ResultsExportRequests>;
     write: (result: string, file: string, as: ExportForm) => Promise<Exported>;
     end: () => Promise<void>;
 }
 
-/** Opens sessions of these connections; their results lie in the folder's `results`. */
+/** Opens sessions with these connections. Their results are stored in the folder's `results`. */
 export function openWatchedSessions(folder: string, connections: Record<string, Partial<Target["connection"]>>): WatchedSessions {
     const processes = createProcesses(processProgram);
     const restructured: string[] = [];
@@ -99,7 +102,7 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
         },
         rows(entry) {
             if (entry?.kind !== "result") {
-                throw new Error(`There is no result here, but ${JSON.stringify(entry)}`);
+                throw new Error(`Expected a result instead of ${JSON.stringify(entry)}`);
             }
             return (handlers.rows as SessionRequests["rows"])(entry.id, 0, entry.rows, 0, entry.columns.length - 1).rows;
         },

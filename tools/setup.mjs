@@ -1,5 +1,5 @@
-// Brings a checkout to the state in which everything else can run: packages as the lock file says, parsers as the
-// grammars say, the app as its sources say. Does nothing when all are up to date. Uses nothing but Node itself.
+// Prepares a checkout: installs the packages in the lock file and generates the parsers from the grammars. Does nothing if everything is up
+// to date. Uses only Node itself.
 import { createHash } from "node:crypto";
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
@@ -12,11 +12,11 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const state = join(root, ".setup");
 
 /**
- * Runs a command in the project's folder; rejects when it does not end with 0.
+ * Runs a command in the project's folder. Rejects if its exit code isn't 0.
  * @param {string} command
  * @param {string[]} args
  * @param {import("node:child_process").SpawnOptions} [options]
- * @param {(line: string) => boolean} [isNeedless] which lines of its output aren't shown
+ * @param {(line: string) => boolean} [isNeedless] which lines of its output to hide
  * @returns {Promise<void>}
  */
 export function run(command, args, options, isNeedless) {
@@ -37,7 +37,7 @@ export function run(command, args, options, isNeedless) {
 }
 
 /**
- * Runs the program that an installed package brings. Node starts its file: what npm puts into `.bin` needs a shell on Windows.
+ * Runs the program of an installed package. Node starts its file directly, because npm's links in `.bin` need a shell on Windows.
  * @param {string} name
  * @param {string[]} args
  * @param {(line: string) => boolean} [isNeedless]
@@ -49,14 +49,14 @@ export function runPackage(name, args, isNeedless) {
     return run(process.execPath, [join(folder, program), ...args], {}, isNeedless);
 }
 
-/** npm tells what it starts where its own file is. On Windows it comes with Node, elsewhere it can be started by its name. */
+/** npm passes the path of its own file to the programs it starts. On Windows it comes with Node, elsewhere it can be started by name. */
 function runNpm(args) {
     const told = process.env.npm_execpath;
     const file = told?.endsWith("npm-cli.js") ? told : join(dirname(process.execPath), "node_modules/npm/bin/npm-cli.js");
     return existsSync(file) ? run(process.execPath, [file, ...args]) : run("npm", args);
 }
 
-/** Windows moves no folder while a virus scanner looks at one of its files. */
+/** Windows can't move a folder while a virus scanner is reading one of its files. */
 export function moveFolder(from, to) {
     for (let triesLeft = process.platform === "win32" ? 50 : 0; ; triesLeft--) {
         try {
@@ -97,7 +97,7 @@ async function whenChanged(name, hash, result, make) {
 
 const generatorOptions = ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true"];
 
-/** The generator warns of rules that read nothing. These do so on purpose: they only lead back to the mode before. */
+/** The generator warns about rules that can match an empty text. These do so on purpose: they only return to the previous mode. */
 const isIntended = (line) => /^warning\(79\).*_NotContinued /.test(line);
 
 async function generate(dialect, grammars) {
@@ -106,7 +106,7 @@ async function generate(dialect, grammars) {
     const fresh = `${target}.${process.pid}`;
     console.log(`Generating the parser in ${folder} ...`);
     try {
-        // The lexer goes first: the parser takes its token numbers.
+        // The lexer comes first, because the parser uses its token numbers.
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);
         await runPackage("antlr-ng", [...generatorOptions, "-o", fresh, ...roots], isIntended);
         for (const file of readdirSync(fresh)) {
@@ -122,7 +122,7 @@ async function generate(dialect, grammars) {
 
 export async function setUp() {
     const packages = hashOf(["package-lock.json"]);
-    // A clean install takes the folder away first, from under whatever else runs.
+    // A clean install deletes the folder first, while other programs may be using it.
     const install = existsSync(join(root, "node_modules")) ? ["install", "--no-save"] : ["ci"];
     await whenChanged("packages", packages, "node_modules", () => runNpm([...install, "--no-audit", "--no-fund"]));
     const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
@@ -144,7 +144,7 @@ export async function setUp() {
 const appFolders = ["backend", "desktop", "grammars", "language", "src"];
 const isAppSource = (path) => !/\.test\.tsx?$|[\\/](generated|trees|node_modules)[\\/]/.test(path);
 
-/** The folder that holds the app as its sources are now, once it has been built. */
+/** The folder for a build of the current sources. It exists if they have been built. */
 export function builtApp() {
     const files = appFolders.flatMap((folder) =>
         readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
@@ -157,8 +157,8 @@ export function builtApp() {
 }
 
 /**
- * Builds the window and the back end, unless this very state of the sources has been built.
- * @returns {Promise<string>} the folder; later builds go into others, so what runs from it keeps its files
+ * Builds the window and the back end, unless the current sources have already been built.
+ * @returns {Promise<string>} the folder. Later builds use other folders, so a running app keeps its files
  */
 export async function buildApp() {
     const target = builtApp();
@@ -168,7 +168,7 @@ export async function buildApp() {
     return target;
 }
 
-/** Whether a program is installed, or the file, by its whole path. */
+/** Whether a program is installed, by its name, or a file, by its full path. */
 export function hasProgram(program) {
     const file = process.platform === "win32" ? `${program}.exe` : program;
     return isAbsolute(program)
@@ -176,13 +176,13 @@ export function hasProgram(program) {
         : (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, file)));
 }
 
-/** Installs a Debian package unless the program (or the file, by its whole path) that it brings is there. Where only the user can do so, it says what is missing. */
+/** Installs a Debian package unless its program (or its file, by the full path) exists. Without the rights to do so, prints what is missing. */
 export async function needProgram(program, debianPackage = program) {
     if (hasProgram(program)) {
         return;
     }
     if (process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) {
-        console.error(`The tests need ${program}, which is not installed here.`);
+        console.error(`The tests need ${program}, which isn't installed.`);
         return;
     }
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };

@@ -1,7 +1,7 @@
 import type { EngineId } from "../language/engines.ts";
 import { scriptMakers } from "../language/scripts.ts";
 
-/** What the engine's grammar refuses in a text; nothing for valid SQL. */
+/** The errors that the engine's grammar finds in a text; empty for valid SQL. */
 export async function errorsIn(engine: EngineId, text: string): Promise<readonly unknown[]> {
     const reading = (await scriptMakers[engine]())(text).check();
     let step = reading.next();

@@ -1,4 +1,4 @@
-// Values of SQL Server as a real one sends them, for the scripted one.
+// SQL Server values as a real server sends them, for the scripted one.
 import { bytes, inChunks, int, integer, nvarchar, say, sized, types } from "./scriptedSqlServer.ts";
 
 const day = (text: string) => integer(Date.parse(text) / 86_400_000 + 719_162, 3);
@@ -11,7 +11,7 @@ real.writeFloatLE(0.1);
 const double = Buffer.alloc(8);
 double.writeDoubleLE(0.1 + 0.2);
 const point = bytes(0, 0, 0, 0, 1, 12);
-/** Each value with its column's type and meaning, the type and the value on the wire, and what a person must read. */
+/** Each value with the type and kind of its column, the bytes of the type and the value, and the text that a person should see. */
 export const sqlServerValues: [type: string, kind: string, described: Buffer, sent: Buffer, value: string | Buffer | null][] = [
     [
         "decimal(38,10)",
@@ -81,7 +81,7 @@ export const sqlServerValues: [type: string, kind: string, described: Buffer, se
     ["hierarchyid", "binary", types.udt("hierarchyid"), inChunks(bytes(0x58)), bytes(0x58)],
 ];
 
-/** One row of them all. */
+/** All values in one row. */
 export const allSqlServerValues = Buffer.concat([
     say.columns(...sqlServerValues.map(([name, , described]): [string, Buffer] => [name, described])),
     say.row(...sqlServerValues.map((case_) => case_[3])),

@@ -8,10 +8,12 @@ import { setTimeout as wait } from "node:timers/promises";
 
 const sshd = "/usr/sbin/sshd";
 
-/** Whether tests can have a real SSH server. The gate installs it; where it can't, and outside CI, they are passed over. */
+/** Whether tests can use a real SSH server. In CI, a missing one fails the tests; elsewhere they are skipped. */
 export const hasSshServer = existsSync(sshd) || Boolean(process.env.CI);
 
-/** A port that nothing listens at. It lies below those that systems give to whoever wants any, so nobody takes it meanwhile. */
+/**
+ * A port that nothing listens on. It is below the range from which systems assign free ports, so no other program takes it in the meantime.
+ */
 export async function freePort(): Promise<number> {
     for (;;) {
         const port = randomInt(10_000, 32_000);
@@ -36,7 +38,7 @@ async function waitForPort(port: number): Promise<void> {
         }
         await wait(50);
     }
-    throw new Error(`Nothing listens at port ${port}.`);
+    throw new Error(`Nothing is listening on port ${port}.`);
 }
 
 export function makeKey(file: string, passphrase = "", type = "ed25519"): string {
@@ -46,13 +48,13 @@ export function makeKey(file: string, passphrase = "", type = "ed25519"): string
 
 export interface SshServer {
     port: number;
-    /** Type and key, as they stand in lists of known hosts. */
+    /** The type and the key, as in lists of known hosts. */
     hostKey: string;
     process: ChildProcess;
     end(): Promise<void>;
 }
 
-/** A real SSH server on 127.0.0.1 that takes this user with the keys in the folder's `authorized`. */
+/** A real SSH server on 127.0.0.1 that accepts this user with the keys in the folder's `authorized`. */
 export async function startSshServer(folder: string, name: string): Promise<SshServer> {
     const home = join(folder, name);
     mkdirSync(home);

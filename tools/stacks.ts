@@ -1,11 +1,11 @@
-// Prints what may go on behind the beginning of a script: `npm run stacks -- plpgsql "SELECT (a"`.
+// Prints what can follow the beginning of a script: `npm run stacks -- plpgsql "SELECT (a"`.
 import { Token } from "antlr4ng";
 import { callStackText } from "../grammars/common/callStackText.ts";
 import { dialects, type DialectId } from "../grammars/dialects.ts";
 
 const [id = "", text = ""] = process.argv.slice(2);
 if (!Object.hasOwn(dialects, id)) {
-    console.error(`Say which dialect: ${Object.keys(dialects).join(", ")}. Then the text.`);
+    console.error(`Usage: npm run stacks -- DIALECT TEXT, where DIALECT is one of ${Object.keys(dialects).join(", ")}.`);
     process.exit(2);
 }
 const { parse } = await dialects[id as DialectId]();
@@ -18,7 +18,7 @@ for (const { channel, tokenIndex, type, text: word } of tokens.getTokens()) {
         tokens.seek(tokenIndex);
         stacks = foresight.after(stacks, foresight.grammar.signal(parser));
         if (stacks.frames.length === 0) {
-            console.log(`Nothing takes '${word}'.`);
+            console.log(`Nothing can continue with '${word}'.`);
         }
     }
 }

@@ -1,4 +1,4 @@
-// Starts Pelquin; `npm start -- --no-window` leaves it to you to open the address in a browser.
+// Starts Pelquin. `npm start -- --no-window` only prints the address, to open in a browser.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";

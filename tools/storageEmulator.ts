@@ -10,25 +10,25 @@ import type { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
 import { root } from "./setup.mjs";
 
-/** The ports of its services. */
+/** The ports of the emulator's services. */
 export interface StorageEmulator {
     blob: number;
     queue: number;
     table: number;
-    /** Of doubles that have what the emulator lacks. */
+    /** Set by doubles that add what the emulator doesn't support. */
     dfs?: number;
     file?: number;
 }
 
-/** Its accounts. */
+/** The emulator's accounts. */
 const names = ["shopfiles", "shopbackup"] as const;
 export type EmulatorAccount = (typeof names)[number];
 const keyOf = (account: string): string => createHash("sha512").update(account).digest("base64");
 
-/** All tests share it, so each works in containers, queues and tables of its own names. What it is given lies in its memory. */
+/** All tests share the emulator, so each uses its own containers, queues and tables. Their content is kept in memory. */
 export const startStorageEmulator: StartServer<StorageEmulator> = () => startEmulator([]);
 
-/** One that speaks https and takes the tokens of people who have signed in, whoever they are. */
+/** An emulator that uses HTTPS and accepts the tokens of any signed-in user. */
 export const startEmulatorForTokens = ({ certificate, key }: ReturnType<typeof makeCertificate>) =>
     startEmulator([`--cert=${certificate}`, `--key=${key}`, "--oauth=basic"]);
 
@@ -39,7 +39,7 @@ async function startEmulator(settings: string[]): Promise<StorageEmulator & { pr
             join(root, "node_modules/azurite/dist/src/azurite.js"),
             "--inMemoryPersistence",
             "--disableTelemetry",
-            // Else it tells each request, which costs whoever measures it more than the request.
+            // Otherwise it logs each request, which takes longer than the request itself and distorts measurements.
             "--silent",
             "--skipApiVersionCheck",
             "--blobPort=0",
@@ -71,7 +71,7 @@ async function startEmulator(settings: string[]): Promise<StorageEmulator & { pr
     return { blob: ports.get("blob")!, queue: ports.get("queue")!, table: ports.get("table")!, process: child };
 }
 
-/** An account of the emulator as the user has saved it. */
+/** An account of the emulator, as a user would have saved it. */
 export function emulatorAccess({ blob, queue, table, dfs, file }: StorageEmulator, name: EmulatorAccount = "shopfiles"): StorageAccess {
     const at = (port: number): string => `http://127.0.0.1:${port}/${name}`;
     return {
@@ -93,14 +93,14 @@ export function emulatorAccess({ blob, queue, table, dfs, file }: StorageEmulato
     };
 }
 
-/** What the form of a new storage account takes. */
+/** The text for the form that adds a storage account. */
 export function connectionString(emulator: StorageEmulator, name: EmulatorAccount = "shopfiles"): string {
     const { account, secrets } = emulatorAccess(emulator, name);
     const endpoints = Object.entries(account.endpoints!).map(([service, address]) => `${service}Endpoint=${address}`);
     return [`AccountName=${account.account}`, `AccountKey=${secrets.key}`, ...endpoints].join(";");
 }
 
-/** Has the window add the emulator's account, as a user would. */
+/** Adds the emulator's account in the window, as a user would. */
 export async function addStorageAccount(page: Page, emulator: StorageEmulator, name: EmulatorAccount = "shopfiles"): Promise<void> {
     await page.getByRole("button", { name: "New storage account" }).click();
     await page.getByRole("textbox", { name: "Account", exact: true }).fill(connectionString(emulator, name));
@@ -109,9 +109,9 @@ export async function addStorageAccount(page: Page, emulator: StorageEmulator, n
     await page.getByRole("treeitem").filter({ hasText: name }).waitFor();
 }
 
-/** The clients that the storage process works with, for accounts of the emulator by their names. */
+/** The storage process's clients for accounts of the emulator, by name. */
 export const emulatorClients = (emulator: StorageEmulator, leases?: NamedLeases): StorageClients =>
     createStorageClients(async (account) => emulatorAccess(emulator, account as EmulatorAccount), leases);
 
-/** What transfers stand on where nobody has to sign in. */
+/** What transfers need where no sign-in is involved. */
 export const emulatorTools = (clients: StorageClients, folder: string) => ({ clients, folder }) as StorageTools;

@@ -1,22 +1,22 @@
-// A bad network and a busy service, in front of the emulator and its doubles.
+// Simulates a bad network and a busy service before the emulator and its doubles.
 import { createHash } from "node:crypto";
 import { createServer, request as sendOn, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { StorageEmulator } from "./storageEmulator.ts";
 
 const faults = {
-    /** The service has too much to do. */
+    /** The service is overloaded. */
     busy: 503,
     tooMany: 429,
-    /** The service says that it failed, and has done it all the same. */
+    /** The service reports a failure, although it has carried out the request. */
     fault: 500,
-    /** The connection ends before the request has arrived. */
+    /** The connection ends before the request arrives. */
     refused: undefined,
-    /** It is done, and the connection ends before the answer. */
+    /** The request is carried out, but the connection ends before the answer. */
     lost: undefined,
     /** The connection ends in the middle of the answer. */
     cut: undefined,
-    /** It is done, and nobody ever answers. */
+    /** The request is carried out, but never answered. */
     silent: undefined,
 } satisfies Record<string, number | undefined>;
 
@@ -24,21 +24,21 @@ export type Fault = keyof typeof faults;
 const allKinds = Object.keys(faults) as Fault[];
 
 export interface StorageFaults extends StorageEmulator {
-    /** How often each fault has struck. */
+    /** How often each fault has occurred. */
     struck: Record<Fault, number>;
-    /** Of all requests, from 0 to 1. */
+    /** The share of requests that fail, from 0 to 1. */
     share: number;
-    /** Those that may strike. */
+    /** The faults that can occur. */
     kinds: readonly Fault[];
-    /** There is no network at all. */
+    /** Whether there is no network at all. */
     isOut: boolean;
     end: () => Promise<void>;
 }
 
-/** The same request isn't struck more often than this, so that everything comes to its end. */
+/** A request fails at most this many times, so that everything finishes in the end. */
 const mostStrikes = 3;
 
-/** The same for the same request in each run: ids that are made up each time, and signatures, don't count. */
+/** Identifies a request across runs. Generated ids and signatures are ignored. */
 const identityOf = ({ method, url = "", headers }: IncomingMessage): string => {
     const { pathname, searchParams } = new URL(url, "http://storage");
     const block = Buffer.from(searchParams.get("blockid") ?? "", "base64").toString();

@@ -1,14 +1,14 @@
 import { createServer, request as sendOn, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 
-/** What a double answers by itself. */
+/** An answer that a double gives itself. */
 export interface FrontAnswer {
     status: number;
     headers?: OutgoingHttpHeaders;
     body?: Buffer | string;
 }
 
-/** What a service says no with. */
+/** An error that the service returns. */
 export class Refusal extends Error {
     public readonly status: number;
     public readonly code: string;
@@ -23,7 +23,7 @@ export class Refusal extends Error {
 const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
 export const asXml = (value: string): string => value.replaceAll(/[&<>]/g, (sign) => entities[sign]!);
 
-/** Hands a request to the emulator's port. */
+/** Forwards a request to the emulator's port. */
 export function passOn(
     port: number,
     request: IncomingMessage,
@@ -35,14 +35,14 @@ export function passOn(
     request.pipe(onward.on("error", () => response.destroy()));
 }
 
-/** A server on a free port that speaks as Azure's do. */
+/** Starts a server on a free port that reports errors as Azure does. */
 export async function startFront(
     answer: (request: IncomingMessage, response: ServerResponse) => Promise<void>,
     form: "xml" | "json" = "xml",
 ): Promise<{ port: number; end: () => Promise<void> }> {
     const server = createServer((request, response) => {
         answer(request, response).catch((error: Error) => {
-            // What the emulator refused is refused here, too.
+            // Errors of the emulator are passed on.
             const { statusCode = 500, code: own = "InternalError" } = error as { statusCode?: number; code?: string };
             const { status, code } = error instanceof Refusal ? error : { status: statusCode, code: own };
             response.writeHead(status, { "content-type": `application/${form}`, "x-ms-error-code": code });

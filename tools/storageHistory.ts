@@ -8,9 +8,9 @@ export interface StorageHistory extends StorageEmulator {
     end: () => Promise<void>;
 }
 
-/** A content that the emulator itself no longer has. It lies in a container of its own. */
+/** A content that the emulator itself no longer has. It is stored in a separate container. */
 interface Kept {
-    /** Neither is given for a file that was deleted without a version. */
+    /** Both are missing for a file that was deleted without a version. */
     version?: string;
     snapshot?: string;
     isDeleted: boolean;
@@ -22,7 +22,7 @@ interface Kept {
 interface File {
     container: string;
     name: string;
-    /** The version of what the emulator has. */
+    /** The version of the content in the emulator. */
     current?: string;
     kept: Kept[];
 }
@@ -58,8 +58,8 @@ async function read(blob: BlobClient, version: string | null, { method, headers 
 }
 
 /**
- * What the emulator lacks, as a server in front of it: versions, and deleted contents that can be brought back. Everything
- * else goes on to the emulator. It speaks to the official client, but proves nothing of how the real service behaves.
+ * Adds what the emulator doesn't support, as a server before it: versions, and deleted contents that can be restored. All other requests go
+ * on to the emulator. It works with the official client, but proves nothing about how the real service behaves.
  */
 export async function startStorageHistory(
     emulator: StorageEmulator,
@@ -71,7 +71,7 @@ export async function startStorageHistory(
     const files = new Map<string, File>();
     let lastTick = 0n;
 
-    /** A time that no other version has, to a ten-millionth of a second. */
+    /** A time that no other version has, with a precision of 100 nanoseconds. */
     function newVersion(): string {
         const now = BigInt(Date.now()) * 10_000n;
         lastTick = now > lastTick ? now : lastTick + 1n;
@@ -94,7 +94,7 @@ export async function startStorageHistory(
         file.kept.push({ ...more, place, size: contentLength, tier: accessTier });
     }
 
-    /** Before the emulator replaces or deletes the file. */
+    /** Called before the emulator replaces or deletes the file. */
     async function keepPresent(file: File, isDeletion: boolean): Promise<void> {
         if (await present(file).exists()) {
             await keep(
@@ -130,7 +130,7 @@ export async function startStorageHistory(
     const keptBy = (file: File, names: URLSearchParams): Kept | undefined =>
         file.kept.find(({ version, snapshot }) => (version ?? snapshot) === (names.get("versionid") ?? names.get("snapshot")));
 
-    /** A copy of what only lies here. */
+    /** Copies a content that only this server has. */
     async function copyKept(file: File, source: URL): Promise<FrontAnswer> {
         const [, , container, ...path] = source.pathname.split("/").map(decodeURIComponent);
         const kept = keptBy(fileOf(container!, path.join("/")), source.searchParams);
@@ -146,7 +146,7 @@ export async function startStorageHistory(
         return { status: 202, headers: { "x-ms-copy-id": crypto.randomUUID(), "x-ms-copy-status": "success", etag } };
     }
 
-    /** Nothing for what is the emulator's business. */
+    /** Returns undefined for requests that the emulator handles. */
     async function answerSelf(file: File, query: URLSearchParams, request: IncomingMessage): Promise<FrontAnswer | undefined> {
         const { method, headers } = request;
         if (query.get("comp") === "undelete") {
@@ -197,7 +197,7 @@ export async function startStorageHistory(
             .join("");
     }
 
-    /** The emulator's page with what is kept here. */
+    /** Adds the contents that are kept here to a page from the emulator. */
     function withKept(page: string, container: string, query: URLSearchParams): string {
         const include = (query.get("include") ?? "").split(",");
         const prefix = query.get("prefix") ?? "";

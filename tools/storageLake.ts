@@ -5,13 +5,13 @@ import { asXml, passOn, Refusal, startFront, type FrontAnswer } from "./storageF
 import { emulatorClients, type EmulatorAccount, type StorageEmulator } from "./storageEmulator.ts";
 
 export interface StorageLake extends StorageEmulator {
-    /** Paths with their container whose access lists the service doesn't let anybody change. */
+    /** Paths, with their container, whose access lists the service doesn't allow anyone to change. */
     locked: Set<string>;
-    /** Paths with their container of files that another program has written in the way of Data Lakes. They take no blocks. */
+    /** Paths, with their container, of files that another program has written through the Data Lake interface. They accept no blocks. */
     written: Set<string>;
-    /** A firewall that lets nobody see what kind of account it is. */
+    /** Whether a firewall hides what kind of account it is. */
     isClosed: boolean;
-    /** What somebody does before the next file gets another name, or the next access list is written. Each happens once. */
+    /** Changes by someone else just before the next move or the next change of an access list. Each runs once. */
     meanwhile: Partial<Record<"move" | "access", () => Promise<unknown>>>;
     end: () => Promise<void>;
 }
@@ -19,7 +19,7 @@ export interface StorageLake extends StorageEmulator {
 interface Access {
     owner: string;
     group: string;
-    /** As the service writes it: "user::rwx,group::r-x,other::---". */
+    /** In the service's format: "user::rwx,group::r-x,other::---". */
     list: string;
 }
 
@@ -34,7 +34,7 @@ interface Deleted {
     metadata?: Record<string, string>;
 }
 
-/** The rights in a list by whom they are for. */
+/** The rights in a list, by the user or group that they are for. */
 const rightsIn = (list: string): Map<string, string> =>
     new Map(
         list.split(",").map((entry) => {
@@ -73,7 +73,7 @@ async function below(container: ContainerClient, folder: string): Promise<BlobIt
     return found;
 }
 
-/** Those that a path lies in. */
+/** Creates the folders that contain a path. */
 async function makeFoldersTo(container: ContainerClient, path: string): Promise<void> {
     for (let at = path.indexOf("/"); at >= 0; at = path.indexOf("/", at + 1)) {
         const folder = path.slice(0, at);
@@ -88,15 +88,15 @@ async function makeFoldersTo(container: ContainerClient, path: string): Promise<
 }
 
 /**
- * A Data Lake, as a server in front of the emulator: folders that are items of their own, moves at once, and access lists. All
- * else goes on to the emulator. It speaks to the official client, but proves nothing of how the real service behaves.
+ * A Data Lake, as a server before the emulator: real folders, moves in one step, and access lists. All other requests go on to the
+ * emulator. It works with the official client, but proves nothing about how the real service behaves.
  */
 export async function startStorageLake(emulator: StorageEmulator, account: EmulatorAccount = "shopfiles"): Promise<StorageLake> {
     const service = await emulatorClients(emulator).blob(account);
     const accesses = new Map<string, Access>();
     const locked = new Set<string>();
     const written = new Set<string>();
-    /** By their deletion ids. */
+    /** By deletion id. */
     const deleted = new Map<string, Deleted>();
     let lastDeletion = 0;
     const accessOf = (container: ContainerClient, path: string): Access => accesses.get(keyOf(container, path)) ?? usualAccess;
@@ -280,7 +280,7 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
             return;
         }
         const names = pathname.split("/").slice(1).map(decodeURIComponent);
-        // The client forgets the account when it moves something on an address with an IP.
+        // The client omits the account when it moves something at an IP address.
         const [name = "", ...path] = names[0] === account ? names.slice(1) : names;
         if (name !== "") {
             const container = service.getContainerClient(name);

@@ -3,7 +3,7 @@ import { buffer as readBody } from "node:stream/consumers";
 import { asXml, Refusal, startFront, type FrontAnswer } from "./storageFront.ts";
 import type { EmulatorAccount, StorageEmulator } from "./storageEmulator.ts";
 
-/** A file has content, a folder what lies in it. */
+/** A file has content, a folder has items. */
 interface Item {
     etag: string;
     changed: Date;
@@ -38,7 +38,7 @@ const headersOf = ({ etag, changed, content, contentType = "application/octet-st
 const find = (from: Item | undefined, names: readonly string[]): Item | undefined =>
     names.reduce<Item | undefined>((at, name) => at?.items?.get(name), from);
 
-/** A part of a list, and where the next one begins. */
+/** A page of a list, and where the next one begins. */
 function page<Entry>(all: readonly Entry[], query: URLSearchParams, write: (entry: Entry) => string): string {
     const from = Number(query.get("marker") ?? 0);
     const to = from + Number(query.get("maxresults") ?? 5000);
@@ -60,7 +60,7 @@ const asList = (page: string): FrontAnswer => ({
     body: `<?xml version="1.0"?><EnumerationResults ServiceEndpoint="" ShareName="" DirectoryPath="">${page}</EnumerationResults>`,
 });
 
-/** Both ends count. */
+/** Both ends are included. */
 function rangeIn(headers: IncomingHttpHeaders, size: number): [from: number, to: number] | undefined {
     const [, from, to] = /bytes=(\d+)-(\d*)/.exec(String(headers["x-ms-range"] ?? headers.range ?? "")) ?? [];
     return from === undefined ? undefined : [Number(from), to ? Math.min(Number(to), size - 1) : size - 1];
@@ -86,7 +86,7 @@ function make(headers: IncomingHttpHeaders, isFolder: boolean, { folder, name, i
 }
 
 /**
- * File shares in memory, which the emulator has none of. It speaks to the official client, but proves nothing of how the real
+ * File shares in memory, since the emulator doesn't support any. They work with the official client, but prove nothing about how the real
  * service behaves.
  */
 export async function startStorageShares(
@@ -97,7 +97,7 @@ export async function startStorageShares(
 
     function placeOf(address: string): Place {
         const [first, ...others] = new URL(address, "http://shares").pathname.split("/").slice(1).map(decodeURIComponent);
-        // The client forgets the account when it renames something on an address with an IP.
+        // The client omits the account when it renames something at an IP address.
         const [share = "", ...names] = (first === account ? others : [first!, ...others]).filter((name) => name !== "");
         const found = shares.get(share);
         const folder = find(found, names.slice(0, -1));
@@ -182,7 +182,7 @@ export async function startStorageShares(
             return { status: 201, headers: headersOf({ ...item, content: undefined }) };
         }
         if (comp === "rangelist") {
-            // Only pages with something in them are told, as the service does.
+            // Like the service, reports only pages that contain something.
             const { content = Buffer.alloc(0) } = item;
             const starts = Array.from({ length: Math.ceil(content.length / rangePage) }, (_, at) => at * rangePage);
             const filled = starts.filter((start) => content.subarray(start, start + rangePage).some((byte) => byte !== 0));

@@ -3,7 +3,7 @@ import { STORAGE_ACCOUNT_CHANNELS, type StorageAccountRequests } from "../backen
 import { connectToApp } from "./backendTest.ts";
 import type { WindowUnderTest } from "./windowTest.ts";
 
-/** Saves an account in the running app, which alone knows its secrets, and opens the window anew. */
+/** Saves an account in the running app, which is the only one to know its secrets, and reopens the window. */
 export async function openWithAccount(window: WindowUnderTest, { account, secrets }: StorageAccess): Promise<void> {
     await window.page.close();
     const connection = await connectToApp(await window.app.newAddress());

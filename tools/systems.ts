@@ -1,16 +1,19 @@
-// What differs for tests from system to system. One that can't run on Windows says why: `skip(onWindows, "it has no symbolic links")`.
+// Differences between operating systems for tests. A test that can't run on Windows gives the reason: `skip(onWindows, "it has no symbolic
+// links")`.
 import { readdirSync, rmSync, statSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 
 export const onWindows = process.platform === "win32";
 
-/** The rights of a file that only its owner may read. Windows keeps them elsewhere. */
+/** The mode of a file that only its owner can read. Windows has no such mode. */
 export const ownersOnly = onWindows ? 0o666 : 0o600;
 
 const namesBelow = (path: string): string[] =>
     statSync(path).isDirectory() ? readdirSync(path, { recursive: true, encoding: "utf8" }) : [""];
 
-/** Removes a file or a folder. Windows keeps the files that SQLite's driver still holds after their database was closed; these are emptied. */
+/**
+ * Removes a file or a folder. On Windows, SQLite's driver can keep files open after their database was closed; these are emptied instead.
+ */
 export function remove(path: string): void {
     try {
         rmSync(path, { recursive: true });
@@ -22,12 +25,12 @@ export function remove(path: string): void {
             try {
                 truncateSync(join(path, name));
             } catch {
-                // A folder.
+                // This is a folder.
             }
         }
     }
 }
 
-/** What was not removed below a folder, but for such emptied files and those that are only SQLite's memory. */
+/** The files left in a folder, except those that `remove` has emptied and SQLite's shared memory. */
 export const leftIn = (folder: string): string[] =>
     namesBelow(folder).filter((name) => !onWindows || (statSync(join(folder, name)).size > 0 && !name.endsWith("-shm")));

@@ -1,4 +1,4 @@
-// Starts a process of the back end from its sources, for tests: the app's own ones start from the build.
+// Starts a back-end process from its sources, for tests. The app itself starts its processes from the build.
 import { register } from "tsx/esm/api";
 
 register();

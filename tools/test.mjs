@@ -1,14 +1,14 @@
-// The whole gate: format, types, lint and tests. Further words go to the test runner (`npm test -- grammars`).
+// Runs all checks: format, types, lint and tests. Further arguments go to the test runner (`npm test -- grammars`).
 import { readdirSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import { buildApp, needProgram, root, runPackage, setUp } from "./setup.mjs";
 
-/** One after the other, since only one can install at a time. */
+/** One after the other, since only one installation can run at a time. */
 async function needPrograms() {
     await needProgram("openssl");
     await needProgram("javac", "default-jdk-headless");
     if (process.platform !== "linux") {
-        // Tests of the servers that can't be had are left out.
+        // Tests of servers that aren't available are skipped.
         return;
     }
     if (!process.env.PELQUIN_BROWSER) {
@@ -22,7 +22,7 @@ async function needPrograms() {
     await needProgram("dbus-daemon");
     await needProgram("gnome-keyring-daemon", "gnome-keyring");
     if (process.env.CI) {
-        // Only there, and for who changes them, the grammars of the incremental parsing library are compiled anew.
+        // Only CI, and anyone who changes them, compiles the grammars of the incremental parsing library.
         await needProgram("clang");
         await needProgram("wasm-ld", "lld");
         await needProgram("/usr/include/tree_sitter/parser.h", "libtree-sitter-dev");
@@ -37,7 +37,7 @@ const checks = await Promise.allSettled([
     runPackage("oxlint", ["--deny-warnings"]),
     runPackage("oxfmt", ["--check"]),
 ]);
-// The tests come alone: what they do in a real browser depends on time.
+// The tests run alone, because tests in a real browser depend on time.
 checks.push(...(await Promise.allSettled([runPackage("vitest", ["run", ...process.argv.slice(2)])])));
 const failures = checks.filter((check) => check.status === "rejected");
 for (const { reason } of failures) {

@@ -8,17 +8,17 @@ import { openEngineSession } from "../backend/sessions/openEngineSession.ts";
 import type { EngineId } from "../language/engines.ts";
 import { databaseServer } from "./databaseServers.ts";
 
-/** Databases of a test's own, on the real servers and in files. */
+/** Databases for a single test, on the real servers and in files. */
 export interface TestDatabases {
-    /** Those that can be tested here. */
+    /** The engines that can be tested on this machine. */
     engines: EngineId[];
-    /** Makes a new one and runs the statements in it. Answers its connection, which may be changed. */
+    /** Creates a database and runs the statements in it. Returns the id of its connection. */
     make(engine: EngineId, name: string, statements?: readonly string[]): Promise<string>;
     connections: Map<string, Partial<Target["connection"]>>;
     targetOf(connection: string): Promise<Target>;
     within<Result>(connection: string, work: (ask: AskRows) => Promise<Result>): Promise<Result>;
     run(connection: string, statements: readonly string[]): Promise<void>;
-    /** Removes the files; the servers end with the run of the tests. */
+    /** Removes the files. The servers end with the test run. */
     end(): void;
 }
 

@@ -6,16 +6,16 @@ import { createToolTable, type ToolAnswer, type ToolTable } from "../backend/mcp
 export interface ToolTest {
     tools: ToolTable;
     gate: AssistantGate;
-    /** What the user was asked, the oldest first. */
+    /** The questions that the user was asked, oldest first. */
     asked: Approval[];
-    /** What the record has of texts. */
+    /** The texts in the record. */
     recorded: (string | undefined)[];
-    /** What the user answers from now on. */
+    /** Sets the user's answer from now on. */
     answers: (allowed: boolean) => void;
     call: (tool: string, given?: Record<string, unknown>) => Promise<ToolAnswer>;
 }
 
-/** Calls the assistant's tools as a client does, with a user who answers at once. */
+/** Calls the assistant's tools as a client does. The user answers at once. */
 export function startToolTest(): ToolTest {
     const tools = createToolTable();
     const approvals = createApprovals();

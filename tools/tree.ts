@@ -5,7 +5,9 @@ import { dialects, type DialectId } from "../grammars/dialects.ts";
 
 const [id = "", file = "-", rule] = process.argv.slice(2);
 if (!Object.hasOwn(dialects, id)) {
-    console.error(`Say which dialect: ${Object.keys(dialects).join(", ")}. Then a file's name, or - for standard input.`);
+    console.error(
+        `Usage: npm run tree -- DIALECT FILE, where DIALECT is one of ${Object.keys(dialects).join(", ")} and FILE can be - for standard input.`,
+    );
     process.exit(2);
 }
 const { parse, ruleNames } = await dialects[id as DialectId]();

@@ -1,6 +1,6 @@
 import { inflateRawSync } from "node:zlib";
 
-/** The texts in a ZIP file, by their names. */
+/** The texts in a ZIP file, by name. */
 export function unzip(file: Buffer): Record<string, string> {
     const entries: Record<string, string> = {};
     const end = file.lastIndexOf(Buffer.from([0x50, 0x4b, 5, 6]));

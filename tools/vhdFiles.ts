@@ -1,4 +1,4 @@
-// Makes the virtual disks that the tests upload.
+// Creates the virtual disks that tests upload.
 import { randomBytes } from "node:crypto";
 
 const sector = 512;
@@ -13,7 +13,7 @@ function withSum(header: Buffer, place: number): Buffer {
     return header;
 }
 
-/** `kind`: 2 for a fixed disk, 3 for a dynamic one, 4 for differences. */
+/** `kind` is 2 for a fixed disk, 3 for a dynamic one and 4 for a differencing one. */
 export function vhdFooter(size: number, kind = 2): Buffer {
     const footer = Buffer.alloc(sector);
     footer.write("conectix");
@@ -29,7 +29,7 @@ export function vhdFooter(size: number, kind = 2): Buffer {
     return withSum(footer, 64);
 }
 
-/** A disk with something at a few places, the last sector among them. */
+/** The content of a disk with data in a few places, including the last sector. */
 export function diskContent(size: number): Buffer {
     const content = Buffer.alloc(size);
     for (const place of [0, 5 * 1024 ** 2 + sector, size - sector]) {
@@ -40,7 +40,7 @@ export function diskContent(size: number): Buffer {
 
 export const fixedVhd = (content: Buffer): Buffer => Buffer.concat([content, vhdFooter(content.length)]);
 
-/** Holds only the blocks that aren't empty. */
+/** A dynamic disk, which stores only the blocks that aren't empty. */
 export function dynamicVhd(content: Buffer): Buffer {
     const blocks = Math.ceil(content.length / blockSize);
     const table = Buffer.alloc(Math.ceil((4 * blocks) / sector) * sector, 0xff);

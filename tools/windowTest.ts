@@ -7,37 +7,37 @@ import { launchBrowser } from "./browserTest.ts";
 import { startApp, type RunningApp } from "./runningApp.ts";
 import { buildApp } from "./setup.mjs";
 
-/** The app and its window as a test finds them: newly started, with nothing saved yet. */
+/** The app and its window at the start of a test: newly started, with nothing saved yet. */
 export interface WindowUnderTest {
     page: Page;
     context: BrowserContext;
     app: RunningApp;
     userData: string;
-    /** Opens the window anew and waits until it takes keys. */
+    /** Opens the window again and waits until it is ready for keys. */
     open: () => Promise<void>;
     start: () => Promise<void>;
     /** The text that the code editor shows. */
     scriptText: () => Promise<string>;
-    /** In the status of the script in front. */
+    /** Uses the status bar of the active script. */
     chooseLanguage: (name: string) => Promise<void>;
 }
 
-/** Without it the program greets with its sample shop. */
+/** Without this file, the app opens its sample shop. */
 const noConnections = (userData: string): void => writeFileSync(join(userData, "connections.json"), "[]");
 
-/** `begin` and `end` stand around whatever has the window to itself. */
+/** `begin` and `end` run before and after everything that needs a window to itself. */
 function windowUnderTest(prepare: (userData: string) => void) {
     let browser: Browser;
     let complaints: string[];
 
     const window = {
         async start() {
-            // A window whose back end has just been ended may miss it.
+            // The old window may have complained that its back end is gone.
             complaints = [];
             window.app = await startApp(window.userData);
         },
         open: async () => show(await window.context.newPage()),
-        // The editor draws blanks as no-break spaces.
+        // The editor displays spaces as no-break spaces.
         scriptText: async () => (await window.page.locator(".view-line").allTextContents()).join("\n").replaceAll("\u00a0", " "),
         async chooseLanguage(name) {
             await window.page.getByRole("button", { name: "Language:" }).click();
@@ -80,8 +80,8 @@ function windowUnderTest(prepare: (userData: string) => void) {
 }
 
 /**
- * Gives every test of the file a window of its own. A test fails when the window complains in its console. `prepare` puts
- * what it needs among the user data.
+ * Gives every test of the file its own window. A test fails if the window logs an error to its console. `prepare` can add files to the user
+ * data.
  */
 export function windowForEachTest(prepare: (userData: string) => void = noConnections): WindowUnderTest {
     const { window, begin, end } = windowUnderTest(prepare);
@@ -90,7 +90,7 @@ export function windowForEachTest(prepare: (userData: string) => void = noConnec
     return window;
 }
 
-/** One window for all tests of the file, as long as each of them needs no more than a new script. A start takes far longer than most tests. */
+/** One window for all tests of the file, for tests that need no more than a new script. A start takes far longer than most tests. */
 export function windowForAllTests(prepare: (userData: string) => void = noConnections): WindowUnderTest {
     const { window, begin, end } = windowUnderTest(prepare);
     beforeAll(begin);

@@ -40,7 +40,9 @@ async function within<Result>(engine: Engine, port: number, database: string, wo
     }
 }
 
-/** Makes the target like the source, as the window does when everything is ticked. "identical" is only what the script promises. */
+/**
+ * Makes the target like the source, as the window does when every difference is ticked. "identical" means only that the script promises it.
+ */
 async function makeAlike(engine: Engine, ask: AskRows, askSource: AskRows): Promise<{ outcome: Outcome; why: string[] }> {
     const { schema: target } = await readSchema(engine, ask, () => {});
     const { schema: source } = await readSchema(engine, askSource, () => {});
@@ -72,7 +74,7 @@ async function makeAlike(engine: Engine, ask: AskRows, askSource: AskRows): Prom
 /** The parts that the other side doesn't have. */
 const only = (parts: string[], others: string[]): string[] => parts.filter((part) => !others.includes(part));
 
-/** The lines of a part that the other side doesn't have, or all where only their order differs. */
+/** The lines of a part that the other side doesn't have, or all lines if only their order differs. */
 function ownLines(part: string, others: string[]): string {
     const lines = only(part.split("\n"), others.join("\n").split("\n"));
     return (lines.length > 0 ? lines : [part]).join("\n");
@@ -91,7 +93,7 @@ async function measureEngine(engine: Engine, port: number, { schema, kinds, desc
     const outcomes = { identical: 0, "refused beforehand": 0, different: 0 };
     const names = ["one", "other"] as const;
 
-    /** Answers the change, or nothing where the server doesn't allow it. */
+    /** Makes a random change and returns it, or undefined if the server refuses it. */
     async function changeOne(ask: AskRows): Promise<string | undefined> {
         const { of, make } = pick(all)!;
         const found = pick(await ask({ text: of }));
@@ -110,7 +112,7 @@ async function measureEngine(engine: Engine, port: number, { schema, kinds, desc
         }
     }
 
-    /** Answers nothing where nothing has changed. */
+    /** Returns undefined if nothing has changed. */
     async function tryOne(): Promise<Outcome | undefined> {
         await within(engine, port, engine === "pgsql" ? "postgres" : "test", (ask) =>
             runAll(
@@ -125,7 +127,7 @@ async function measureEngine(engine: Engine, port: number, { schema, kinds, desc
         if (change === undefined) {
             return undefined;
         }
-        // Either the change is made, or it is taken back.
+        // The comparison either repeats the change or undoes it.
         const [target, source] = random() < 0.5 ? names : names.toReversed();
         return within(engine, port, target!, (ask) =>
             within(engine, port, source!, async (askSource) => {
@@ -138,14 +140,14 @@ async function measureEngine(engine: Engine, port: number, { schema, kinds, desc
                     ];
                 };
                 if ((await differences()).length === 0) {
-                    // Such as a default dropped where there was none.
+                    // For example, a default was dropped where there was none.
                     return undefined;
                 }
                 const made = await makeAlike(engine, ask, askSource);
                 const why = made.outcome === "identical" ? await differences() : made.why;
                 const outcome = made.outcome === "identical" && why.length > 0 ? "different" : made.outcome;
                 if (outcome === "different") {
-                    console.log(`  ${engine}, ${target === "one" ? "made" : "taken back"}: ${change}`);
+                    console.log(`  ${engine}, ${target === "one" ? "repeated" : "undone"}: ${change}`);
                     console.log(why.join("\n").replaceAll(/^/gm, "    "));
                 }
                 return outcome;
@@ -162,7 +164,7 @@ async function measureEngine(engine: Engine, port: number, { schema, kinds, desc
     return outcomes;
 }
 
-/** The server that pg_dump came with: it describes none that is newer. */
+/** Starts the server that pg_dump came with, since pg_dump can't describe a newer one. */
 const startDumped: StartServer = async (folder) => {
     try {
         await promisify(execFile)("pg_dump", ["--version"]);
@@ -183,8 +185,8 @@ const servers = [
 ] as const;
 
 /**
- * Random single changes: the script of a comparison makes the other side alike, and the servers' own descriptions tell whether it is.
- * `SEED` and `CHANGES` choose others and more.
+ * Makes random single changes to a database. The script of a comparison has to make the other side identical, and the servers' own
+ * descriptions show whether it does. `SEED` chooses other changes, `CHANGES` their number.
  */
 export async function bench(): Promise<Measure[]> {
     const measures: Measure[] = [];
@@ -205,7 +207,7 @@ export async function bench(): Promise<Measure[]> {
                 }
             }
         } else {
-            console.log(`  ${engine} is left out: ${needs} is not installed.`);
+            console.log(`  Skipping ${engine}: ${needs} isn't installed.`);
         }
         rmSync(folder, { recursive: true, force: true });
     }

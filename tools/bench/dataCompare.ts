@@ -18,7 +18,7 @@ import { largestProcess } from "./sessions.ts";
 const million = 1_000_000;
 const names = ["id", "name", "mail", "amount", "made", "day", "paid", "size", "ratio", "code"];
 
-/** Every 1000th row differs, and two of each 10,000 are missing. */
+/** Every 1000th row differs, and two of every 10,000 are missing. */
 const differences = (table: string): string[] => [
     `update ${table} set size = size + 1 where id % 1000 = 5`,
     `delete from ${table} where id % 10000 in (7, 8)`,
@@ -46,7 +46,7 @@ async function run(target: Target, ...texts: string[]): Promise<void> {
     await session.close();
 }
 
-/** How long it takes to read all rows of both sides at the same time, in their order. */
+/** How long it takes to read all rows of both sides in order, at the same time. */
 async function readBoth(targets: Target[]): Promise<number> {
     const sessions = await Promise.all(targets.map((target) => openEngineSession(target, () => {})));
     const since = performance.now();
@@ -54,7 +54,7 @@ async function readBoth(targets: Target[]): Promise<number> {
         sessions.map(async (session) => {
             const rows = await openRowStream(session, `select ${names.join()} from rows_there order by id`);
             while (await rows.next()) {
-                // Nothing is done with them.
+                // Only the reading is measured.
             }
         }),
     );
@@ -68,7 +68,7 @@ const targetOf = (more: Partial<Target["connection"]> & Pick<Target["connection"
     secrets: {},
 });
 
-/** A million rows against a million, of one engine and of two. */
+/** Compares a million rows with a million others, within one engine and between two. */
 export async function bench(): Promise<Measure[]> {
     await buildApp();
     const { processProgram } = await import("../sessionTest.ts");
@@ -98,10 +98,10 @@ export async function bench(): Promise<Measure[]> {
             throw new Error(`${label}: ${JSON.stringify({ ...outcome, columns: undefined })}`);
         }
         measures.push(
-            { name: `${label}: 1 million rows of 10 columns against as many`, value: outcome.ms / 1000, unit: "s" },
-            { name: "  reading both sides alone", value: reading / 1000, unit: "s" },
-            { name: "  so many times as long", value: outcome.ms / reading, unit: "" },
-            { name: "  memory of its process", value: memory, unit: "MB" },
+            { name: `${label}: 1 million rows of 10 columns on each side`, value: outcome.ms / 1000, unit: "s" },
+            { name: "  only reading both sides", value: reading / 1000, unit: "s" },
+            { name: "  comparison / reading", value: outcome.ms / reading, unit: "" },
+            { name: "  memory of the process", value: memory, unit: "MB" },
         );
     }
 
@@ -120,7 +120,7 @@ export async function bench(): Promise<Measure[]> {
     if (mariadb) {
         const mysql = targetOf({ engine: "mysql", host: "127.0.0.1", port: mariadb.port, user: "root", database: "test" });
         await run(mysql, rowsInSql.mysql!);
-        await compare("SQLite against MariaDB", sqlite, mysql);
+        await compare("SQLite and MariaDB", sqlite, mysql);
         mariadb.process.kill("SIGKILL");
     }
     postgresql.process.kill("SIGKILL");

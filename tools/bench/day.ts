@@ -13,7 +13,7 @@ import { randomNumbers, User } from "./day/user.ts";
 
 const seed = 7;
 const actions = 1000;
-/** So many actions stand at the beginning and once more at the end. */
+/** This many actions run at the beginning and again at the end. */
 const compared = 100;
 const rounds = 9;
 
@@ -30,7 +30,7 @@ async function fillServer(port: number): Promise<void> {
     await client.end();
 }
 
-/** The user data of somebody who has the sample shop, as each first start makes it, and a server. */
+/** Creates the user data of someone who has a server and the sample shop, which the first start creates. */
 async function prepare(userData: string, port: number): Promise<void> {
     const file = join(userData, "connections.json");
     const first = await startApp(userData);
@@ -51,7 +51,7 @@ async function prepare(userData: string, port: number): Promise<void> {
     writeFileSync(file, JSON.stringify([...(JSON.parse(readFileSync(file, "utf8")) as unknown[]), server]));
 }
 
-/** Each from the key or click until its result is seen. */
+/** Times run from the key or click until the result is visible. */
 async function fixedActions(user: User, [script, other]: string[]): Promise<Map<string, number>> {
     const times = new Map<string, number[]>();
     const measure = async (name: string, action: () => Promise<unknown>): Promise<void> => {
@@ -61,27 +61,27 @@ async function fixedActions(user: User, [script, other]: string[]): Promise<Map<
     };
     for (let round = 0; round < rounds; round++) {
         await user.goTo(other!);
-        await measure("to another tab", () => user.goTo(script!));
+        await measure("switching to another tab", () => user.goTo(script!));
         await user.shown(".code-editor").first().click();
         await user.press("Control+A", "Delete");
         const number = user.newNumber();
         await user.page.keyboard.type(`select ${number}`);
-        await measure("a key", async () => {
+        await measure("typing a key", async () => {
             await user.press("0");
             await user.shown(".view-line").getByText(`${number}0`).waitFor();
         });
         await user.press("Escape");
-        await measure("a query", async () => {
+        await measure("running a query", async () => {
             await user.press("F5");
             await user.shown('[role="gridcell"]').getByText(`${number}0`, { exact: true }).first().waitFor();
         });
-        await measure("the list of commands", async () => {
+        await measure("opening the list of commands", async () => {
             await user.press("F1");
             await user.page.locator(".finder").waitFor();
         });
         await user.press("Escape");
         await user.page.locator(".finder").waitFor({ state: "detached" });
-        await measure("a table", () => user.openTable("pg_category"));
+        await measure("opening a table", () => user.openTable("pg_category"));
         await user.closeTab(await user.idInFront());
     }
     return new Map([...times].map(([name, values]) => [name, median(values)]));
@@ -101,7 +101,7 @@ const measure = (name: string, unit: string, value: number, before: number | und
     than,
 });
 
-/** Somebody works in one window all day, and it stays as quick and as small as it was in the morning. */
+/** Someone works in one window all day. It should stay as fast and as small as it was in the morning. */
 export async function bench(): Promise<Measure[]> {
     const [userData, serverFolder] = ["data", "server"].map((name) => mkdtempSync(join(tmpdir(), `pelquin-${name}-`)));
     const server = (await startPostgresql(serverFolder!))!;
@@ -131,7 +131,7 @@ export async function bench(): Promise<Measure[]> {
             }
         };
         const day = plannedDay(actions - compared, randomNumbers(seed));
-        /** Always the same actions, in the same two tabs. In seconds. */
+        /** Runs the same actions each time, in the same two tabs. Times are in seconds. */
         const playCompared = async (): Promise<Record<"time" | "work", number>> => {
             user.random = randomNumbers(seed);
             const [since, before] = [performance.now(), await workOf(devTools)];
@@ -154,18 +154,18 @@ export async function bench(): Promise<Measure[]> {
         const late = await atRest();
         const timesAtLast = await fixedActions(user, kept);
         if (complaints.length > 0) {
-            throw new Error(`The window complained: ${complaints.join("\n")}`);
+            throw new Error(`The window logged errors: ${complaints.join("\n")}`);
         }
 
         return [
-            measure(`the first ${compared} actions once more, after ${actions - compared}`, "s", last.time, first.time),
-            measure("  of it the window's processor", "s", last.work, first.work),
+            measure(`the first ${compared} actions again, after ${actions - compared}`, "s", last.time, first.time),
+            measure("  CPU time of the window in this", "s", last.work, first.work),
             ...[...timesAtLast].map(([name, ms]) => measure(`${name} (median of ${rounds})`, "ms", ms, timesAtFirst.get(name))),
             ...Object.entries(units).flatMap(([key, [name, unit]]) => {
                 const figure = key as keyof Figures;
                 return [
-                    measure(`${name} after ${actions / 2}`, unit, half[figure], early[figure], `that after ${compared}`),
-                    measure(`  after ${actions}`, unit, late[figure], half[figure], `that after ${actions / 2}`),
+                    measure(`${name} after ${actions / 2}`, unit, half[figure], early[figure], `the value after ${compared}`),
+                    measure(`  after ${actions}`, unit, late[figure], half[figure], `the value after ${actions / 2}`),
                 ];
             }),
         ];

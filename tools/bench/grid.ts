@@ -14,7 +14,7 @@ async function turnWheel(page: Page, x: number, y: number): Promise<void> {
     }
 }
 
-/** Rows are made in the page and arrive 5 ms after they are asked for. */
+/** Rows are created in the page and arrive 5 ms after the request. */
 export async function bench(): Promise<Measure[]> {
     const served = await serveGridPage();
     const browser = await launchBrowser();

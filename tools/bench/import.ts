@@ -49,7 +49,7 @@ function writeRows(file: string): void {
     writeFileSync(file, `${lines.join("\n")}\n`);
 }
 
-/** As the server's own client does it: the file's bytes go to the server as they are. */
+/** Copies the file as the server's own client does: its bytes are sent unchanged. */
 async function copyFile(port: number, file: string): Promise<number> {
     const client = new Client({ host: "127.0.0.1", port, user: "postgres", database: "postgres", password: "", ssl: false });
     await client.connect();
@@ -117,7 +117,7 @@ export async function bench(): Promise<Measure[]> {
     const postgresql = (await startPostgresql(folder))!;
     let longestWait = 0;
     const times: [own: number, ours: number][] = [];
-    // In turns, so that what else the machine does slows both.
+    // Alternates, so that other load on the machine slows down both.
     for (let time = 0; time < 4; time++) {
         const own = await copyFile(postgresql.port, file);
         const delay = monitorEventLoopDelay({ resolution: 1 });
@@ -131,9 +131,9 @@ export async function bench(): Promise<Measure[]> {
     measures.push(
         { name: "PostgreSQL: 1 million rows of 10 columns", value: ours / 1000, unit: "s" },
         { name: "  the server's own loader", value: own / 1000, unit: "s" },
-        { name: "  so many times as long", value: ours / own, unit: "" },
+        { name: "  import / server's loader", value: ours / own, unit: "" },
         { name: "  memory of the import's process", value: memory, unit: "MB" },
-        { name: "  longest wait of another request meanwhile", value: longestWait, unit: "ms" },
+        { name: "  longest wait of another request in the meantime", value: longestWait, unit: "ms" },
     );
     postgresql.process.kill("SIGKILL");
 

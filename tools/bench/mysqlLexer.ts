@@ -12,7 +12,7 @@ const row = (id: number): string =>
 const statement = (first: number): string =>
     `INSERT INTO \`customers\` VALUES ${Array.from({ length: rowsOfStatement }, (_, index) => row(first + index)).join()};\n`;
 
-/** Reads a dump, with what was learnt under the server's settings, and as the runtime would by itself. */
+/** Reads a dump, first with the network that the server's settings have simplified, then as the runtime does by itself. */
 export async function bench(): Promise<Measure[]> {
     const text = Array.from({ length: rowCount / rowsOfStatement }, (_, index) => statement(index * rowsOfStatement)).join("");
     const median = (settled: boolean): number => {
@@ -20,7 +20,7 @@ export async function bench(): Promise<Measure[]> {
             const lexer = new MySQLLexer(CharStream.fromString(text));
             const { interpreter } = lexer;
             const start = performance.now();
-            // The first token settles what the conditions of the grammar answer.
+            // The first token settles the answers to the grammar's conditions.
             lexer.nextToken();
             if (!settled) {
                 lexer.interpreter = interpreter;
@@ -32,6 +32,6 @@ export async function bench(): Promise<Measure[]> {
     };
     return [
         { name: `tokens of a dump with ${rowCount} rows`, value: median(true), unit: "ms" },
-        { name: "the same, each condition asked every time", value: median(false), unit: "ms" },
+        { name: "the same, with each condition evaluated every time", value: median(false), unit: "ms" },
     ];
 }

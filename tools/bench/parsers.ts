@@ -12,10 +12,13 @@ const ids: DialectId[] = ["tsql", "plsql", "plpgsql", "mysql"];
 
 const turns = 3;
 
-/** The commit that the last release was made of. A release writes its own. */
+/** The commit of the last release. Each release updates it. */
 const releaseFile = join(import.meta.dirname, "lastRelease.txt");
 
-/** The sources of the last release with their own packages and parsers, made for the first measurement. Nothing where its commit isn't at hand. */
+/**
+ * The sources of the last release with their own packages and parsers, created for the first measurement. Undefined if the commit isn't
+ * available.
+ */
 async function lastRelease(): Promise<string | undefined> {
     const commit = readFileSync(releaseFile, "utf8").trim();
     const folder = join(root, ".setup", `release-${commit}`);
@@ -39,7 +42,7 @@ async function lastRelease(): Promise<string | undefined> {
     return folder;
 }
 
-/** The parsers of some sources, bundled as the app ships them, with what times them. */
+/** Bundles the parsers of the given sources as the app ships them, together with the code that times them. */
 async function bundle(sources: string): Promise<string> {
     const entry = "virtual:parsers";
     const code = `import { dialects } from ${JSON.stringify(join(sources, "grammars/dialects.ts"))};
@@ -65,7 +68,7 @@ async function timesOf(browser: Browser, code: string, id: DialectId): Promise<R
     return times;
 }
 
-/** Both in turns, since a busy machine slows down now the one, now the other. */
+/** Alternates between the two, since a busy machine slows down one at a time. */
 async function timesOfBoth(browser: Browser, codes: readonly string[], id: DialectId): Promise<Record<string, number>[]> {
     const best = codes.map((): Record<string, number> => ({}));
     for (let turn = 0; turn < turns; turn++) {
@@ -78,7 +81,7 @@ async function timesOfBoth(browser: Browser, codes: readonly string[], id: Diale
     return best;
 }
 
-/** Times the parsers in the browser that runs them, beside those of the last release. */
+/** Times the parsers in the browser, where they run, and compares them with those of the last release. */
 export async function bench(): Promise<Measure[]> {
     const release = await lastRelease();
     const today = await bundle(root);

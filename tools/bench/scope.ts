@@ -34,7 +34,7 @@ function time(work: () => void): number {
     return performance.now() - start;
 }
 
-/** Types a statement into a batch in the middle of a long script and asks after each key what is in scope. */
+/** Types a statement into a batch in the middle of a long script, and asks for the declarations in scope after each key. */
 export async function bench(): Promise<Measure[]> {
     const text = Array.from({ length: batchCount }, (_, number) => batch(number)).join("");
     const cursor = text.indexOf("    SET @Rows", text.length / 2);
@@ -51,7 +51,11 @@ export async function bench(): Promise<Measure[]> {
     return [
         { name: `warm parse of ${batchCount} batches`, value: whole, unit: "ms" },
         { name: "scope answer after a key press (median)", value: median(answers), unit: "ms" },
-        { name: "scope answer after a key press, of the whole parse (at most 5)", value: (median(answers) / whole) * 100, unit: "%" },
+        {
+            name: "scope answer after a key press, share of the complete parse (at most 5)",
+            value: (median(answers) / whole) * 100,
+            unit: "%",
+        },
         { name: "slowest scope answer while typing a statement", value: Math.max(...answers), unit: "ms" },
     ];
 }

@@ -12,7 +12,7 @@ const million = 1_000_000;
 
 const children = (id: string): string[] => readFileSync(`/proc/${id}/task/${id}/children`, "utf8").trim().split(" ");
 
-/** What the largest of this process' own processes doesn't share with others, in MB; undefined where the system doesn't tell. */
+/** The private memory of this process's largest child process, in MB. Undefined where the system doesn't report it. */
 export function largestProcess(): number | undefined {
     try {
         const sizes = children(String(process.pid))
@@ -25,9 +25,9 @@ export function largestProcess(): number | undefined {
     }
 }
 
-/** Sessions of a real PostgreSQL, whose rows go into the result store. */
+/** Sessions of a real PostgreSQL whose rows go into the result store. */
 export async function bench(): Promise<Measure[]> {
-    // From the sources, each process would take a second to start.
+    // Run from the sources, each process would take a second to start.
     await buildApp();
     const { openWatchedSessions } = await import("../sessionTest.ts");
     const folder = mkdtempSync(join(tmpdir(), "pelquin-bench-"));
@@ -56,7 +56,7 @@ export async function bench(): Promise<Measure[]> {
         delay.disable();
         const rate = (together * million) / ((performance.now() - since) / 1000);
         measures.push({ name: `1 million rows of 10 columns, ${together} at once`, value: rate, unit: "rows/s" });
-        measures.push({ name: "  longest wait of another request meanwhile", value: delay.max / 1e6, unit: "ms" });
+        measures.push({ name: "  longest wait of another request in the meantime", value: delay.max / 1e6, unit: "ms" });
     }
 
     const [result] = seen("one").entries;

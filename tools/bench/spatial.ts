@@ -10,7 +10,7 @@ import {
 const pointCount = 100_000;
 const rounds = 7;
 
-/** Each encoder gives a call that decodes its value. */
+/** Each encoder returns a function that decodes its value. */
 interface Format {
     polygon(ring: Position[]): () => unknown;
     point(position: Position): () => unknown;
@@ -20,7 +20,7 @@ const u8 = (...values: number[]) => Buffer.from(values);
 const u32 = (...values: number[]) => Buffer.from(new Uint32Array(values).buffer);
 const f64 = (values: number[]) => Buffer.from(new Float64Array(values).buffer);
 
-/** How many rings, how many points, the points. */
+/** The number of rings, the number of points, and the points. */
 const rings = (ring: Position[]) => Buffer.concat([u32(1, ring.length), f64(ring.flat())]);
 
 const wkb = (type: number, body: Buffer) => [u8(1), u32(type), body];
@@ -76,7 +76,7 @@ export async function bench(): Promise<{ name: string; value: number; unit: stri
     ]);
 }
 
-/** The median round: the first ones run before the code is compiled. */
+/** The median round, since the first ones run before the code is compiled. */
 function pointsPerSecond(decoders: (() => unknown)[]): number {
     const times = Array.from({ length: rounds }, () => {
         const start = performance.now();

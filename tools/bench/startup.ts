@@ -9,18 +9,18 @@ import { buildApp } from "../setup.mjs";
 
 const runs = 7;
 
-/** The marks that the window sets, and what has happened by then. */
+/** The marks that the window sets, and what they mean. */
 const steps = {
     "first-paint": "first frame, in the right theme",
-    interface: "the interface's code runs",
+    interface: "the interface's code is running",
     workspace: "the saved workspace has arrived",
-    editor: "the code editor stands",
-    ready: "the script takes keys",
+    editor: "the code editor is there",
+    ready: "the script accepts keys",
 };
 
 const median = (values: number[]): number => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
-/** Starts the back end and opens its window in a browser that has been used before, as on every day but the first. */
+/** Starts the back end and opens its window in a browser that has been used before, as on every day except the first. */
 export async function bench(): Promise<Measure[]> {
     await buildApp();
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
@@ -32,7 +32,7 @@ export async function bench(): Promise<Measure[]> {
         for (let run = 0; run < runs; run++) {
             const begin = performance.now();
             const app = await startApp(join(folder, "data"));
-            note("back end: it answers", performance.now() - begin);
+            note("the back end answers", performance.now() - begin);
             const context = await chromium.launchPersistentContext(join(folder, "profile"), { executablePath: findBrowser()! });
             const page = context.pages()[0]!;
             await page.goto(app.address);

@@ -1,4 +1,4 @@
-// To and from the storage emulator, beside the vendor's own client at its best in the same run.
+// Transfers to and from the storage emulator, compared with the vendor's own client at its best in the same run.
 import { randomBytes } from "node:crypto";
 import { closeSync, mkdirSync, mkdtempSync, openSync, readdirSync, rmSync, writeFileSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -57,7 +57,7 @@ export async function bench(): Promise<Measure[]> {
             run({ kind: "download", from: holder, items: [{ kind: "file", path }], to: join(folder, "back"), ifThere: "replace" });
         const blob = container.getBlockBlobClient("large.bin");
 
-        /** The best of each, in turns: what else this computer does strikes all of them. */
+        /** The best time of each. They alternate, because other load on the computer affects all of them. */
         async function fastest(works: Work[], rounds: number): Promise<number[]> {
             const best = works.map(() => Infinity);
             for (let round = 0; round < rounds; round++) {
@@ -73,14 +73,14 @@ export async function bench(): Promise<Measure[]> {
             const [own, ...others] = await fastest([ours, ...theirs], 3);
             return [
                 { name: `${name}, ms`, value: own!, unit: "ms" },
-                { name: `${name}, speed as a share of the vendor's client's`, value: Math.min(...others) / own!, unit: "" },
+                { name: `${name}, speed relative to the vendor's client`, value: Math.min(...others) / own!, unit: "" },
             ];
         }
         const uploadFile = (concurrency: number) => () => blob.uploadFile(from, { blockSize: 8 * megabyte, concurrency });
         const measures = [
-            ...(await measure("a large file up", upload(from), [uploadFile(4), uploadFile(8)])),
-            ...(await measure("a large file down", download("large.bin"), [() => blob.downloadToFile(join(folder, "down.bin"))])),
-            ...(await measure("2,000 small files up", upload(small), [
+            ...(await measure("uploading a large file", upload(from), [uploadFile(4), uploadFile(8)])),
+            ...(await measure("downloading a large file", download("large.bin"), [() => blob.downloadToFile(join(folder, "down.bin"))])),
+            ...(await measure("uploading 2,000 small files", upload(small), [
                 () =>
                     each(
                         readdirSync(small),

@@ -10,7 +10,7 @@ import { scripts } from "./scripts/inBrowser.ts";
 
 const lines = 3_000;
 const typed = "\nSELECT c.Name, SUM(o.Total) FROM dbo.Orders1 o JOIN dbo.Customers2 c ON c.Id = o.ParentId GROUP BY c.Name;";
-/** Between two keys, in ms: somebody who types fast. */
+/** Time between two keys in ms, for someone who types fast. */
 const pause = 100;
 
 const at = (values: number[], part: number): number => values.toSorted((a, b) => a - b)[Math.floor((values.length - 1) * part)]!;
@@ -24,7 +24,7 @@ async function typingTimes(page: Page): Promise<number[]> {
         .getByText(`Line ${lines.toLocaleString("en")},`)
         .or(page.getByText(`Line ${lines},`))
         .waitFor();
-    // To the middle.
+    // Goes to the middle of the script.
     await page.keyboard.press("Control+G");
     await page.keyboard.type(String(lines / 2));
     await page.keyboard.press("Enter");
@@ -65,7 +65,7 @@ export async function bench(): Promise<Measure[]> {
         const times = await typingTimes(page);
         return [
             { name: `a key in ${lines} lines (median of ${times.length})`, value: at(times, 0.5), unit: "ms" },
-            { name: "one of twenty takes at least", value: at(times, 0.95), unit: "ms" },
+            { name: "the slowest twentieth takes at least", value: at(times, 0.95), unit: "ms" },
         ];
     } finally {
         await browser.close();

@@ -1,6 +1,6 @@
 const nextFrame = (): Promise<number> => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** Counts frames until the returned function is called: how many a second, and the longest (ms). */
+/** Counts frames until the returned function is called, which reports frames per second and the longest frame (ms). */
 export function countFrames(): () => { rate: number; longest: number } {
     const times: number[] = [];
     let frame = 0;
@@ -16,14 +16,14 @@ export function countFrames(): () => { rate: number; longest: number } {
     };
 }
 
-/** Whether every row in sight shows its first column, which holds its number. */
+/** Whether every visible row shows its first column, which contains its number. */
 const isFilled = (): boolean =>
     [...document.querySelectorAll(".grid-line:not([hidden])")].every((line) => {
         const number = line.querySelector(".grid-number")!.textContent;
         return Number(number) > 1000 && number === line.querySelector(".grid-cell")!.textContent;
     });
 
-/** From a jump to a part of the whole way until all cells are filled (ms). */
+/** The time from a jump to a fraction of the total height until all cells are filled (ms). */
 export async function jump(share: number): Promise<number> {
     const scroller = document.querySelector(".grid-scroller")!;
     const start = performance.now();

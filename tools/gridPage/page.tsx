@@ -1,4 +1,4 @@
-// A grid and nothing else, for tests and measurements. The address says what it shows: ?rows=10000000&columns=50&delay=5&key
+// A page with nothing but a grid, for tests and measurements. The address says what it shows: ?rows=10000000&columns=50&delay=5&key
 import { StrictMode, useState, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { Grid } from "../../src/grid/Grid.tsx";
@@ -31,7 +31,7 @@ const source = generatedRows({
 const model = new GridModel(source);
 model.setRowCount(rowCount, true);
 
-/** What tests and measurements do besides clicks and keys. */
+/** Functions that tests and measurements call, besides clicks and keys. */
 const trial = {
     model,
     changed,

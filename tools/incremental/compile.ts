@@ -1,5 +1,5 @@
-// `npm run grammars` compiles what has changed in language/incremental/grammars. It needs clang, wasm-ld and the header
-// of the incremental parsing library: Debian's packages clang, lld and libtree-sitter-dev.
+// `npm run grammars` compiles the grammars in language/incremental/grammars that have changed. It needs clang, wasm-ld and the header of
+// the incremental parsing library: Debian's packages clang, lld and libtree-sitter-dev.
 import { createHash } from "node:crypto";
 import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -24,7 +24,7 @@ export async function compileGrammar(name: Dialect): Promise<Buffer> {
     const workplace = mkdtempSync(join(tmpdir(), "grammar-"));
     try {
         writeFileSync(join(workplace, "parser.c"), parserSource(name, grammars[name]));
-        // The library's header asks for this one, but nothing here uses it.
+        // The library's header includes this one, but nothing here uses it.
         writeFileSync(join(workplace, "stdlib.h"), "");
         const target = ["--target=wasm32-unknown-emscripten", "-ffreestanding", "-fPIC", "-fvisibility=hidden"];
         await run("clang", [...target, "-Os", "-Wall", "-Werror", "-I.", `-I${folder}`, "-idirafter", "/usr/include", "-c", "parser.c"], {

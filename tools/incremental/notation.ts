@@ -1,5 +1,5 @@
 export interface Rules {
-    /** By their number: first the end of the text, then the tokens, then what is made of them. */
+    /** By number: first the end of the text, then the tokens, then the symbols made from them. */
     symbols: string[];
     tokenCount: number;
     productions: Production[];
@@ -16,9 +16,8 @@ type Choice = string[][];
 const isToken = (symbol: string): boolean => /^["^A-Z]/.test(symbol);
 
 /**
- * Reads rules in the usual notation: `|`, `*`, `+`, `?` and parentheses. What is in quotes, in capitals or among the
- * known tokens is a token. A rule whose name begins with an underscore leaves no node of its own, and of a name like
- * `statement.inner` only `statement` shows.
+ * Reads rules in the usual notation: `|`, `*`, `+`, `?` and parentheses. Names in quotes, in capitals or in `knownTokens` are tokens. A
+ * rule whose name begins with an underscore creates no node, and a name like `statement.inner` appears as `statement`.
  */
 export function readRules(rules: Record<string, string>, knownTokens: string[]): Rules {
     const made = new Map<string, Choice>();
@@ -26,8 +25,8 @@ export function readRules(rules: Record<string, string>, knownTokens: string[]):
     const inlined = new Set<string>();
 
     /**
-     * What a symbol stands for that is always one other. In lists each such symbol would give the tree another hidden node for
-     * each item, and a dump of the data has millions.
+     * Replaces a symbol that always consists of one other symbol. In lists, it would add a hidden node for each item to the tree, and a
+     * dump has millions of items.
      */
     function plain(sequence: string[]): Choice {
         const [symbol] = sequence;
@@ -38,9 +37,9 @@ export function readRules(rules: Record<string, string>, knownTokens: string[]):
         return choiceOf(symbol!).flatMap(plain);
     }
 
-    /** Lists of the same things are one symbol. */
+    /** Lists of the same items share a symbol. */
     function listOf(items: Choice): string {
-        // What may also begin something longer is told from that by its symbol.
+        // An item that can also begin a longer one needs its own symbol to tell them apart.
         const beginsLonger = ([symbol]: string[]): boolean => items.some((other) => other.length > 1 && other[0] === symbol);
         const choice = items.flatMap((item) => (beginsLonger(item) ? [item] : plain(item)));
         const key = JSON.stringify(choice.toSorted());
@@ -53,7 +52,7 @@ export function readRules(rules: Record<string, string>, knownTokens: string[]):
     function choiceOf(rule: string): Choice {
         const text = rules[rule];
         if (text === undefined) {
-            throw new Error(`No rule is named ${rule}.`);
+            throw new Error(`There is no rule called ${rule}.`);
         }
         const words = text.match(/"[^"]+"|[\w.^]+|[()|*+?]/g)!;
 
@@ -64,7 +63,7 @@ export function readRules(rules: Record<string, string>, knownTokens: string[]):
                 choice = alternatives();
                 words.shift();
             } else if (word.startsWith("_")) {
-                // What is always one symbol can stay a symbol of its own, which makes for fewer states.
+                // A rule that always consists of one symbol can stay a symbol, which results in fewer states.
                 const inner = choiceOf(word);
                 choice = isAlwaysOne(inner) ? choice : inner;
             }
@@ -111,14 +110,14 @@ export function readRules(rules: Record<string, string>, knownTokens: string[]):
     for (let isUsed = usedIn(made); [...inlined].some((rule) => made.has(rule) && !isUsed.has(rule)); isUsed = usedIn(made)) {
         inlined.forEach((rule) => !isUsed.has(rule) && made.delete(rule));
     }
-    // A comment can stand anywhere, so no rule names it.
+    // Comments can be anywhere, so no rule names them.
     const used = new Set(["comment", ...usedIn(made)]);
     const tokens = [...used].filter((symbol) => knownTokens.includes(symbol) || isToken(symbol));
     const symbols = ["end", ...tokens, ...made.keys()];
     const numberOf = (symbol: string): number => {
         const number = symbols.indexOf(symbol);
         if (number < 0) {
-            throw new Error(`Nothing is named ${symbol}.`);
+            throw new Error(`There is no symbol called ${symbol}.`);
         }
         return number;
     };

@@ -2,18 +2,21 @@ import type { Grammar } from "../../language/incremental/grammars/grammar.ts";
 import { readRules } from "./notation.ts";
 import { buildStates, type Action, type State } from "./tables.ts";
 
-/** What the lexer finds besides punctuation and the kinds of words. */
+/** The tokens of the lexer besides punctuation and the kinds of words. */
 const lexerTokens = ["comment", "name", "string", "number", "variable", "operator", "label"];
 
-/** Found by the scanner, which knows what stood before: see `lexer.c`. */
+/** Found by the scanner, which remembers the earlier text: see `lexer.c`. */
 const scannerTokens = ["openMark", "closeMark", "delimiter"];
 
-/** Which of them can come: never, at the start of the text, where a body can begin, elsewhere. The scanner runs before every token, or it would lose track. */
+/**
+ * The scanner's tokens that can come: never, at the start of the text, where a body can begin, elsewhere. The scanner has to run before
+ * every token to keep track.
+ */
 const scannerSets = [[], ["delimiter"], ["openMark", "closeMark", "delimiter"], ["closeMark", "delimiter"]];
 
 const punctuation: Record<string, string> = { '"("': "open", '")"': "close", '";"': "semicolon", '","': "comma", '"."': "dot" };
 
-/** Punctuation needs no colour, and a tree without it is walked sooner. */
+/** Punctuation needs no colour, and a tree without it is faster to walk. */
 const isHidden = /^["_]|^(end|operator)$/;
 
 const constantOf = (name: string): string => name.replace(/(?=[A-Z])(?<=[a-z])/g, "_").toUpperCase();
@@ -21,7 +24,7 @@ const define = (name: string, value: string | number): string => `#define ${name
 const array = (type: string, name: string, values: (string | number)[]): string =>
     `static const ${type} ${name}[] = {${values.join(",")}};`;
 
-/** Words in a row, sorted, with where each begins. */
+/** A sorted list of words as one string, with the offset of each. */
 function wordList(name: string, words: string[]): string[] {
     const starts = [0];
     words.forEach((word) => starts.push(starts.at(-1)! + word.length + 1));
@@ -71,9 +74,9 @@ function textOf(action: Action): string {
     return "shift" in action ? `SHIFT(${action.shift})` : `REDUCE(${action.reduce},${action.length})`;
 }
 
-/** The states in the library's form: for each the symbols that lead to the same stand together. */
+/** The states in the library's format: the symbols of each state are grouped by their target. */
 function tableSource(tokens: string[], states: State[]): string[] {
-    // An action is known by its place in this list, behind the count of those that belong together, always one here.
+    // An action is identified by its index in this list. Before it is the number of actions that belong together, which is always one here.
     const actionList = ["{.entry={.count=0}}"];
     function placeOf(action: string): number {
         const place = actionList.indexOf(action);
@@ -85,7 +88,7 @@ function tableSource(tokens: string[], states: State[]): string[] {
     const starts = states.map(({ actions, next }, state) => {
         const places = new Map([...actions].map(([token, action]) => [token, placeOf(textOf(action))]));
         if (state === 0) {
-            // The library's own state for errors.
+            // The library reserves this state for errors.
             tokens.forEach((_, token) => places.set(token, placeOf("RECOVER()")));
         }
         places.set(tokens.indexOf("comment"), placeOf("SHIFT_EXTRA()"));
@@ -107,7 +110,7 @@ function tableSource(tokens: string[], states: State[]): string[] {
     ];
 }
 
-/** A parser for the incremental parsing library, in C. */
+/** The C source of a parser for the incremental parsing library. */
 export function parserSource(name: string, grammar: Grammar): string {
     const rules = readRules(grammar.rules, [...lexerTokens, ...scannerTokens, ...Object.keys(grammar.words)]);
     const { symbols, tokenCount } = rules;

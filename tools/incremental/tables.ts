@@ -1,25 +1,25 @@
 import type { Rules } from "./notation.ts";
 
-/** To shift is to go to a state, to reduce is to make a number of symbols into one. */
+/** A shift goes to a state, a reduction turns a number of symbols into one. */
 export type Action = { shift: number } | { reduce: number; length: number } | "accept";
 
 export interface State {
-    /** What to do at each token. */
+    /** By token. */
     actions: Map<number, Action>;
-    /** Where to go on behind each node. */
+    /** The next state after each node. */
     next: Map<number, number>;
 }
 
-/** Places in productions, each with the tokens that may follow the production, as bits. */
+/** Positions in productions, each with the tokens that can follow the production, as bits. */
 type Places = Map<number, bigint>;
 
-/** A place is the number of its production times this, plus the symbols before it. */
+/** A position is the number of its production times this, plus the number of symbols before it. */
 const longest = 64;
 
 /**
- * The states of an LALR(1) parser; it starts in state 1. Where a rule could end or go on, it goes on. Other conflicts
- * are refused, and so are rules to which a text can be an error, for no script is complete while it is being written.
- * Only the given tokens need not be taken everywhere.
+ * The states of an LALR(1) parser, which starts in state 1. Where a rule could end or continue, it continues. Other conflicts are errors,
+ * and so are rules that don't accept every text, because a script is incomplete while someone is writing it. Only the `special` tokens need
+ * not be accepted everywhere.
  */
 export function buildStates(rules: Rules, start: string, special: string[]): State[] {
     const { symbols, tokenCount, productions } = rules;
@@ -34,7 +34,7 @@ export function buildStates(rules: Rules, start: string, special: string[]): Sta
             symbol < tokenCount ? actions.set(symbol, { shift: target }) : next.set(symbol, target),
         );
         const endings = [...places].filter(([place]) => place % longest === productions[Math.floor(place / longest)]!.right.length);
-        // Where there is nothing to choose, the next token need not be looked at. So more states are alike.
+        // With only one choice, the next token doesn't matter. Ignoring it makes more states equal.
         const isOnlyChoice = endings.length === 1 && targets[state]!.size === 0;
         for (const [place, follow] of endings) {
             const { left, right } = productions[Math.floor(place / longest)]!;
@@ -44,20 +44,20 @@ export function buildStates(rules: Rules, start: string, special: string[]): Sta
                 if (!other && (canFollow || (isOnlyChoice && !special.includes(name)))) {
                     actions.set(token, { reduce: left, length: right.length });
                 } else if (canFollow && typeof other === "object" && "reduce" in other) {
-                    faults.add(`Before ${name} both could end: ${symbols[left]} and ${symbols[other.reduce]}.`);
+                    faults.add(`Both ${symbols[left]} and ${symbols[other.reduce]} could end before ${name}.`);
                 }
             }
         }
         symbols
             .slice(0, tokenCount)
             .filter((name, token) => state > 0 && !actions.has(token) && !special.includes(name))
-            .forEach((name) => faults.add(`Behind ${symbols[entries[state]!]} nothing takes ${name}.`));
+            .forEach((name) => faults.add(`Nothing accepts ${name} after ${symbols[entries[state]!]}.`));
         return { actions, next };
     });
     const reached = new Set([startSymbol, ...entries]);
     symbols.filter((_, symbol) => symbol >= tokenCount && !reached.has(symbol)).forEach((name) => faults.add(`No rule uses ${name}.`));
     if (faults.size > 0) {
-        throw new Error(`The grammar has faults:\n${[...faults].join("\n")}`);
+        throw new Error(`The grammar has errors:\n${[...faults].join("\n")}`);
     }
     states[1]!.next.set(startSymbol, states.length);
     states.push({ actions: new Map([[0, "accept"]]), next: new Map() });
@@ -65,17 +65,17 @@ export function buildStates(rules: Rules, start: string, special: string[]): Sta
 }
 
 interface Automaton {
-    /** Where each state stands in the productions. */
+    /** The positions of each state in the productions. */
     kernels: Places[];
     /** The symbol that leads to each state. */
     entries: number[];
-    /** Where each symbol leads from each state. */
+    /** The next state for each symbol, by state. */
     targets: Map<number, number>[];
 }
 
 function findStates({ symbols, tokenCount, productions }: Rules, startSymbol: number): Automaton {
     const byLeft = symbols.map((_, symbol) => productions.flatMap(({ left }, index) => (left === symbol ? [index] : [])));
-    /** The tokens that each symbol can begin with, as bits. */
+    /** The tokens that can begin each symbol, as bits. */
     const firsts = symbols.map((_, symbol) => (symbol < tokenCount ? 1n << BigInt(symbol) : 0n));
     for (let grown = true; grown;) {
         grown = false;
@@ -144,12 +144,12 @@ function findStates({ symbols, tokenCount, productions }: Rules, startSymbol: nu
 
 const sorted = <Value>(map: Map<number, Value>): [number, Value][] => [...map].toSorted(([one], [other]) => one - other);
 
-/** Makes one of all states that do the same, until no two are alike. */
+/** Merges states that do the same, until no two are equal. */
 function mergeAlike(states: State[]): State[] {
     const numbers = new Map<string, number>();
     const kept: State[] = [];
     const numberOf = states.map((state, index) => {
-        // The first two have a meaning of their own.
+        // The first two states have a fixed meaning.
         const key = index < 2 ? String(index) : JSON.stringify([sorted(state.actions), sorted(state.next)]);
         const number = numbers.get(key) ?? kept.push(state) - 1;
         numbers.set(key, number);

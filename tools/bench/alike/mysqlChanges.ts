@@ -130,7 +130,7 @@ const kinds: EngineChanges["kinds"] = [
     },
 ];
 
-/** Where `SHOW CREATE` has the text, for each kind that the catalog names. */
+/** The column of `SHOW CREATE` with the text, for each kind of object in the catalog. */
 const textColumns: Record<string, number> = { TABLE: 1, VIEW: 1, SEQUENCE: 1, FUNCTION: 2, PROCEDURE: 2, TRIGGER: 2, EVENT: 3 };
 const everything = `
     select if(table_type in ('VIEW', 'SEQUENCE'), table_type, 'TABLE'), ${quoted("table_name")} from information_schema.tables where ${own("table")}
@@ -140,7 +140,7 @@ const everything = `
 
 const isKey = (line: string): boolean => /^ +(?:(?:UNIQUE |FULLTEXT |SPATIAL |PRIMARY )?KEY|CONSTRAINT) /.test(line);
 
-/** Keys and constraints have the order in which they were made. */
+/** Keys and constraints are listed in the order in which they were created. */
 function withoutOrder(text: string): string {
     const lines = text.split("\n").map((line) => line.replace(/,$/, ""));
     return [...lines.filter((line) => !isKey(line)), ...lines.filter(isKey).toSorted()].join("\n");
@@ -153,7 +153,7 @@ async function describe(name: string, ask: AskRows): Promise<string[]> {
         const text = String(row![textColumns[kind!]!])
             .replaceAll(`\`${name}\`.`, "")
             .replace(/ AUTO_INCREMENT=\d+/, "")
-            // An event begins when it is made.
+            // An event starts when it is created.
             .replace(/ STARTS '[^']*'/, "");
         parts.push(kind === "TABLE" ? withoutOrder(text) : text);
     }

@@ -12,7 +12,7 @@ async function typeLine(user: User, text: string): Promise<void> {
         .filter({ hasText: text.replaceAll(" ", "\u00a0") })
         .last()
         .waitFor();
-    // Leaves the suggestions alone.
+    // Closes the suggestions without choosing one.
     await user.press("Escape");
 }
 
@@ -45,7 +45,7 @@ async function scrollTable(user: User): Promise<void> {
     await user.press("PageDown", "PageDown", "Control+End", "Control+Home");
 }
 
-/** By the list of commands, in front of something that is connected. */
+/** Through the list of commands, with a connected tab in front. */
 async function openPage(user: User): Promise<void> {
     await user.openTable("pg_item");
     const wanted = user.oneOf(["Server sessions", "Clone a database", "Compare rows"]);
@@ -72,7 +72,7 @@ async function searchTree(user: User): Promise<void> {
 }
 
 async function closeOne(user: User): Promise<void> {
-    // The first two stay: there is always a script that has its server.
+    // The first two stay open, so there is always a script with a connection.
     const ids = [...user.tabs.keys()].slice(2);
     if (ids.length > 0) {
         await user.closeTab(user.oneOf(ids));
@@ -99,7 +99,7 @@ const actions: Record<string, [weight: number, act: (user: User) => Promise<void
     searchTree: [3, searchTree],
 };
 
-/** Names of actions in the order of a day. */
+/** The names of the day's actions, in order. */
 export function plannedDay(length: number, random: () => number): string[] {
     const all = Object.entries(actions).flatMap(([name, [weight]]) => Array.from({ length: weight }, () => name));
     return Array.from({ length }, () => all[Math.floor(random() * all.length)]!);

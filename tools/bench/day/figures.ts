@@ -1,27 +1,27 @@
 import { readdirSync, readFileSync } from "node:fs";
 import type { CDPSession } from "playwright-core";
 
-/** What the window and the back end hold. */
+/** The memory and resources that the window and the back end use. */
 export interface Figures {
     heap: number;
     nodes: number;
     listeners: number;
-    /** Pages in frames of their own are among them. */
+    /** Includes pages in frames. */
     documents: number;
     processes: number;
-    /** Sockets and pipes are among them. */
+    /** Includes sockets and pipes. */
     openFiles: number;
     backEnd: number;
 }
 
 export const units: Record<keyof Figures, [name: string, unit: string]> = {
     heap: ["the window's heap", "MB"],
-    nodes: ["its DOM nodes", ""],
-    listeners: ["its listeners", ""],
-    documents: ["its documents", ""],
-    processes: ["processes of the back end", ""],
-    openFiles: ["their open files", ""],
-    backEnd: ["their memory", "MB"],
+    nodes: ["the window's DOM nodes", ""],
+    listeners: ["the window's listeners", ""],
+    documents: ["the window's documents", ""],
+    processes: ["the back end's processes", ""],
+    openFiles: ["the back end's open files", ""],
+    backEnd: ["the back end's memory", "MB"],
 };
 
 const linux = (path: string): string => readFileSync(`/proc/${path}`, "utf8");
@@ -31,19 +31,19 @@ function withChildren(pid: number): number[] {
     return [pid, ...children.filter((child) => child !== "").flatMap((child) => withChildren(Number(child)))];
 }
 
-/** In MB, without what it shares with others. */
+/** The private memory of a process, in MB. */
 const sizeOf = (pid: number): number =>
     [...linux(`${pid}/smaps_rollup`).matchAll(/^Private_\w+: +(\d+)/gm)].reduce((sum, [, size]) => sum + Number(size) / 1024, 0);
 
 const metricsOf = async (devTools: CDPSession): Promise<ReadonlyMap<string, number>> =>
     new Map((await devTools.send("Performance.getMetrics")).metrics.map(({ name, value }) => [name, value]));
 
-/** How long the window's main thread has worked since it opened, in seconds of the processor. */
+/** CPU time of the window's main thread since the window opened, in seconds. */
 export const workOf = async (devTools: CDPSession): Promise<number> => (await metricsOf(devTools)).get("TaskDuration")!;
 
-/** `pid` is the back end's. Only Linux tells of processes in this way. */
+/** `pid` is the back end's. Works only on Linux. */
 export async function figuresOf(devTools: CDPSession, pid: number): Promise<Figures> {
-    // What the first one has freed may hold more.
+    // The first collection can make more objects collectable.
     await devTools.send("HeapProfiler.collectGarbage");
     await devTools.send("HeapProfiler.collectGarbage");
     const metrics = await metricsOf(devTools);

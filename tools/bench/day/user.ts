@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 
-/** Gives the same numbers for the same seed, from 0 to below 1. */
+/** Returns a generator of numbers from 0 to below 1. The same seed always gives the same numbers. */
 export function randomNumbers(seed: number): () => number {
     let state = seed;
     return () => {
@@ -13,12 +13,12 @@ export function randomNumbers(seed: number): () => number {
 
 export type OpenTab = "script" | "table" | "page";
 
-/** Somebody at the window, who knows what each tab is and waits for what he sees. */
+/** A person at the window, who knows what each tab is and waits until the result is visible. */
 export class User {
     public readonly page: Page;
-    /** What the user chooses by, from 0 to below 1. */
+    /** The user's random choices, from 0 to below 1. */
     public random: () => number;
-    /** By the ids of the tabs. */
+    /** By id. */
     public readonly tabs = new Map<string, OpenTab>();
     private readonly tables = new Map<string, string>();
     private readonly closed: [id: string, kind: OpenTab][] = [];
@@ -33,7 +33,7 @@ export class User {
         return things[Math.floor(this.random() * things.length)]!;
     }
 
-    /** One that stands nowhere yet. */
+    /** Returns a number that isn't used anywhere yet. */
     public newNumber(): number {
         return ++this.lastNumber;
     }
@@ -45,7 +45,7 @@ export class User {
     }
 
     private inFront(): Locator {
-        // Not by its role: behind an open menu nothing has one.
+        // Not by its role, since elements behind an open menu have none.
         return this.page.locator('[role="tab"][aria-selected="true"]');
     }
 
@@ -57,7 +57,7 @@ export class User {
         return this.page.locator(`[id="${id}"]`);
     }
 
-    /** What of the tab in front fits. */
+    /** The elements of the active tab that match. */
     public shown(selector: string): Locator {
         return this.page.locator(`main [role="tabpanel"]:visible ${selector}`);
     }
@@ -66,7 +66,7 @@ export class User {
         return this.page.getByRole("treeitem").filter({ has: this.page.getByText(name, { exact: true }) });
     }
 
-    /** Settles when another tab is in front, whose content is there. */
+    /** Resolves when another tab is active and its content is visible. */
     public async change(kind: OpenTab | undefined, act: () => Promise<void>): Promise<void> {
         const before = this.tabs.size > 0 ? await this.idInFront() : undefined;
         await act();
@@ -87,7 +87,7 @@ export class User {
         }
     }
 
-    /** Unfolds both databases in the tree, and has two scripts on the server, which stay all day. */
+    /** Expands both databases in the tree, and opens two scripts on the server, which stay open all day. */
     public async begin(): Promise<void> {
         const folded = this.page.locator('[aria-expanded="false"]');
         for (const name of ["Sample shop", "Tables", "Ledger", "postgres", "Tables"]) {
@@ -105,7 +105,7 @@ export class User {
         await this.closeTab(first!);
     }
 
-    /** Goes to a script, and to the end of its text. */
+    /** Switches to a script and to the end of its text. */
     public async intoScript(): Promise<void> {
         await this.goTo(this.oneOf([...this.tabs].filter(([, kind]) => kind === "script").map(([id]) => id)));
         await this.shown(".code-editor").first().click();

@@ -1,24 +1,24 @@
 export interface Shape {
-    /** How often the part that makes it long is there. */
+    /** How often the repeated part occurs. */
     size: number;
     text: (size: number) => string;
 }
 
-/** What is measured of a dialect. */
+/** The texts to measure for a dialect. */
 export interface DialectScripts {
-    /** An everyday statement with all that ends it. Each number gives another one. */
+    /** An everyday statement with its separator. Each number gives a different one. */
     statement: (number: number) => string;
-    /** A statement with a mistake, as it stands there while somebody types. */
+    /** A statement with a mistake, as it looks while someone is typing. */
     unfinished: string;
-    /** Legal texts that are hard on a parser, by name. */
+    /** Valid texts that are difficult for a parser, by name. */
     shapes: Record<string, Shape>;
 }
 
-/** Joins what each number from 0 gives. */
+/** Joins the parts for the numbers from 0. */
 export const repeat = (count: number, part: (index: number) => string, separator = ""): string =>
     Array.from({ length: count }, (_, index) => part(index)).join(separator);
 
-/** Picks by chance, but the same each time: `pick` takes the next choice from the number. */
+/** Random choices that are the same for the same number. */
 export function choices(number: number): <Item>(items: readonly Item[]) => Item {
     let state = Math.imul(number + 1, 0x9e3779b1);
     return (items) => {

@@ -1,4 +1,4 @@
-// Runs in the browser: times a release's parsers, which come bundled with it.
+// Runs in the browser and times the parsers that it is bundled with.
 import type { DialectId, dialects } from "../../../grammars/dialects.ts";
 import { repeat, type DialectScripts } from "./dialectScripts.ts";
 import { mysql } from "./mysql.ts";
@@ -15,7 +15,7 @@ function textsOf({ statement, unfinished, shapes }: DialectScripts): Record<stri
     const broken = (index: number): string => (index === everyday / 2 ? `${unfinished}\n\n${statement(index)}` : statement(index));
     return {
         [`${everyday} everyday statements`]: repeat(everyday, statement, "\n\n"),
-        "the same with one unfinished": repeat(everyday, broken, "\n\n"),
+        "the same with an unfinished one": repeat(everyday, broken, "\n\n"),
         ...Object.fromEntries(
             Object.entries(shapes).flatMap(([name, { size, text }]) => [
                 [`${size} ${name}`, text(size)],
@@ -25,7 +25,7 @@ function textsOf({ statement, unfinished, shapes }: DialectScripts): Record<stri
     };
 }
 
-/** The first parse of everyday statements, and then the best time of each text, in milliseconds. */
+/** The time of the first parse of everyday statements, then the best time for each text, in milliseconds. */
 export async function timeParsers(parsers: typeof dialects, id: DialectId): Promise<Record<string, number>> {
     const { parse } = await parsers[id]();
     const time = (text: string): number => {

@@ -128,6 +128,9 @@ export const plsql: DialectScripts = {
             size: 500,
             text: (size) => `${repeat(size, (index) => `SELECT ${index} a FROM dual`, " UNION ALL ")};`,
         },
-        "tables ended by a slash alone": { size: 500, text: (size) => repeat(size, (index) => `CREATE TABLE t${index} (a NUMBER)\n/\n`) },
+        "tables separated only by slashes": {
+            size: 500,
+            text: (size) => repeat(size, (index) => `CREATE TABLE t${index} (a NUMBER)\n/\n`),
+        },
     },
 };
