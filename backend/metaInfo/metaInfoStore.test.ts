@@ -80,17 +80,21 @@ test("a failure is reported, and the known structure stays", async () => {
     expect(states.at(-1)).toMatchObject({ isReading: false, failure: { message: "This connection is no longer saved." } });
 });
 
-test("after a connection is changed to another database, everything that watches it gets the new structure", async () => {
-    const store = open();
-    await store.keepOnly([connectionOf("moved")]);
-    await follow(store, "moved");
-    const told: MetaInfoState[] = [];
-    store.watch("moved", undefined, true, (state) => told.push(state));
-    files.set("moved", join(folder, "other.db"));
-    const other = new DatabaseSync(join(folder, "other.db"));
-    other.exec("create table visits (id integer primary key)");
-    other.close();
-    await store.keepOnly([connectionOf("moved")]);
-    expect(told.at(-1)).toMatchObject({ provenance: { source: "catalog" }, isReading: false, names: [{ name: "visits" }] });
-    expect(store.objects("moved", undefined, [orders])).toEqual([]);
-});
+test.each(["shop.db", "none/mistyped.db"])(
+    "after a connection is changed from %s to another database, everything that watches it gets the new structure",
+    async (first) => {
+        const store = open();
+        files.set("moved", join(folder, first));
+        await store.keepOnly([connectionOf("moved")]);
+        await follow(store, "moved");
+        const told: MetaInfoState[] = [];
+        store.watch("moved", undefined, true, (state) => told.push(state));
+        files.set("moved", join(folder, "other.db"));
+        const other = new DatabaseSync(join(folder, "other.db"));
+        other.exec("create table if not exists visits (id integer primary key)");
+        other.close();
+        await store.keepOnly([connectionOf("moved")]);
+        expect(told.at(-1)).toMatchObject({ provenance: { source: "catalog" }, isReading: false, names: [{ name: "visits" }] });
+        expect(store.objects("moved", undefined, [orders])).toEqual([]);
+    },
+);

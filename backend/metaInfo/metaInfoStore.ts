@@ -45,6 +45,8 @@ interface Known {
     reading?: AbortController;
     /** The latest read that has started. */
     ended?: Promise<void>;
+    /** Settles once no process writes the database's file any more. */
+    written?: Promise<unknown>;
     /** Whether that read queries the server. */
     isAsking?: boolean;
     listeners: Set<(state: MetaInfoState) => void>;
@@ -66,6 +68,8 @@ export function createMetaInfoStore(
     const databases = new Map<string, Known>();
     /** Where each connection leads, by its id. */
     let places = new Map<string, string>();
+    /** Settles once the files of connections that have changed are gone. */
+    let cleared: Promise<void> = Promise.resolve();
 
     function entryOf(connection: string, database: string | undefined): Known {
         const key = JSON.stringify([connection, database]);
@@ -110,7 +114,9 @@ export function createMetaInfoStore(
             const target = mayConnect ? inDatabase(await targetOf(known.connection), known.database) : undefined;
             known.engine = target?.connection.engine ?? known.engine ?? savedEngine(known.connection);
             const order = { target, file: fileOf(known.connection, known.database), withLast: known.provenance === undefined };
-            await doJob(processes, "metaInfo", order, reading.signal, (part) => {
+            reading.signal.throwIfAborted();
+            await cleared;
+            const job = doJob(processes, "metaInfo", order, reading.signal, (part) => {
                 if (known.reading !== reading) {
                     return;
                 }
@@ -125,6 +131,8 @@ export function createMetaInfoStore(
                     tell(known, true);
                 }
             });
+            known.written = Promise.allSettled([known.written, job]);
+            await job;
             if (known.reading === reading && mayConnect) {
                 takeAll(nextProvenance("catalog"));
                 known.failure = undefined;
@@ -199,22 +207,32 @@ export function createMetaInfoStore(
             const kept = new Set([...now].filter(([id, place]) => (places.get(id) ?? place) === place).map(([id]) => id));
             places = now;
             const moved: (() => Promise<void>)[] = [];
+            const written: (Promise<unknown> | undefined)[] = [cleared];
             for (const [key, known] of [...databases].filter(([, { connection }]) => !kept.has(connection))) {
                 known.reading?.abort();
                 known.reading = undefined;
+                written.push(known.written);
                 databases.delete(key);
                 if (now.has(known.connection) && known.listeners.size > 0) {
-                    const mayConnect = known.provenance?.source === "catalog";
+                    const mayConnect = known.isAsking ?? false;
                     const { connection, database, listeners } = known;
                     const fresh: Known = { connection, database, names: [], objects: new Map(), listeners };
                     databases.set(key, fresh);
                     moved.push(() => read(fresh, mayConnect));
                 }
             }
-            const files = await readdir(folder).catch(() => []);
-            // Other files are temporary ones that are still being written.
-            const left = files.filter((file) => file.endsWith(".json.gz") && !kept.has(file.replace(/\.\w+\.json\.gz$/, "")));
-            await Promise.all(left.map((file) => rm(join(folder, file), { force: true })));
+            const clear = async (): Promise<void> => {
+                // A cancelled read may be just about to store what the old server told.
+                await Promise.all(written);
+                const files = await readdir(folder).catch(() => []);
+                // Other files are temporary ones that are still being written.
+                const left = files.filter((file) => file.endsWith(".json.gz") && !kept.has(file.replace(/\.\w+\.json\.gz$/, "")));
+                await Promise.all(left.map((file) => rm(join(folder, file), { force: true })));
+            };
+            const clearing = clear();
+            // A file that can't be removed now is removed with the next change.
+            cleared = clearing.catch(() => {});
+            await clearing;
             await Promise.all(moved.map((readAnew) => readAnew()));
         },
     };
