@@ -1,7 +1,7 @@
 import type { Word } from "../reader/index.ts";
 import type { Part, PartKind } from "./partedText.ts";
 
-/** The words outside of all brackets, with the place that one has reached. */
+/** Walks through the words outside of all parentheses. */
 class Walk {
     public at = 0;
     private readonly words: readonly Word[];
@@ -20,7 +20,7 @@ class Walk {
         return this.words[this.at + distance]?.key ?? "";
     }
 
-    /** Goes to the next of some words that is no part of a CASE. */
+    /** Moves to the next of the wanted words, ignoring those inside a CASE. */
     public to(wanted: RegExp): void {
         let cases = 0;
         for (this.at += 1; !this.isOver && (cases > 0 || !wanted.test(this.key())); this.at += 1) {
@@ -33,7 +33,7 @@ class Walk {
         this.at += 1;
     }
 
-    /** Takes what stands between the next word and one of some others, and goes behind that. */
+    /** Returns the part from the next word to a wanted one, and moves past that. */
     public between(wanted: RegExp, kind: PartKind): Part[] {
         const first = this.words[this.at + 1];
         this.to(wanted);
@@ -42,12 +42,12 @@ class Walk {
         return first && last && !this.isPast && last.start >= first.start ? [{ start: first.start, end: last.end, kind }] : [];
     }
 
-    /** Whether the last search has found nothing. */
+    /** Whether the last search found nothing. */
     private get isPast(): boolean {
         return this.at > this.words.length;
     }
 
-    /** Takes a statement, and leaves the semicolon behind it. */
+    /** Returns a statement, and stops before its semicolon. */
     public take(kind: PartKind = "statement", end = /^;$/): Part {
         const first = this.words[this.at]!;
         while (!this.isOver && !end.test(this.key())) {
@@ -57,19 +57,19 @@ class Walk {
     }
 }
 
-/** What is open in PL/SQL. Declarations go on to their BEGIN. */
+/** The open sections in PL/SQL. Declarations continue to their BEGIN. */
 type Section = "declarations" | "statements";
 
-/** What stands among declarations and isn't a plain variable or a cursor. */
+/** Entries among declarations that aren't plain variables or cursors. */
 const otherDeclaration = /^(?:BEGIN|END|FUNCTION|LANGUAGE|PRAGMA|PROCEDURE|SUBTYPE|TYPE|;|\$.*)$/;
 
-/** The statements of a block, a routine or a package that hold no others, up to their semicolons. */
+/** Returns the statements of a block, a routine or a package that contain no others, up to their semicolons. */
 export function plSqlStatements(words: readonly Word[]): Part[] {
     const walk = new Walk(words);
     const found: Part[] = [];
     const open: Section[] = [];
     let isHead = false;
-    /** Whether a declaration may begin at the next word. */
+    /** Whether a declaration may start at the next word. */
     let isStart = false;
     let cases = 0;
     while (!walk.isOver) {
@@ -88,7 +88,7 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
             if (key === "END" && cases === 0) {
                 open.pop();
             }
-            // `RETURN SELF AS RESULT` of a constructor
+            // `RETURN SELF AS RESULT` in a constructor
             const endsHead: boolean = isHead && /^(?:AS|IS)$/.test(key) && walk.key(-1) !== "SELF";
             if (endsHead) {
                 open.push("declarations");
@@ -131,7 +131,7 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
     return found;
 }
 
-/** The statements of a routine that hold no others, up to their semicolons. Declarations count as a part of their block. */
+/** Returns the statements of a routine that contain no others, up to their semicolons. Declarations count as part of their block. */
 export function mySqlStatements(words: readonly Word[]): Part[] {
     const walk = new Walk(words);
     const found: Part[] = [];
@@ -167,8 +167,8 @@ export function mySqlStatements(words: readonly Word[]): Part[] {
 }
 
 /**
- * The statements of a routine that is written in PostgreSQL's own SQL. They are all of its text, or stand behind its
- * BEGIN ATOMIC. What it returns there is a condition to others.
+ * Returns the statements of a routine in PostgreSQL's own SQL. They are its whole text, or come after its BEGIN ATOMIC. The value after
+ * RETURN counts as a condition.
  */
 export function pgSqlStatements(words: readonly Word[]): Part[] {
     const walk = new Walk(words);

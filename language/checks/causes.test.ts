@@ -19,7 +19,7 @@ test.each([
     expect([isNear(one, other), isNear(other, one)]).toEqual([expected, expected]);
 });
 
-/** The only mistake of a text, or a failure. */
+/** Returns the only mistake in a text. Fails if there are more or none. */
 async function mistakeIn(engine: EngineId, text: string): Promise<ScriptError> {
     const reading = (await scriptMakers[engine]())(text).check();
     let step = reading.next();
@@ -30,7 +30,7 @@ async function mistakeIn(engine: EngineId, text: string): Promise<ScriptError> {
     return step.value.errors[0]!;
 }
 
-/** What is marked, and what the mark says. */
+/** The marked text, and the message. */
 test.each<[EngineId, string, string, string]>([
     ["mssql", "SELEC * FROM t", "SELEC", "Unexpected 'SELEC'; expected 'SELECT'."],
     ["mssql", "SELECT 1 SELECT * FORM t", "FORM", "Unexpected 'FORM'; expected 'FROM'."],
@@ -74,7 +74,7 @@ test.each<[EngineId, string, string, string]>([
     expect([text.slice(start, end), told]).toEqual([culprit, expect.stringContaining(message)]);
 });
 
-test("of brackets within each other the one is marked that should have ended first", async () => {
+test("with nested brackets, the one that should have been closed first is marked", async () => {
     const text = "CREATE TABLE t (a decimal(9, 2 NOT NULL, b date, c int, d text, e int);";
     expect((await mistakeIn("pgsql", text)).start).toBe(text.indexOf("(9"));
 });

@@ -5,29 +5,29 @@ import { ScriptReader, unclosedIn, type Statement } from "../reader/index.ts";
 import { parserText, type ParserText } from "./parserText.ts";
 import { mostErrors, type StatementFacts } from "./statementErrors.ts";
 
-/** What the checks of a script have found. */
+/** The result of checking a script. */
 export interface Findings {
     errors: ScriptError[];
-    /** How many statements were not fully checked. */
+    /** The number of statements that were not fully checked. */
     unchecked: number;
 }
 
 interface KnownStatement<Facts> {
     statement: Statement;
-    /** With what closes it. */
+    /** The text, including the mark that ends it. */
     written: string;
-    /** Missing until somebody asks. */
+    /** Undefined until the statement is needed. */
     facts: Facts | undefined;
 }
 
-/** No statement of a script begins so, but many in routines do. */
+/** No statement in a script starts like this, but many in routines do. */
 const onlyWithin = /^(?:constructor|else|elseif|elsif|end|exception|function|map|member|overriding|procedure|static|when)\b/i;
-/** A routine hardly has these. */
+/** Routines hardly ever contain these. */
 const beginsScript = /^(?:alter|comment|create|drop|grant|revoke|truncate|use)\b/i;
 
 const semicolon = /\s*;/y;
 
-/** With the semicolon that ends it, or the blanks behind a batch. Marks that only a console knows stay outside. */
+/** Returns the end including the final semicolon, or the white space after a batch. Marks that only a console understands are left out. */
 function writtenEnd(text: string, engine: EngineId, { end, endedBy }: Statement): number {
     if (engine === "mssql") {
         return endedBy?.start ?? text.length;
@@ -37,15 +37,15 @@ function writtenEnd(text: string, engine: EngineId, { end, endedBy }: Statement)
 }
 
 /**
- * A script at one moment. Each statement is read on its own, and only when somebody asks about it. One that stood in the
- * script before the last change, at whatever place, is not read again.
+ * A script at one moment. Each statement is read separately, and only when needed. A statement that was in the script before the last
+ * change isn't read again, even if it has moved.
  */
 export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     public readonly reader: ScriptReader;
     protected readonly text: string;
     protected readonly statements: KnownStatement<Facts>[];
     private readonly engine: EngineId;
-    /** What it finds counts from the start of the statement, so that it holds wherever that moves. */
+    /** All positions in the result are relative to the statement, so they stay valid when it moves. */
     private readonly read: (statement: ParserText) => Facts;
 
     public constructor(text: string, engine: EngineId, read: (statement: ParserText) => Facts, before?: CheckedScript<Facts>) {
@@ -72,7 +72,7 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         return known.facts;
     }
 
-    /** Stops after each statement, since a whole script may take long. */
+    /** Pauses after each statement, since a large script may take long. */
     public *check(): Generator<undefined, Findings> {
         let read = 0;
         for (let errors = 0; read < this.statements.length && errors < mostErrors; read++) {
@@ -86,7 +86,7 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         };
     }
 
-    /** A comment behind the last statement that is never closed. Nobody runs what stands in it. */
+    /** Reports an unclosed comment after the last statement. The text in it never runs. */
     private openComment(): ParsedPart[] {
         const last = this.reader.pieces.at(-1);
         const [rows, endedBy] = last?.kind === "statement" ? [last.rows, last.endedBy] : [];
@@ -96,7 +96,7 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         return mark ? [{ start, errors: [{ message: `This ${rest.slice(mark.start, mark.end)} is never closed.`, ...mark }] }] : [];
     }
 
-    /** What was found in each statement. Where a mistake cuts a routine short, the rest of it is none. */
+    /** Returns the results of all statements. If a mistake cuts a routine short, the rest of it isn't reported. */
     private partsWithoutLeftOvers(statements: readonly KnownStatement<Facts>[]): (Facts & { start: number })[] {
         const parts: (Facts & { start: number })[] = [];
         let isBroken = false;

@@ -1,21 +1,21 @@
 import type { Span } from "../reader/index.ts";
 
 interface Piece {
-    /** Where it stands in the excerpt, and what it was made of in the original. */
+    /** The position in the excerpt, and the part of the original that it comes from. */
     at: number;
     source: Span;
     isCopy: boolean;
 }
 
-/** So many are remembered before the pieces are put right. */
+/** After this many changes, the positions of the pieces are updated. */
 const mostChanges = 100;
 
-/** A text made of parts of another one. It knows where each place came from. */
+/** A text made of parts of another one. It can map each position back to the original. */
 export class Excerpt {
     public text = "";
     private readonly original: string;
     private pieces: Piece[] = [];
-    /** Of the original, since the pieces were cut. */
+    /** The changes to the original since the pieces were created. */
     private changes: { start: number; by: number }[] = [];
 
     public constructor(original: string) {
@@ -26,7 +26,7 @@ export class Excerpt {
         return end > start ? this.add(this.original.slice(start, end), { start, end }, true) : this;
     }
 
-    /** Puts other words in the place of a stretch. */
+    /** Adds other words in place of a part of the original. */
     public write(written: string, { start, end }: Span): this {
         return this.add(written, { start, end }, false);
     }
@@ -37,7 +37,7 @@ export class Excerpt {
         return this;
     }
 
-    /** The same excerpt of a text that has changed by so many characters within a stretch which was left out. */
+    /** Returns the same excerpt for a text whose length has changed by `by` characters, inside a part that isn't in the excerpt. */
     public changedTo(original: string, start: number, by: number): Excerpt {
         const excerpt = new Excerpt(original);
         excerpt.text = this.text;
@@ -50,7 +50,7 @@ export class Excerpt {
         return excerpt;
     }
 
-    /** Where a stretch of the first original is in the present one. */
+    /** Converts a part of the first original to its current place. */
     private moved(span: Span): Span {
         return this.changes.reduce(
             ({ start, end }, change) => ({
@@ -61,7 +61,7 @@ export class Excerpt {
         );
     }
 
-    /** The stretch of the original that a stretch of the excerpt stands for. */
+    /** Returns the part of the original that corresponds to a part of the excerpt. */
     public sourceOf({ start, end }: Span): Span {
         const first = this.pieceAt(start);
         const last = end > start ? this.pieceAt(end - 1) : first;

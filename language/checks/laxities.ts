@@ -6,17 +6,17 @@ import type { Mistake } from "./statementErrors.ts";
 
 const at = ({ start, end }: Word, message: string): Mistake => ({ message, start, end });
 
-/** They may follow a query in brackets, and are no name for it. */
+/** Words that may follow a query in parentheses, but aren't a name for it. */
 const noName =
     /^(?:CROSS|EXCEPT|FOR|FULL|GROUP|HAVING|INNER|INTERSECT|JOIN|LEFT|LIMIT|NATURAL|ON|OPTION|ORDER|OUTER|RIGHT|SELECT|SET|STRAIGHT_JOIN|UNION|WHERE|[;),])$/;
 
 const isAround = (one: Word, inner: Word): boolean => one.depth < inner.depth || (one.depth === inner.depth && one.key === "SELECT");
 
-/** `SELECT a FROM (SELECT a FROM t)` wants a name for what it reads. */
+/** `SELECT a FROM (SELECT a FROM t)` needs a name for the inner query. */
 function* unnamedQueries(words: readonly Word[]): Generator<Mistake, void> {
     for (const [index, word] of words.entries()) {
         const begins = word.key === "(" && words[index + 1]?.key === "SELECT" && /^(?:APPLY|FROM|JOIN)$/.test(words[index - 1]?.key ?? "");
-        // In TRIM('x' FROM (SELECT ...)) it is a value.
+        // In TRIM('x' FROM (SELECT ...)), the query is a value.
         const around = begins ? words.findLastIndex((one, before) => before < index && isAround(one, word)) : -1;
         if (around >= 0 && words[around]!.key === "SELECT") {
             const end = words.findIndex(({ key, depth }, behind) => behind > index && key === ")" && depth === word.depth);
@@ -30,7 +30,7 @@ function* unnamedQueries(words: readonly Word[]): Generator<Mistake, void> {
 
 const simple = /^(?:DECLARE|DELETE|DROP|EXEC|EXECUTE|INSERT|MERGE|PRINT|SELECT|SET|TRUNCATE|UPDATE|USE)$/;
 
-/** `WITH c AS (` begins a statement only behind a semicolon, whatever stands in front of it. */
+/** `WITH c AS (` only starts a statement after a semicolon, whatever comes before it. */
 function* attachedWiths(words: readonly Word[], starts: ReadonlySet<number>): Generator<Mistake, void> {
     let head: Word | undefined;
     for (const [index, word] of words.entries()) {
@@ -50,7 +50,7 @@ const settings = `ANSI_DEFAULTS ANSI_NULLS ANSI_NULL_DFLT_OFF ANSI_NULL_DFLT_ON 
     CONCAT_NULL_YIELDS_NULL CURSOR_CLOSE_ON_COMMIT FMTONLY FORCEPLAN IMPLICIT_TRANSACTIONS NOCOUNT NOEXEC NUMERIC_ROUNDABORT PARSEONLY
     QUOTED_IDENTIFIER SHOWPLAN_ALL SHOWPLAN_TEXT SHOWPLAN_XML XACT_ABORT`.split(/\s+/);
 
-/** `SET NOCOUNNT ON`: any word might be a setting. */
+/** `SET NOCOUNNT ON`: the grammar accepts any word as a setting. */
 function* misspeltSettings(words: readonly Word[]): Generator<Mistake, void> {
     for (const [index, word] of words.entries()) {
         const isSetting = words[index - 1]?.key === "SET" && /^(?:ON|OFF)$/.test(words[index + 1]?.key ?? "");
@@ -63,7 +63,7 @@ function* misspeltSettings(words: readonly Word[]): Generator<Mistake, void> {
 
 const routine = /^\s*(?:begin|declare|create\b.{0,60}\b(?:function|package|procedure|trigger|type\s+body))\b/is;
 
-/** What a grammar lets pass, though each server of the engine refuses it. */
+/** Returns mistakes that the grammar accepts, but every server of the engine rejects. */
 export function laxitiesIn(text: string, engine: EngineId, known?: readonly Word[]): Mistake[] {
     const mayLackName = (engine === "mssql" || engine === "mysql") && /\b(?:apply|from|join)\s*\(\s*select\b/i.test(text);
     const mayLackEnd = engine === "mssql" && /\S\s+with\s+[\w[\]"]+\s*(?:\(|as\s*\()/i.test(text);
@@ -81,6 +81,6 @@ export function laxitiesIn(text: string, engine: EngineId, known?: readonly Word
         ...(mayLackName ? unnamedQueries(words) : []),
         ...(mayLackEnd ? attachedWiths(words, new Set(statementStarts(text, { start: 0, end: text.length }))) : []),
         ...(open ? [at(open.word, open.opens ? "This ( is never closed." : "This ) closes nothing.")] : []),
-        ...(mayLackMark ? [at(words.at(-1)!, `This ${words.at(-1)!.key === "END" ? "end" : "block"} needs a ';' behind it.`)] : []),
+        ...(mayLackMark ? [at(words.at(-1)!, `This ${words.at(-1)!.key === "END" ? "end" : "block"} needs a ';' after it.`)] : []),
     ];
 }

@@ -1,15 +1,15 @@
 import type { EngineId } from "../engines.ts";
 import type { Word } from "../reader/index.ts";
 
-/** A bracket or a block that lacks its other half, and the place from which on that shows. */
+/** A bracket or a block without its other half, and the position where that becomes visible. */
 export interface OpenPart {
     word: Word;
-    /** Whether it opens something that nothing closes, and doesn't close what nothing opened. */
+    /** True for an opening part that is never closed, false for a closing part that was never opened. */
     opens: boolean;
     shownAt: number;
 }
 
-/** The last bracket that nothing closes, or else the first one that closes nothing. */
+/** Returns the last bracket that is never closed, or else the first one that closes nothing. */
 export function openBracket(words: readonly Word[]): OpenPart | undefined {
     const open: Word[] = [];
     let extra: Word | undefined;
@@ -26,10 +26,10 @@ export function openBracket(words: readonly Word[]): OpenPart | undefined {
 
 const beginsNoBlock = /^(?:TRAN|TRANSACTION|DISTRIBUTED|DIALOG|CONVERSATION)$/;
 const ownEnds = /^(?:IF|LOOP|CASE|WHILE|REPEAT)$/;
-/** Behind these a statement of a routine begins. */
+/** After one of these, a statement of a routine starts. */
 const beforeStatement = /^(?:;|:|>|BEGIN|THEN|ELSE|LOOP|DO|REPEAT|ROW)$/;
 
-/** What a word of a routine opens: the word that stands behind the END of that, or BEGIN where none does. */
+/** Returns what a word in a routine opens: the word that follows its END, or BEGIN if none does. */
 function openedBy(words: readonly Word[], at: number, engine: EngineId): string | undefined {
     const { key, kind } = words[at]!;
     const before = words[at - 1]?.key ?? ";";
@@ -42,12 +42,12 @@ function openedBy(words: readonly Word[], at: number, engine: EngineId): string 
     if (key === "CASE" || engine === "mssql") {
         return key === "CASE" ? "CASE" : undefined;
     }
-    // IF and REPEAT are functions, too.
+    // IF and REPEAT are also functions.
     const isStatement = key === "LOOP" || beforeStatement.test(before);
     return isStatement && ownEnds.test(key) && (key !== "WHILE" || engine === "mysql") ? key : undefined;
 }
 
-/** The first part of a routine that something else ends, the last one that nothing ends, or the END that ends nothing. */
+/** Returns the first part of a routine with the wrong end, or the last one without an end, or an END that ends nothing. */
 export function openBlock(words: readonly Word[], engine: EngineId): OpenPart | undefined {
     const open: { word: Word; ending: string }[] = [];
     let extra: OpenPart | undefined;
@@ -59,7 +59,7 @@ export function openBlock(words: readonly Word[], engine: EngineId): OpenPart | 
             const next = words[at + 1]?.key ?? "";
             const wanted = engine !== "mssql" && ownEnds.test(next) ? next : "BEGIN";
             const last = open.pop();
-            // A CASE within an expression ends with END alone.
+            // A CASE inside an expression ends with END alone.
             if (last && last.ending !== wanted && !(last.ending === "CASE" && wanted === "BEGIN")) {
                 return { word: last.word, opens: true, shownAt: word.start };
             }

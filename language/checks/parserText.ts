@@ -1,26 +1,26 @@
 import type { EngineId } from "../engines.ts";
 import { consoleParts, wordsIn, type Span, type Statement, type Variable } from "../reader/index.ts";
 
-/** A statement as a parser can read it. All places are those of the statement. */
+/** A statement in a form that a parser can read. All positions are the same as in the statement. */
 export interface ParserText {
-    /** With blanks for what only the console understands, and words for its variables. */
+    /** With spaces in place of everything that only the console understands, and words in place of its variables. */
     text: string;
-    /** What stands right behind it: nothing, blanks or a semicolon. */
+    /** The text directly after it: nothing, white space or a semicolon. */
     closing: string;
     variables: Span[];
 }
 
-/** A word, a string or a quoted name as long as the variable. */
+/** Returns a word, a string or a quoted name of the same length as the variable. */
 function standIn({ form, isInString, start, end }: Variable): string {
     const length = end - start;
     const quote = { string: "'", name: '"', plain: "", existence: "" }[form];
     return quote === "" || isInString ? "x".padEnd(length, "_") : ` ${quote}${"x".repeat(length - 3)}${quote}`;
 }
 
-/** Alone on its line, it ends what SQL*Plus keeps to run. */
+/** Alone on its line, the dot ends the text that SQL*Plus stores to run. */
 const endOfBuffer = /\n[^\S\n]*\.[^\S\n]*\n/g;
 
-/** The text of Oracle up to where SQL*Plus stops listening. */
+/** Returns an Oracle text up to the line where SQL*Plus stops reading. */
 function listenedTo(text: string): string {
     let signs: Set<number> | undefined;
     for (const { index, 0: line } of text.matchAll(endOfBuffer)) {
@@ -37,7 +37,7 @@ const namePart = String.raw`(?:\[[^\]\n]{1,128}\]|"[^"\n]{1,128}"|[\w@#$.\u0080-
 const procedureNumber = new RegExp(String.raw`(\b(?:exec(?:ute)?(?:\s+@\w+\s*=)?|drop\s+proc(?:edure)?)\s+${namePart}+)(;\d+)(?!\w)`, "gi");
 const currency = /\p{Sc}(?=[-+]?\.?\d)/gu;
 
-/** What the grammar of T-SQL doesn't know, written as long in a way that it does. */
+/** Replaces code that the T-SQL grammar doesn't support by supported code of the same length. */
 const knownTSql = (text: string): string =>
     text
         .replace(procedureNumber, (_, call: string, number: string) => call + " ".repeat(number.length))

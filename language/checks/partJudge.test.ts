@@ -68,7 +68,7 @@ async function judgeOf(engine: keyof typeof texts, parsed: (text: string) => voi
 
 const judged = (judge: PartJudge, text: string): StatementFacts => judge.judge({ text, closing: "", variables: [] });
 
-test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s the parts have a mistake where the whole has one", async (engine) => {
+test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s, the parts have a mistake where the whole has one", async (engine) => {
     const [parse, judge] = await judgeOf(engine);
     const [, text] = texts[engine];
     expect(judged(judge, text)).toEqual({ errors: [], unchecked: 0 });
@@ -89,7 +89,7 @@ test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s the parts have 
     expect(broken).toBeGreaterThan(words.length / 2);
 });
 
-test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s a text that was edited is judged like a new one", async (engine) => {
+test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s, an edited text has the same errors as a new one", async (engine) => {
     const [, judge] = await judgeOf(engine);
     const random = randomNumbers(5);
     let [, text]: readonly [string, string] = texts[engine];
@@ -103,7 +103,7 @@ test.each(["mssql", "oracle", "mysql", "pgsql"] as const)("in %s a text that was
     }
 });
 
-test("a change costs its statement", async () => {
+test("a change only parses its statement again", async () => {
     let length = 0;
     const [, judge] = await judgeOf("mssql", (text) => (length += text.length));
     const text = texts.mssql[1].replace("SELECT a, b", `${"UPDATE t SET a = 1 WHERE b = 2;\n".repeat(500)}SELECT a, b`);

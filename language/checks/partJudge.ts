@@ -19,11 +19,11 @@ import {
 
 interface PartFacts {
     isSound: boolean;
-    /** Mistakes that the grammar lets pass. */
+    /** Mistakes that the grammar accepts. */
     mistakes: Mistake[];
 }
 
-/** A text that is cut short has no mistakes at its end. */
+/** If the text was cut short, errors at its end don't count. */
 interface Batch extends PartedText {
     variables: readonly Span[];
     closing: string;
@@ -32,12 +32,12 @@ interface Batch extends PartedText {
 
 const textBetween = (text: string, one: Span, other: Span): string => text.slice(one.end, Math.max(one.end, other.start)).trim();
 
-/** In characters, with a comment between. */
+/** In characters, including a comment in between. */
 const farthestWord = 2000;
 
 /**
- * Judges a text by the statements in it, each of which is parsed on its own, and by what is around them. So a mistake, or
- * something that the grammar doesn't know, has no effect on the rest, and a key press costs one statement.
+ * Checks a text by parsing each of its statements separately, and then the code around them. So a mistake, or anything that the grammar
+ * doesn't support, has no effect on the rest, and each key press only parses one statement.
  */
 export class PartJudge {
     private readonly language: PartLanguage;
@@ -45,14 +45,14 @@ export class PartJudge {
     private readonly whole: StatementJudge;
     private readonly pass: (parsed: ParsedScript, text: string) => Mistake[];
     private readonly parter: TextParter;
-    /** What was found in the first statement of those that differ only in their values. */
+    /** The results of the first statement for all that differ only in their values. */
     private readonly shapes = new PartMemory<PartFacts>();
     private readonly parts = new PartMemory<PartFacts>();
     private readonly judged = new PartMemory<StatementFacts>();
-    /** What a parser has found in the last part with mistakes, which is looked at closely at once. */
+    /** The parser's errors in the last faulty part, which is examined directly afterwards. */
     private lastFaulty: { text: string; errors: readonly Mistake[] } | undefined;
 
-    /** The last one finds mistakes that a grammar lets pass. */
+    /** `pass` finds mistakes that the grammar accepts. */
     public constructor(
         language: PartLanguage,
         parse: (text: string) => ParsedScript,
@@ -68,7 +68,7 @@ export class PartJudge {
 
     public judge({ text, closing, variables }: ParserText): StatementFacts {
         const mark = unclosedIn(text, this.language.engine);
-        // Nothing behind it can be told.
+        // The text after the mark can't be checked.
         const own = mark ? text.slice(0, mark.start).trimEnd() : text;
         const batch = { ...this.parter.part(own), variables, closing, isCut: mark !== undefined };
         const found = this.judgeParts(batch);
@@ -76,7 +76,8 @@ export class PartJudge {
             const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
             return sum(found, { errors: [unclosed], unchecked: 0 });
         }
-        // Words may part a long text wrongly. Nobody waits for a parser at each key, but when the text is new.
+        // The words may have split a long text in the wrong places. Parsing all of it is too slow for every key press, so this only happens
+        // for a new text.
         const isInDoubt =
             found.errors.length > 0 && batch.isNew && batch.parts.length > 1 && text.length > longestWhole && text.length < longestRead;
         if (isInDoubt && parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
@@ -92,7 +93,7 @@ export class PartJudge {
         return sum(facts, { errors: errors.filter(({ start }) => start < readTo), unchecked });
     }
 
-    /** Remembers that all parts of a text are sound. */
+    /** Remembers that all parts of a text are correct. */
     private pardon(batch: Batch): void {
         for (const part of batch.parts) {
             if (!this.partOf(batch, part).isSound) {
@@ -102,13 +103,13 @@ export class PartJudge {
         this.judged.put(batch.frame.text, { errors: [], unchecked: 0 });
     }
 
-    /** A part with what has to stand around it. */
+    /** Returns a part with the text that must surround it. */
     private textOf(batch: Batch, part: Part): string {
         const [before, behind] = this.around(batch, part);
         return before + batch.text.slice(part.start, part.end) + behind;
     }
 
-    /** What is wrong with the statements, the stretches that hold a mistake, and how far the text was read. */
+    /** Returns the errors in the statements, the parts that contain them, and how far the text was read. */
     private judgeStatements(batch: Batch): { facts: StatementFacts; broken: Span[]; readTo: number } {
         const { text, parts } = batch;
         const found: StatementFacts[] = [];
@@ -122,14 +123,14 @@ export class PartJudge {
                 break;
             }
             const { isSound, mistakes } = this.partOf(batch, statement);
-            // Something valid may be unknown to the grammar.
+            // The code may be valid, but not supported by the grammar.
             const alone = isSound ? { errors: mistakes, unchecked: 0 } : this.judgeStretch(batch, statement);
             if (isSound || alone.errors.length === 0) {
                 found.push(alone);
                 continue;
             }
             inDoubt += 1;
-            // Where no semicolons part them, words may have parted what belongs together.
+            // Without semicolons, the words may have separated parts that belong together.
             const isBeside = (one: Part, other: Part): boolean =>
                 this.language.engine === "mssql"
                 && one.kind === other.kind
@@ -151,7 +152,7 @@ export class PartJudge {
         for (const stretch of doubtful) {
             const facts = this.judgeStretch(batch, stretch);
             const last = broken.at(-1);
-            // `CAE WHEN a THEN b ELSE c END` has no statement behind its ELSE.
+            // In `CAE WHEN a THEN b ELSE c END`, no statement follows the ELSE.
             const goesOn =
                 last && /^(?:ELSE|END|;|\s)+$/i.test(textBetween(text, last, stretch)) && facts.errors[0]?.start === stretch.start;
             if (!goesOn) {
@@ -164,7 +165,7 @@ export class PartJudge {
         return { facts: sum(...found), broken, readTo };
     }
 
-    /** What is wrong around the statements: with blocks, conditions and the head of a routine. */
+    /** Returns the errors around the statements: in blocks, conditions and the head of a routine. */
     private judgeFrame({ text, frame, openBracket: bracket, closing, isCut }: Batch, broken: readonly Span[]): StatementFacts {
         const { errors, unchecked } = this.judged.of(`${frame.text}${isCut ? "…" : ""}`, () => {
             if (frame.text.length > longestRead) {
@@ -186,13 +187,13 @@ export class PartJudge {
             };
         });
         if (bracket && !isCut) {
-            // It hides the rest.
+            // The open bracket hides all other errors.
             const told = inText.filter(({ message }) => message.startsWith("This ("));
             const { start, end } = bracket;
             const isTold = told.length > 0 || broken.some((stretch) => stretch.start <= start && end <= stretch.end);
             return { errors: isTold ? told : [{ message: "This ( is never closed.", start, end }], unchecked };
         }
-        // Behind a broken statement an END may have lost its BEGIN. What stands beside one may be a part of it.
+        // After a faulty statement, an END may have lost its BEGIN. Anything next to such a statement may be part of it.
         const isLeftOver = ({ message, start }: Mistake): boolean =>
             /closes nothing|^Unexpected '(?:TRY|CATCH)'/.test(message) && broken.some(({ end }) => end <= start);
         const isBesideBroken = (error: Mistake): boolean =>
@@ -203,7 +204,7 @@ export class PartJudge {
         return { errors: inText.filter((error) => !isBesideBroken(error) && !isLeftOver(error)), unchecked };
     }
 
-    /** What has to stand in front of a stretch and behind it. */
+    /** Returns the text that must come before and after a part. */
     private around(batch: Batch, { start, kind }: Part): readonly [string, string] {
         const [before, behind] = this.language.forms[kind]!.around;
         return [start <= batch.start && this.language.isFirstAlone ? "" : before, behind];
@@ -260,7 +261,7 @@ export class PartJudge {
                 end: next?.end ?? batch.text.length,
             };
         };
-        // Behind something unknown, and in a bracket that is never closed, the parser has lost its way.
+        // After unsupported code, and inside an unclosed bracket, the parser's other errors aren't reliable.
         const bracket = errors.find(({ message }) => message.startsWith("This ("));
         const certain = errors.filter(
             (error) => (unchecked === 0 || error.start < ownEnd) && (!bracket || error === bracket || error.end <= bracket.start),

@@ -2,7 +2,7 @@ import { statementsAndConditions, type Word } from "../reader/index.ts";
 import { mySqlStatements, pgSqlStatements, plSqlStatements } from "./blockStatements.ts";
 import type { Part, PartLanguage } from "./partedText.ts";
 
-/** What a function returns says what kind it is, and a view is one query: those stay. */
+/** A function's RETURN clause decides its kind, and a view is a single query. Both stay in place. */
 function batchStatements(words: readonly Word[]): Part[] {
     const [first, ...others] = words.slice(0, 4).map(({ key }) => key);
     if (/^(?:CREATE|ALTER)$/.test(first ?? "") && others.includes("VIEW")) {
@@ -18,7 +18,7 @@ function batchStatements(words: readonly Word[]): Part[] {
     return statements.filter((statement, index) => !isReturn(statement) && !(index > 0 && isReturn(statements[index - 1]!)));
 }
 
-/** MariaDB has loops over rows, blocks outside of routines, and OR REPLACE for all that it creates. */
+/** MariaDB has loops over rows, blocks outside of routines, and OR REPLACE for everything that it creates. */
 function spellMySql(words: readonly Word[], at: number): string | undefined {
     const [before, key] = [words[at - 1]?.key ?? ";", words[at]!.key];
     if (at <= 2 && /^(?:OR|REPLACE)$/.test(key) && words[0]!.key === "CREATE") {
@@ -36,7 +36,7 @@ function spellMySql(words: readonly Word[], at: number): string | undefined {
     return undefined;
 }
 
-/** The grammar knows only routines whose text is a string. Behind them an END may stand alone. */
+/** The grammar only supports routines whose text is a string. After them, an END may stand alone. */
 function spellPgSql(words: readonly Word[], at: number): string | undefined {
     const [before, key, next] = [words[at - 1]?.key ?? "", words[at]!.key, words[at + 1]?.key ?? ""];
     if (key === "BEGIN" && next === "ATOMIC") {
@@ -58,7 +58,7 @@ export const partLanguages = {
         engine: "mssql",
         partsIn: batchStatements,
         forms: {
-            // MERGE needs one at its end.
+            // MERGE must end with a semicolon.
             statement: { around: [";", ";"], standIn: "BREAK" },
             condition: { around: [";IF ", " BREAK"], standIn: "1 = 1" },
         },

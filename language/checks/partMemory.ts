@@ -1,7 +1,7 @@
 /** In characters. */
 const mostKept = 2_000_000;
 
-/** What was found out about texts: of those asked for lately. */
+/** Stores results by text, for the texts that were used most recently. */
 export class PartMemory<Facts> {
     private recent = new Map<string, Facts>();
     private older = new Map<string, Facts>();
@@ -24,7 +24,7 @@ export class PartMemory<Facts> {
             this.recent = new Map();
             this.length = text.length;
         }
-        // A cut may keep the whole script in memory. A copy doesn't.
+        // A substring may keep the whole script in memory. A copy doesn't.
         this.recent.set(` ${text}`.slice(1), facts);
     }
 }

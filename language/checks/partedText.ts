@@ -4,38 +4,38 @@ import { wordsIn, type Span, type Word } from "../reader/index.ts";
 import { Excerpt } from "./excerpt.ts";
 import { openBracket } from "./openParts.ts";
 
-/** What a text is parted into: statements that hold no others, what an IF or WHILE asks, what a FOR goes through, variables. */
+/** The kinds of parts: statements that contain no others, the conditions of IF and WHILE, the ranges of FOR loops, and variables. */
 export type PartKind = "statement" | "condition" | "loop" | "declaration";
 
 export interface Part extends Span {
     kind: PartKind;
 }
 
-/** How a part is read on its own, and what is left in its place. */
+/** What a part needs around it to be parsed on its own, and what replaces it in the rest. */
 export interface PartForm {
     around: readonly [before: string, behind: string];
     standIn: string;
 }
 
-/** How the texts of a language are parted. */
+/** How texts in a language are split into parts. */
 export interface PartLanguage {
     engine: EngineId;
     partsIn: (words: readonly Word[]) => Part[];
     forms: Partial<Record<PartKind, PartForm>> & Record<"statement", PartForm>;
-    /** Whether nothing has to stand around the first statement. */
+    /** Whether the first statement needs nothing around it. */
     isFirstAlone?: boolean;
-    /** Other words for some of what holds the parts, where the grammar knows only those. */
+    /** Returns other words for the code around the parts, if the grammar only supports those. */
     spell?: (words: readonly Word[], at: number) => string | undefined;
 }
 
-/** A text without the statements in it. Of several in a row two are left, since an IF may take one of them. */
+/** Returns a text without its statements. Two of several in a row are replaced, since an IF may take one of them. */
 function frameOf(text: string, words: readonly Word[], parts: readonly Part[], { forms, spell }: PartLanguage): Excerpt {
     const frame = new Excerpt(text);
     let next = 0;
     let inRow = 0;
     let last = 0;
     const separate = (to: number): void => {
-        // `f(x)END` is two words without the bracket.
+        // Without the parenthesis, `f(x)END` is two words.
         if (to > last || inRow > 0) {
             frame.write(text.slice(last, to).includes("\n") ? "\n" : " ", { start: last, end: to });
         }
@@ -47,7 +47,7 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
         }
         const around = parts[next];
         if (!around || word.start < around.start) {
-            // That of a statement which is left out goes with it.
+            // The semicolon of an omitted statement is omitted, too.
             if (word.key !== ";" || inRow <= 2) {
                 const other = spell?.(words, at);
                 separate(word.start);
@@ -71,28 +71,28 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
     return frame;
 }
 
-/** How a text is parted. */
+/** A text that has been split into parts. */
 export interface PartedText {
     text: string;
-    /** Where its first word begins. */
+    /** The start of its first word. */
     start: number;
     parts: readonly Part[];
     frame: Excerpt;
     openBracket: Span | undefined;
-    /** Whether it isn't just another state of a text before. */
+    /** Whether it isn't just a changed version of an earlier text. */
     isNew: boolean;
 }
 
-/** How many texts are remembered: those of the scripts that somebody edits in turn. */
+/** The number of texts to remember, for users who switch between several scripts. */
 const mostRemembered = 4;
 
-/** What has to stand in front of a part so that it is found as one: for a condition its IF, WHILE or the like. */
+/** Returns the text that must come before a part so that it is recognized. For a condition, that is its IF, WHILE or similar. */
 function leadOf(text: string, { kind, start }: Part): string {
     const [word = ""] = /\w+(?=\s*$)/.exec(text.slice(Math.max(0, start - 30), start)) ?? [];
     return kind === "declaration" ? "DECLARE " : kind === "statement" ? "BEGIN " : `BEGIN ${word} `;
 }
 
-/** Parts texts. After a change within a statement only that and its neighbours are read again. */
+/** Splits texts into parts. After a change inside a statement, only that one and its neighbours are read again. */
 export class TextParter {
     private readonly language: PartLanguage;
     private last: PartedText[] = [];
@@ -122,7 +122,7 @@ export class TextParter {
         };
     }
 
-    /** What becomes of a text that was parted before, if it has changed within one of its statements. */
+    /** Returns an updated version of an earlier text that has changed inside one of its statements. */
     private changed(text: string): PartedText | undefined {
         for (const before of this.last) {
             const by = text.length - before.text.length;
@@ -146,9 +146,9 @@ export class TextParter {
         return undefined;
     }
 
-    /** Whether a part that has changed is still one, and those behind it stay what they were. */
+    /** Whether a changed part is still a single one, and the parts after it stay the same. */
     private isSameAround({ text: before, parts }: PartedText, text: string, at: number, by: number): boolean {
-        // Without semicolons the words of one statement tell where the next begins.
+        // Without semicolons, the words of one statement decide where the next one starts.
         const first = parts[this.language.engine === "mssql" ? Math.max(0, at - 1) : at]!;
         const last = parts[Math.min(at + 2, parts.length - 1)]!;
         const lead = leadOf(before, first);

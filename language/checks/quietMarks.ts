@@ -5,7 +5,7 @@ import { openBracket } from "./openParts.ts";
 import { quietForms, rareStatements } from "./quietForms.ts";
 import type { Mistake, StatementFacts } from "./statementErrors.ts";
 
-/** A text, and where words stand in it for something else. */
+/** A text, and the positions of words that replace something else. */
 export interface JudgedText {
     text: string;
     variables: readonly Span[];
@@ -13,15 +13,15 @@ export interface JudgedText {
 
 const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g, "\\$&");
 
-/** Parts of a form that stand for more than themselves, as patterns of words with a blank behind each. */
+/** Parts of a form with a special meaning, as patterns for words that are each followed by a space. */
 const meanings: Record<string, string> = { "*": "(?:.* )?", x: '(?:[^ ]*[\\w\\u0080-\\uFFFF][^ ]*|"") ', "(...)": "\\( .* \\) " };
 
 const mostNested = 4;
 
-/** Words and whole brackets, up to the end of the bracket around them. */
+/** Words and complete parentheses, up to the end of the surrounding ones. */
 const inBracket = Array.from({ length: mostNested }).reduce<string>((inner) => `(?:(?![()] )[^ ]+ |\\( ${inner}\\) )*`, "");
 
-/** A form with a place for the mark fits within another statement, too. */
+/** A form with a place for the error also matches inside another statement. */
 function patternOf(form: string): RegExp {
     const hasMark = form.includes("»");
     const parts = form.split(" ");
@@ -35,7 +35,7 @@ function patternOf(form: string): RegExp {
     return new RegExp(`${hasMark ? "(?:^| )" : "^"}${sources.join("")}${last < parts.length ? "" : "$"}`);
 }
 
-/** A form without a place for the mark fits wherever the mark stands. */
+/** A form without such a place matches wherever the error is. */
 const patternsOf = (forms: string): RegExp[] =>
     forms
         .split("\n")
@@ -45,20 +45,20 @@ const patternsOf = (forms: string): RegExp[] =>
 
 const patterns = new Map<DialectId, RegExp[]>();
 
-/** In words: of a long statement its beginning, and what stands in front of a mark and behind it. */
+/** In words: how much of a long statement is read at its start, and before and after an error. */
 const mostAtStart = 20;
 const mostBefore = 300;
 const mostBehind = 300;
 
-/** What is special about a table says nothing about its columns. */
+/** A table's special properties say nothing about its columns. */
 const kindOfTable = /CREATE (?:(?:BLOCKCHAIN|DUPLICATED|GLOBAL|IMMUTABLE|LOCAL|PRIVATE|SHARDED|TEMP|TEMPORARY|UNLOGGED) )+TABLE /;
 
-/** No form has a longer word. */
+/** No form contains a longer word. */
 const longestWord = 40;
 
 const written = ({ kind, key }: Word): string => (kind === "string" ? "''" : key.slice(0, longestWord) || '""');
 
-/** How many of sorted places come before another. */
+/** Returns how many of the sorted places come before another one. */
 function countBefore(places: readonly number[], place: number): number {
     let low = 0;
     let high = places.length;
@@ -73,7 +73,7 @@ function countBefore(places: readonly number[], place: number): number {
     return low;
 }
 
-/** The words of a statement with » where a mark stands. */
+/** Returns the words of a statement with a » at the error. */
 function markedWords(words: readonly Word[], first: number, at: number): string {
     const start = words.slice(first, Math.min(first + mostAtStart, at));
     const before = words.slice(Math.max(first + start.length, at - mostBefore), at);
@@ -84,20 +84,23 @@ function markedWords(words: readonly Word[], first: number, at: number): string 
     return marked.replace(kindOfTable, "CREATE TABLE ");
 }
 
-/** Where the statements of a text begin. */
+/** Returns the starts of the statements in a text. */
 const startsIn = (text: string, engine: EngineId, words: readonly Word[]): number[] =>
     engine === "mssql"
         ? statementStarts(text, { start: 0, end: text.length })
         : words.filter((_, index) => index === 0 || words[index - 1]!.key === ";").map(({ start }) => start);
 
-/** Whether a variable stands in a text between quotes. */
+/** Whether a variable is inside a string. */
 export const isInText = (text: string, engine: EngineId, { start, end }: Span): boolean =>
     wordsIn(text, engine).some((word) => word.kind === "string" && word.start < start && end < word.end);
 
-/** In words: so many tell what kind a statement is of. */
+/** In words. These are enough to recognize the kind of a statement. */
 const longestHead = 5;
 
-/** Tells whether the statement at a place of a text is one that the grammar knows only in part. The text is read once for all places. */
+/**
+ * Returns a function that checks whether the grammar only partly supports the statement at a position. The text is read once for all
+ * positions.
+ */
 export function rareStatementsIn(dialect: DialectId, engine: EngineId, text: string): (place: number) => boolean {
     const words = wordsIn(text, engine);
     const starts = startsIn(text, engine, words);
@@ -111,8 +114,8 @@ export function rareStatementsIn(dialect: DialectId, engine: EngineId, text: str
 }
 
 /**
- * Tells mistakes from marks at valid SQL that the grammar doesn't know, and in how many statements those stood. Behind
- * the first such mark the parser has lost its way, so the rest of the statement isn't judged.
+ * Separates real mistakes from errors in valid SQL that the grammar doesn't support, and counts the statements with the latter. After the
+ * first such error, the parser is no longer reliable, so the rest of the statement isn't checked.
  */
 export function siftMarks(
     dialect: DialectId,
@@ -134,7 +137,7 @@ export function siftMarks(
     function isQuiet({ start: place }: Mistake): boolean {
         const index = countBefore(starts, place + 1) - 1;
         const start = starts[index] ?? 0;
-        // There the parser is still looking for its way.
+        // At this point, the parser is still recovering.
         const isFirstWord = place === start && unchecked.has(starts[index - 1] ?? -1);
         if (isFirstWord || unchecked.has(start)) {
             return true;
@@ -142,7 +145,7 @@ export function siftMarks(
         const at = countBefore(ends, place + 1);
         const marked = markedWords(words, countBefore(ends, start + 1), at);
         const bare = marked.replace("» ", "");
-        // A variable may stand for several words, or for none, but hardly for the end of a bracket.
+        // A variable may represent several words, or none, but hardly the end of a bracket.
         const isAtVariable =
             !hasOpenBracket
             && words

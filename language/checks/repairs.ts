@@ -3,15 +3,15 @@ import type { EngineId } from "../engines.ts";
 import type { Span, Word } from "../reader/index.ts";
 import type { Mistake } from "./statementErrors.ts";
 
-/** Another text for a stretch of a statement, and what is told where that proves right. */
+/** A replacement for a part of a statement, and the mistake to report if it works. */
 export interface Repair extends Span {
     written: string;
     mistake: Mistake;
-    /** Whether the statement must have no other mistake for the repair to be right. */
+    /** Whether the repair only counts if the statement then has no other mistake. */
     isLast?: true;
 }
 
-/** Whether two words differ by one letter: left out, put in, replaced, or changed places with the next. */
+/** Whether two words differ by one letter: missing, added, replaced, or swapped with the next one. */
 export function isNear(one: string, other: string): boolean {
     const [short, long] = one.length <= other.length ? [one, other] : [other, one];
     let same = 0;
@@ -31,7 +31,7 @@ const unexpected = (text: string, { start, end }: Span, expected: string): Mista
     end,
 });
 
-/** A keyword with one wrong letter. */
+/** Returns keywords that differ from a word by one letter. */
 export function* spellings(text: string, word: Word, keywords: readonly string[]): Generator<Repair, void> {
     if (word.kind === "word" && word.key.length >= 3 && !keywords.includes(word.key)) {
         for (const meant of keywords.filter((keyword) => isNear(keyword, word.key))) {
@@ -42,7 +42,7 @@ export function* spellings(text: string, word: Word, keywords: readonly string[]
 
 const beginsStatement = /^(?:;|BEGIN|THEN|ELSE|LOOP)$/;
 
-/** What people leave out in front of the word at which a parser stumbles, or write in another language's way. */
+/** Returns words that people forget before the one at which the parser fails, or write in the style of another language. */
 export function* additions(text: string, words: readonly Word[], at: number, engine: EngineId, message: string): Generator<Repair, void> {
     const word = words[at];
     const before = words[at - 1];
@@ -61,7 +61,7 @@ export function* additions(text: string, words: readonly Word[], at: number, eng
     if (engine === "oracle" && message.endsWith("expected a name.")) {
         yield insert("BEGIN", word);
     }
-    // Where the parser misses one certain word, that is it.
+    // If the parser expects one particular word, that is the answer.
     if (message.includes("; expected") && !/';'|'\)'|a statement/.test(message)) {
         return;
     }
@@ -79,7 +79,7 @@ export function* additions(text: string, words: readonly Word[], at: number, eng
         yield { ...insert("ON", word), written: "ON 1 = 1 " };
         yield insert("ON", before);
     }
-    // `SELECT t.a t.b`: the name could have been an alias.
+    // In `SELECT t.a t.b`, the name could have been an alias.
     const name = word.key === "." ? before : word;
     if (name.kind !== "sign" && (!/^\d/.test(name.key) || name.depth > 0)) {
         yield insert(",", name);
@@ -94,7 +94,7 @@ export function* additions(text: string, words: readonly Word[], at: number, eng
     }
 }
 
-/** Two neighbours that changed places: `TABLE ALTER t`. */
+/** Returns repairs that swap two neighbouring words: `TABLE ALTER t`. */
 export function* swaps(text: string, words: readonly Word[], at: number, keywords: readonly string[]): Generator<Repair, void> {
     const isMisspelt = ({ key }: Word): boolean => !keywords.includes(key) && keywords.some((keyword) => isNear(keyword, key));
     for (const first of [at - 1, at, at - 2]) {
@@ -105,7 +105,7 @@ export function* swaps(text: string, words: readonly Word[], at: number, keyword
                 start: one.start,
                 end: other.end,
                 written: `${right}${text.slice(one.end, other.start)}${left}`,
-                mistake: { message: `Unexpected '${left}'; it belongs behind '${right}'.`, start: one.start, end: one.end },
+                mistake: { message: `Unexpected '${left}'; it belongs after '${right}'.`, start: one.start, end: one.end },
                 isLast: true,
             };
         }

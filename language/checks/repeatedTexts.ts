@@ -4,14 +4,14 @@ import type { ParserText } from "./parserText.ts";
 import { PartMemory } from "./partMemory.ts";
 import type { StatementFacts } from "./statementErrors.ts";
 
-/** How an engine writes texts, whatever else may hold their quotes, and how all of these begin. */
+/** How an engine writes strings, everything else that may contain their quotes, and how all of these start. */
 interface Quotes {
     text: string;
     others: string;
     openings: string;
 }
 
-// Written so that long texts need no room for each of their characters: with `(?:[^"]|"")*` 10 MB are too many.
+// Written so that long strings don't need memory for each character: with `(?:[^"]|"")*`, 10 MB are too many.
 const name = String.raw`"[^"]*(?:""[^"]*)*"`;
 const comment = String.raw`--[^\n]*|/\*[^]*?\*/`;
 const plainText = String.raw`'[^']*(?:''[^']*)*'`;
@@ -27,18 +27,18 @@ const quotes: Record<EngineId, Quotes> = {
     },
     sqlite: { text: plainText, others: `${name}|${comment}`, openings },
 };
-/** Texts with other quotes. A script that has some is read as it stands. */
+/** Strings with other quotes. A script that contains them is read as it is. */
 const otherQuotes: Partial<Record<EngineId, RegExp>> = { oracle: /q'/i, pgsql: /\be'|\$\w*\$/i };
 
-/** In characters. Shorter texts are parsed at once. */
+/** In characters. Shorter texts are parsed in full. */
 const shortest = 20_000;
-/** Of a list, in items. */
+/** The number of items that are kept of a list. */
 const mostKept = 20;
 
-/** Finds what long lists of plain values and statements that differ only in these have in common. */
+/** Finds long lists of plain values, and statements that differ only in such values. */
 class Repetitions {
     private readonly engine: EngineId;
-    /** An item of a list that goes on behind it. */
+    /** An item of a list that is followed by others. */
     private readonly listed: RegExp;
     /** A comma outside of quotes and comments. */
     private readonly comma: RegExp;
@@ -46,7 +46,7 @@ class Repetitions {
 
     public constructor(engine: EngineId) {
         const { text, others, openings } = quotes[engine];
-        // What is never closed takes the rest. A search from each further opening would take the square of the time.
+        // An unclosed quote takes the rest of the text. Searching from each further opening would take quadratic time.
         const quoted = `${text}|${others}|(${openings})[^]*`;
         const constant = String.raw`(?:N?${text}|[-+]?[\d.]+|NULL|DEFAULT|TRUE|FALSE|0x[\da-f]*)`;
         const row = String.raw`\(\s*${constant}(?:\s*,\s*${constant})*\s*\)`;
@@ -56,7 +56,10 @@ class Repetitions {
         this.quoted = new RegExp(quoted, "g");
     }
 
-    /** A text with its long lists cut down to some of their values, where it has any. The others could hold no mistake. */
+    /**
+     * Returns a text with its long lists reduced to some of their values, or undefined if it has none. The removed values couldn't contain
+     * mistakes.
+     */
     public withoutLongLists(text: string): Excerpt | undefined {
         if (otherQuotes[this.engine]?.test(text)) {
             return undefined;
@@ -88,7 +91,7 @@ class Repetitions {
         return copied > 0 ? excerpt.copy(copied, text.length) : undefined;
     }
 
-    /** What a statement has in common with those that differ only in their values. */
+    /** Returns the form that a statement shares with all others that differ only in their values. */
     public shapeOf(text: string): string {
         if (otherQuotes[this.engine]?.test(text)) {
             return text;
@@ -101,17 +104,17 @@ class Repetitions {
 
 const known = new Map<EngineId, Repetitions>();
 
-/** What repeats itself in the scripts of an engine. */
+/** Finds repetitions in an engine's scripts. */
 export function repetitionsOf(engine: EngineId): Repetitions {
     const repetitions = known.get(engine) ?? new Repetitions(engine);
     known.set(engine, repetitions);
     return repetitions;
 }
 
-/** The text of a routine is a string, and code all the same. */
+/** The text of a routine is a string, but still code. */
 const mayHoldCode = /\blanguage\b|^do\b/i;
 
-/** Reads long lists only in part, and of statements that differ only in their values the first. A dump has thousands. */
+/** Reads only parts of long lists, and only the first of several statements that differ in their values alone. A dump has thousands. */
 export function readOnce(engine: EngineId, read: (statement: ParserText) => StatementFacts): (statement: ParserText) => StatementFacts {
     const sound = new PartMemory<boolean>();
     const repetitions = repetitionsOf(engine);

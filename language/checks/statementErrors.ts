@@ -9,30 +9,29 @@ import { laxitiesIn } from "./laxities.ts";
 import { isInText, rareStatementsIn, siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
 
-/** In characters. What is longer is read in parts at once. */
+/** In characters. Longer texts are always read in parts. */
 export const longestWhole = 20_000;
 
-/** In characters. To read more at once takes too long, and too much memory. */
+/** In characters. Reading more at once takes too much time and memory. */
 export const longestRead = 400_000;
-/** What is read of a longer statement. */
+/** In characters. How much of a longer statement is read. */
 const longestBeginning = 50_000;
 
-/** As many as the window marks. Behind them a text isn't read on. */
+/** The most errors that the window marks. After that many, a text isn't read any further. */
 export const mostErrors = 500;
 
-/** An error and where it stands, in UTF-16 units. */
+/** An error and its position, in UTF-16 units. */
 export type Mistake = Pick<ScriptError, "message" | "start" | "end">;
 
 export interface StatementFacts {
     errors: Mistake[];
-    /** How many statements were not fully checked. */
+    /** The number of statements that were not fully checked. */
     unchecked: number;
 }
 
 /**
- * Parses a statement that stands alone. Most grammars want a semicolon behind it, which people leave out, or write as a
- * slash or another mark of their console. An error there would be about something that isn't in the script, so the
- * statement is then read as it stands.
+ * Parses a single statement. Most grammars need a semicolon at its end, but people leave it out, or use a slash or another mark of their
+ * console. If that causes an error at the end, it isn't about anything in the script, so the statement is parsed again as it is.
  */
 export function parseStatement<Parsed extends ParsedScript>(parse: (text: string) => Parsed, { text, closing }: ParserText): Parsed {
     const isWhole = closing !== "" || text.endsWith(";");
@@ -47,7 +46,7 @@ export const sum = (...facts: StatementFacts[]): StatementFacts => ({
 
 export const moved = (error: Mistake, by: number): Mistake => ({ ...error, start: error.start + by, end: error.end + by });
 
-/** Judges statements of one kind of SQL by what its parser says. */
+/** Evaluates the parser's errors in the statements of one kind of SQL. */
 export class StatementJudge {
     private readonly dialect: DialectId;
     private readonly engine: EngineId;
@@ -66,7 +65,7 @@ export class StatementJudge {
         );
     }
 
-    /** What is wrong with a statement, as far as the parser's errors tell. */
+    /** Returns the mistakes in a statement, based on the parser's errors. */
     public judge(statement: ParserText, errors: readonly Mistake[]): StatementFacts {
         const { text } = statement;
         if (errors.length === 0) {
@@ -80,19 +79,19 @@ export class StatementJudge {
         return sum(this.judgeUpTo(statement, mark.start), { errors: [unclosed], unchecked: 0 });
     }
 
-    /** What is wrong with the beginning of a statement that is too long to be parsed. */
+    /** Returns the mistakes at the beginning of a statement that is too long to parse. */
     public judgeBeginning(statement: ParserText): StatementFacts {
         const { start } = wordsIn(statement.text, this.engine, 0, longestBeginning).at(-1)!;
         return sum(this.judgeUpTo(statement, start), { errors: [], unchecked: 1 });
     }
 
-    /** Nothing behind the given place can be told. */
+    /** The text after the given position can't be checked. */
     private judgeUpTo(statement: ParserText, end: number): StatementFacts {
         if (end > longestRead) {
             return this.judgeBeginning(statement);
         }
         const before = statement.text.slice(0, end).trimEnd();
-        // What touches the end may belong in front of it, as in 'it's'.
+        // Text directly before the end may belong to what follows, as in 'it's'.
         const found = this.parse(before).errors.filter((error) => error.end < before.length);
         return this.sift({ ...statement, text: before }, found);
     }
@@ -102,7 +101,7 @@ export class StatementJudge {
         if (!body) {
             return this.siftText(judged, errors);
         }
-        // Errors in a routine's text are judged by the words there. One in another language than SQL isn't checked.
+        // Errors in a routine's text are evaluated with the words in that text. Only SQL is checked there.
         const { start, end, isSql } = body;
         const isInside = (error: Mistake): boolean => start < error.start && error.start < end;
         const text = codeOf(judged.text, body);
@@ -120,7 +119,7 @@ export class StatementJudge {
         const { dialect, engine } = this;
         const sifted = siftMarks(dialect, engine, judged, errors);
         const explained = this.causes.explain(judged.text, sifted.errors);
-        // The words that stand for a console's variables are nobody's.
+        // Errors in the words that replace a console's variables don't count.
         const isVariable = ({ start, end }: Mistake): boolean =>
             judged.variables.some((variable) => variable.start < end && start < variable.end && !isInText(judged.text, engine, variable));
         const isRare = explained.some(({ isUnexplained }) => isUnexplained) ? rareStatementsIn(dialect, engine, judged.text) : () => false;

@@ -5,7 +5,7 @@ import type { Column } from "./queryNames.ts";
 const typeAttributes = ["TYPE", "ROWTYPE"];
 const cursorAttributes = ["NOTFOUND", "FOUND", "ROWCOUNT", "ISOPEN", "BULK_ROWCOUNT", "BULK_EXCEPTIONS"];
 const collectionMethods = ["COUNT", "FIRST", "LAST", "EXISTS", "EXTEND", "DELETE", "NEXT", "PRIOR", "TRIM", "LIMIT"];
-/** Of the packages that nearly every script calls. */
+/** The members of packages that nearly every script calls. */
 const packageMembers: Record<string, string[]> = {
     DBMS_OUTPUT: ["PUT_LINE", "PUT", "NEW_LINE", "ENABLE", "DISABLE"],
     DBMS_LOB: ["GETLENGTH", "SUBSTR", "APPEND", "WRITEAPPEND", "CREATETEMPORARY", "FREETEMPORARY", "INSTR", "COPY"],
@@ -16,7 +16,7 @@ const packageMembers: Record<string, string[]> = {
     DBMS_METADATA: ["GET_DDL", "GET_DEPENDENT_DDL", "SET_TRANSFORM_PARAM", "SESSION_TRANSFORM"],
 };
 
-/** What PL/SQL writes behind a name and its `%`. */
+/** Returns the attributes that PL/SQL allows after a name and `%`. */
 export function attributesBehind(engine: EngineId, before: readonly Word[], declared: readonly Column[]): string[] | undefined {
     const [owner, sign] = before.slice(-2);
     if (engine !== "oracle" || sign?.key !== "%" || owner?.end !== sign.start) {
@@ -28,7 +28,7 @@ export function attributesBehind(engine: EngineId, before: readonly Word[], decl
         : [...typeAttributes, ...cursorAttributes];
 }
 
-/** What PL/SQL has behind a variable that holds many values, or behind a package of Oracle's. */
+/** Returns the members of a PL/SQL collection, or of one of Oracle's packages. */
 export function membersOf(engine: EngineId, owner: string, declared: readonly Column[]): string[] {
     const name = owner.toUpperCase();
     const isVariable = declared.some((one) => one.name.toUpperCase() === name && !/%rowtype$/i.test(one.type ?? ""));

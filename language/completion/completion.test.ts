@@ -9,14 +9,14 @@ import { makeCompleter } from "./index.ts";
 
 interface Place {
     marked: string;
-    /** Each of these must be offered; of `INT|INTEGER` one. A colon begins a kind of name. */
+    /** Each of these must be offered, and for `INT|INTEGER` one of the two. A colon marks a kind of name. */
     wanted: string[];
     unwanted: string[];
     /** One of these must be among the first three. */
     best: string[];
 }
 
-/** The places of `places.txt`, by the engine that they are for; the first ones are for all. */
+/** Returns the places in `places.txt` for an engine. The first ones are for all engines. */
 function placesOf(engine: EngineId): Place[] {
     const [all, ...others] = readFileSync(join(import.meta.dirname, "places.txt"), "utf8")
         .split(/^== /m)
@@ -35,7 +35,7 @@ function placesOf(engine: EngineId): Place[] {
     );
 }
 
-/** What is offered, kinds of names included, the best first. */
+/** Returns everything that is offered, including kinds of names, best first. */
 function offered({ offers, names }: Completion): string[] {
     const kinds = names.kinds
         .filter((kind) => !["new", "value", "other"].includes(kind))
@@ -44,7 +44,7 @@ function offered({ offers, names }: Completion): string[] {
 }
 
 test.each(["mssql", "oracle", "pgsql", "mysql", "sqlite"] as const)(
-    "what people write next in %s is offered, and most often among the first three",
+    "the words that people write next in %s are offered, and usually among the first three",
     async (engine) => {
         const { completer } = await makeCompleter(engine);
         const places = placesOf(engine);
@@ -55,7 +55,7 @@ test.each(["mssql", "oracle", "pgsql", "mysql", "sqlite"] as const)(
             const found = offered(completer.at(new ScriptReader(text, engine), offset));
             const has = (one: string): boolean => one.split("|").some((word) => found.includes(word));
             const missing = place.wanted.filter((one) => one !== "-" && !has(one));
-            // Without a grammar much is offered that is only usual behind such words.
+            // Without a grammar, many words are offered only because they are common after such words.
             const tooMuch = place.wanted.includes("-") ? found : engine === "sqlite" ? [] : place.unwanted.filter(has);
             if (missing.length > 0 || tooMuch.length > 0) {
                 faults.push(
@@ -70,7 +70,7 @@ test.each(["mssql", "oracle", "pgsql", "mysql", "sqlite"] as const)(
     120_000,
 );
 
-test("names of the script come with their types, the nearest first", async () => {
+test("names from the script are offered with their types, the nearest first", async () => {
     const { completer } = await makeCompleter("sqlite");
     const tables = 'CREATE TABLE book (id INTEGER, title TEXT, "sold on" TEXT);\n';
     const offersAt = (marked: string): string[] => {
@@ -109,7 +109,7 @@ test.each<[EngineId, string, string]>([
     120_000,
 );
 
-/** With one letter typed or none: what must be among the first five. */
+/** With one letter typed or none, this must be among the first five. */
 test.each<[EngineId, string, string]>([
     ["pgsql", "CREATE FUNCTION f(p_id int, p_name text) RETURNS int LANGUAGE plpgsql AS $$ DECLARE v int; BEGIN RETURN p‸", "p_id p_name"],
     ["pgsql", "DO $$ DECLARE total int; BEGIN IF t‸ > 5 THEN NULL; END IF; END $$", "total"],
@@ -158,7 +158,7 @@ test.each<[EngineId, string, string]>([
     ["pgsql", "DO $$ BEGIN FOR r IN s‸ $$", "SELECT"],
     ["pgsql", "DO $$ BEGIN NULL; EXCEPTION WHEN o‸ $$", "OTHERS"],
     ["pgsql", "DO $$ BEGIN NULL; EXCEPTION WHEN others t‸ $$", "THEN"],
-    // No grammar knows the beginning.
+    // No grammar supports the beginning.
     ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(
     "in %s %j offers %s among the first",
@@ -192,7 +192,7 @@ test.each<[EngineId, string]>([
     120_000,
 );
 
-test("the text of a routine in PostgreSQL is code, too", async () => {
+test("completion works in the text of a PostgreSQL routine", async () => {
     const { completer } = await makeCompleter("pgsql");
     const { text, offset } = atCursor(
         "CREATE FUNCTION f(a int) RETURNS int AS $$ DECLARE b text; BEGIN\n  SELECT x FROM t WHERE ‸ END $$ LANGUAGE plpgsql;",
@@ -202,7 +202,7 @@ test("the text of a routine in PostgreSQL is code, too", async () => {
     expect(offers.some(({ text }) => text === "EXISTS")).toBe(true);
 }, 120_000);
 
-test("thousands of signs that no SQL has don't stop the suggestions", async () => {
+test("thousands of invalid characters don't stop the suggestions", async () => {
     const { completer } = await makeCompleter("mssql");
     const text = `SELECT ${"` ".repeat(3000)}`;
     expect(completer.at(new ScriptReader(text, "mssql"), text.length).names.kinds).toBeDefined();

@@ -17,32 +17,32 @@ import { aName, aType, type WordOrder } from "./wordOrder.ts";
 export interface Offer {
     text: string;
     kind: "column" | "function" | "keyword" | "table" | "type" | "value" | "variable";
-    /** What to write, where that isn't the name itself. */
+    /** The text to insert, if it isn't the name itself. */
     written?: string;
-    /** The type of a column or a variable, or whose column it is. */
+    /** The type of a column or a variable, or the source of the column. */
     detail?: string;
-    /** The best comes first. */
+    /** The highest score comes first. */
     score: number;
-    /** What a column belongs to. */
+    /** The source of a column. */
     of?: Owner;
 }
 
-/** A source as the script names it, and how many queries lie between it and the cursor. */
+/** A source by its name in the script, and the number of queries between it and the cursor. */
 export interface Owner {
     name: string;
     distance: number;
 }
 
-/** What may stand at a place, and what only a database can add to that. */
+/** The suggestions for a position, and which ones only a database can add. */
 export interface Completion {
     offers: Offer[];
-    /** What kinds of names fit, and how well they do. */
+    /** The kinds of names that fit, and their score. */
     names: { kinds: NameKind[]; score: number };
-    /** Tables whose columns fit, which the script doesn't tell. */
+    /** Tables whose columns would fit, but aren't in the script. */
     columnsOf: { table: readonly string[]; score: number; of?: Owner }[];
 }
 
-/** What stands for the rows that a statement changes. */
+/** The names for the rows that a statement changes. */
 const changedRows: Record<EngineId, RegExp> = {
     mssql: /^(?:inserted|deleted)$/i,
     oracle: /^(?:new|old)$/i,
@@ -51,21 +51,21 @@ const changedRows: Record<EngineId, RegExp> = {
     sqlite: /^(?:excluded|new|old)$/i,
 };
 
-/** What is known of an engine's SQL. */
+/** Everything that completion needs to know about an engine's SQL. */
 export interface Knowledge {
     engine: EngineId;
     keywords: Keywords;
     order: WordOrder;
-    /** Nothing where no parser knows the engine's SQL. */
+    /** Undefined if the engine's SQL has no parser. */
     finder?: ExpectationFinder;
 }
 
 const nothing: Completion = { offers: [], names: { kinds: [], score: 0 }, columnsOf: [] };
 
-/** In characters. Further back, nothing says much about what may follow; a whole package body would take too long. */
+/** In characters. Text further back has little influence on what may follow, and a whole package body would take too long. */
 const longestBeginning = 10_000;
 
-/** In characters; a batch may hold all of a dump, and nobody waits for what stands so far away. */
+/** In characters. A batch may contain a whole dump, and names that far away are hardly needed. */
 const farthestName = 15_000;
 
 /** In characters: the beginning of a routine, with its parameters and variables. */
@@ -82,22 +82,22 @@ const typedName = /[\w@#$\u0080-\uFFFF]*$/;
 const qualifier = /([\w@#$\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
 const wantsTable = /^(?:FROM|JOIN|INTO|UPDATE|TABLE)$/;
 const leastLikely = 1.5;
-/** More than any word has by what was seen behind others. */
+/** Higher than the score that any word gets from learned word order. */
 const mostLikely = 20;
 
 /** In words. */
 const longestDeclaration = 8;
 
-/** Of each sample, in places. */
+/** In places of each sample. */
 const mostPractice = 60;
 
-/** The statement that a cursor stands in; behind a whole one, nothing of it. */
+/** The statement around a cursor. Empty if the cursor is after a complete one. */
 interface Place {
     text: string;
     statement: Span;
-    /** Where the word begins that is being typed. */
+    /** The start of the word that is being typed. */
     start: number;
-    /** Names that stand around the text. */
+    /** Names declared around the text. */
     parameters: Column[];
     isInRoutine: boolean;
 }
@@ -109,19 +109,19 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
     const piece = reader.pieceAt(start);
     const isInside = piece !== undefined && piece.start <= start && start <= piece.end;
     const isOpen = piece !== undefined && piece.end < start && text.slice(piece.end, start).trim() === "";
-    // An A may become ALTER, though SQL*Plus takes it for a command.
+    // An A may become ALTER, although SQL*Plus reads it as a command.
     if ((piece?.kind === "command" && isInside && piece.start < start) || /^\d/.test(typed)) {
         return undefined;
     }
     const whole = isInside || isOpen ? { start: piece.start, end: Math.max(piece.end, start) } : { start, end: start };
     const statement = { start: Math.max(whole.start, start - farthestName), end: Math.min(whole.end, start + farthestName) };
     if (!reader.isQuiet(start)) {
-        // What a long routine declares first is known in all of it.
+        // The first declarations of a long routine are valid in all of it.
         const head = Math.min(statement.start, whole.start + longestHead);
         const parameters = head > whole.start ? variablesIn(text, engine, wordsIn(text, engine, whole.start, head)) : [];
         return { text, statement, start, parameters, isInRoutine: false };
     }
-    // The text of a routine is a string, and code all the same.
+    // The text of a routine is a string, but still code.
     const own = text.slice(whole.start, whole.end);
     const body = engine === "pgsql" ? routineText(own) : undefined;
     if (!body || start < whole.start + body.start || start > whole.start + body.end) {
@@ -140,7 +140,7 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
     };
 }
 
-/** Where the words begin that say what may follow. */
+/** Returns the start of the words that decide what may follow. */
 function beginningOf({ text, statement, start, isInRoutine }: Place, engine: EngineId): number {
     if (!isInRoutine && start - statement.start < longestBeginning) {
         return statement.start;
@@ -152,7 +152,7 @@ function beginningOf({ text, statement, start, isInRoutine }: Place, engine: Eng
     return words[lastStatement(words)]?.start ?? start;
 }
 
-/** Where the last statement of a routine begins. The THEN and ELSE of a CASE or MERGE are parts of one. */
+/** Returns the start of a routine's last statement. THEN and ELSE in a CASE or MERGE don't start one. */
 function lastStatement(words: readonly Word[]): number {
     let first = 0;
     let cases = 0;
@@ -185,14 +185,14 @@ const openings: Record<"mysql" | "oracle", readonly (readonly [goesOn: RegExp, o
     ],
 };
 
-/** The code in front of a place, as a parser can read it that knows nothing of what stands further up. */
+/** Returns the code before a position in a form that a parser can read without the text further up. */
 function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: number, engine: EngineId): string {
     const code = text.slice(beginning, start);
     if (isInRoutine) {
         return asQuery(code);
     }
     if (engine === "mssql") {
-        // In a trigger this is a condition.
+        // In a trigger, this is a condition.
         return code.replace(/\b(IF|AND|OR|NOT)\s+UPDATE\s*\([^()]*\)/gi, "$1 1 = 1");
     }
     const before = beginning > statement.start ? text.slice(statement.start, beginning) : "";
@@ -200,7 +200,7 @@ function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: n
         return code;
     }
     const declares = lastIndex(before, /\bdeclare\b|\b(?:procedure|function)\b[^;]*?\b(?:is|as)\b/gi) > lastIndex(before, /\bbegin\b/gi);
-    // What goes on with a block or an IF has something in front of it.
+    // Words that continue a block or an IF need something before them.
     const [first = ""] = /^\w*/.exec(code)!;
     const isBehindOne = engine === "oracle" && !declares && before.trimEnd().endsWith(";");
     const opening = openings[engine].find(([goesOn]) => goesOn.test(first))?.[1] ?? (isBehindOne ? "NULL; " : "");
@@ -209,7 +209,7 @@ function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: n
 
 const beginsQuery = /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE|WITH)$/;
 
-/** What may stand behind a text. Where the grammar doesn't know all of it, the last query there still tells. */
+/** Returns what may follow a text. If the grammar doesn't support all of it, the last query still helps. */
 function expectedBehind(finder: ExpectationFinder, code: string, engine: EngineId): Expectations | undefined {
     const whole = finder.behind(code);
     if (!whole.isLost) {
@@ -227,17 +227,17 @@ function expectedBehind(finder: ExpectationFinder, code: string, engine: EngineI
     return undefined;
 }
 
-/** What a name of the script stands for. */
+/** What a name in the script refers to. */
 export interface Meaning extends Span {
     kind: "column" | "table" | "variable";
     name: string;
-    /** The type of a column or variable, or the name of the table behind an alias. */
+    /** The type of a column or variable, or the table of an alias. */
     type: string;
 }
 
 export class Completer {
     private readonly knowledge: Knowledge;
-    /** The tables that the script creates, by the text from there on. */
+    /** The tables that the script creates, by the text from their CREATE on. */
     private created = new Map<string, Source[]>();
 
     private readonly types: ReadonlySet<string>;
@@ -247,7 +247,7 @@ export class Completer {
         this.types = new Set(types[knowledge.engine]);
     }
 
-    /** What may stand at a place of a script. */
+    /** Returns the suggestions for a position in a script. */
     public at(reader: ScriptReader, offset: number): Completion {
         const { engine, finder, order, keywords } = this.knowledge;
         const place = placeIn(reader, engine, offset);
@@ -256,7 +256,7 @@ export class Completer {
         }
         const { text, statement, start, isInRoutine } = place;
         const words = wordsIn(text, engine, statement.start, statement.end);
-        // The word that is being typed is no name of anything yet.
+        // The word that is being typed isn't the name of anything yet.
         const names = new QueryNames(
             text,
             words.filter((word) => word.start !== start),
@@ -294,7 +294,8 @@ export class Completer {
             takesOnlyVariables ? ["variable" as const] : (sureKinds(before, isInRoutine) ?? expected?.kinds ?? guessedKinds(before)),
         );
         if (kinds.has("column") && clauseBefore(before, namesTables) === "SELECT") {
-            // `SELECT t.*` may name a table there, but whoever writes a first letter hardly means one of all those in the database.
+            // `SELECT t.*` may name a table here, but someone who has typed a first letter hardly means one of all the tables in the
+            // database.
             kinds.delete("table");
         }
         const isAsked = start < offset;
@@ -305,21 +306,21 @@ export class Completer {
             }
         };
         if (takesOnlyVariables) {
-            // No word of the language fits.
+            // No keyword fits.
         } else if (expected) {
             const isFirstOnLine = /(?:^|[\n;])\s*$/.test(text.slice(Math.max(0, start - 200), start));
             for (const { word, depth, isFunction, beginsStatement } of expected.words) {
-                // SQL Server's statements need no semicolon in front of these.
+                // SQL Server's statements need no semicolon before these.
                 if (isFirstOnLine || !beginsStatement || /^(?:ELSE|END)$/.test(word)) {
                     const endsCase = word === "END" && before.at(-2)?.key === "ELSE";
                     const handicap = depth / 100 + (isFunction ? 1 : 0) - (endsCase ? mostLikely : 0);
                     add([word], isFunction ? "function" : "keyword", handicap);
-                    // Hardly anybody writes it out.
+                    // Hardly anyone writes EXECUTE in full.
                     add(engine === "mssql" && word === "EXECUTE" ? ["EXEC"] : [], "keyword", handicap - 0.1);
                 }
             }
         } else if (!kinds.has("new")) {
-            // Where no grammar tells, only what was seen in such a place is offered unasked.
+            // Without a grammar, only words that are common in such a place are offered before anything is typed.
             add(
                 [...keywords.keywords].filter((word) => isAsked || likelihoods.has(word)),
                 "keyword",
@@ -341,7 +342,7 @@ export class Completer {
         const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
         const columnsOf: Completion["columnsOf"] = [];
         if (takesValue) {
-            // A grammar tells columns that stand alone, as in INSERT INTO t (a), from those in an expression.
+            // A grammar distinguishes columns in a list, as in INSERT INTO t (a), from those in an expression.
             const isTable = kinds.has("table") && /^(?:FROM|JOIN)$/.test(before.at(-1)?.key ?? "");
             const mayCall = !isTable && (kinds.has("function") || (!expected && kinds.has("column")));
             add(mayCall ? keywords.functions : [], "function", 2);
@@ -377,7 +378,7 @@ export class Completer {
             const readable = isInValues(before) ? [] : ownNames.sourcesAt(start);
             const mayReadMore = !isInValues(before) && !holdsNoColumns.test(lastHead(before));
             if (readable.length === 0 && mayReadMore) {
-                // People write what they select before they say from where.
+                // People write the columns before the table.
                 for (const { name, columns = [] } of known) {
                     const ofTable = columns.map(({ type = "", ...column }) => ({ ...column, type: `${type} ${name}`.trim() }));
                     offers.push(...ofTable.map((column) => offerOf(column, "column", nameScore - 1)));
@@ -412,7 +413,7 @@ export class Completer {
         return { offers: best(offers), names: { kinds: [...kinds], score: nameScore }, columnsOf };
     }
 
-    /** What people write where a value may stand, the likeliest first: what is usual, and what the text has already. */
+    /** Returns what people write in place of a value, most likely first: common functions, and those already in the text. */
     private usualAt(text: string, place: number, before: readonly Word[]): string[] {
         const { engine, keywords } = this.knowledge;
         const usual = usualFunctions[engine];
@@ -432,7 +433,9 @@ export class Completer {
         return [...weights].toSorted((one, other) => weightOf(other) - weightOf(one)).map(([key]) => names.get(key) ?? key);
     }
 
-    /** A row that has no place in a query: of a loop, of a variable, of a trigger, or one that a statement changes. */
+    /**
+     * Returns rows that don't come from a query's sources: those of a loop, a variable or a trigger, or the ones that a statement changes.
+     */
     private recordsAt({ text, start }: Place, words: readonly Word[], names: QueryNames, sources: Source[][], owner: string): Source[] {
         const { engine } = this.knowledge;
         const found = names.loopRows();
@@ -446,7 +449,7 @@ export class Completer {
         return table ? [...found, { name: owner, table }] : found;
     }
 
-    /** What the name at a place stands for, as far as the script tells its type. */
+    /** Returns what the name at a position refers to, if the script shows its type. */
     public meaningAt(reader: ScriptReader, offset: number): Meaning | undefined {
         const { engine } = this.knowledge;
         const place = placeIn(reader, engine, offset);
@@ -462,7 +465,7 @@ export class Completer {
         }
         const { start, end, content } = word;
         const isNamed = ({ name }: Column): boolean => name.toUpperCase() === content;
-        // As far as its own declaration reaches, if that is the place.
+        // If the position is in the declaration itself, all of that is included.
         const next = words.findIndex((other, index) => index > at && /^(?:;|BEGIN|END)$/.test(other.key));
         const upToHere = words.slice(0, Math.min(next < 0 ? Infinity : next, at + longestDeclaration));
         const variable = [...place.parameters, ...variablesIn(text, engine, upToHere)].findLast(isNamed);
@@ -486,7 +489,7 @@ export class Completer {
             : undefined;
     }
 
-    /** Asks itself about many places, so that the first answers are quick. Pauses after each. */
+    /** Completes many sample positions in advance, so that the first real answers are quick. Pauses after each one. */
     public *practise(samples: readonly string[]): Generator<undefined, void> {
         const { engine } = this.knowledge;
         for (const sample of samples) {
@@ -500,7 +503,10 @@ export class Completer {
         }
     }
 
-    /** The tables that the script creates, found by their beginnings, since a batch may be long. Table variables end with their batch. */
+    /**
+     * Returns the tables that the script creates. It searches for their CREATE, since a batch may be long. Table variables end with their
+     * batch.
+     */
     private tablesOf(reader: ScriptReader, statement: Span): Source[] {
         const { engine } = this.knowledge;
         const { text } = reader;
@@ -520,11 +526,11 @@ export class Completer {
     }
 }
 
-/** Behind these stand variables and cursors, and nothing else. */
+/** Only variables and cursors can follow these. */
 const beforeVariable = /(?:^| )(?:OPEN|CLOSE|DEALLOCATE|FETCH(?: NEXT)?(?: FROM)?|FETCH (?:[^; ]+ ){1,4}INTO(?: \S+ ,)*)$/;
-/** A query in a routine puts what it finds into variables. SQL Server makes a table there. */
+/** In a routine, INTO puts a query's results into variables. In SQL Server, it creates a table. */
 const intoVariable = /(?:^| )(?:SELECT|EXECUTE|RETURNING) (?:(?!;|FROM|INSERT|WHERE)\S+ )*INTO(?: STRICT)?(?: \S+ ,)*$/;
-/** `RAISE no_stock`, `WHEN no_stock OR`, and the pragma that gives an exception its number. */
+/** `RAISE no_stock`, `WHEN no_stock OR`, and the pragma that assigns a number to an exception. */
 const isExceptionPlace = (before: readonly Word[]): boolean =>
     /(?:^| )(?:RAISE|WHEN|WHEN \S+ OR|EXCEPTION_INIT \()$/.test(
         before
@@ -544,12 +550,12 @@ function isVariablePlace(before: readonly Word[], engine: EngineId, isInRoutine:
     return beforeVariable.test(last) || ((engine === "oracle" || engine === "mysql" || isInRoutine) && intoVariable.test(last));
 }
 
-/** The words of the statement around a place, in a batch or a routine that holds many. */
+/** Returns the words of the statement around a position, in a batch or a routine with many statements. */
 function wordsOfStatement(words: readonly Word[], place: number, engine: EngineId): readonly Word[] {
     if (engine === "mssql") {
         const own = simpleStatements(words).findLast(({ start }) => start <= place);
         const end = own && words.find(({ start, key }) => start >= own.end && key !== ";")?.start;
-        // Behind an IF nothing is read yet.
+        // After an IF, there are no sources yet.
         return own && (end === undefined || place <= end)
             ? words.filter(({ start }) => own.start <= start && start < (end ?? Infinity))
             : [];
@@ -563,7 +569,7 @@ function wordsOfStatement(words: readonly Word[], place: number, engine: EngineI
 const beginsStatement =
     /^(?:ALTER|CALL|CREATE|DECLARE|DELETE|DROP|EXEC|EXECUTE|IF|INSERT|MERGE|PRINT|RAISERROR|RETURN|SELECT|SET|THROW|UPDATE|WHILE|;)$/;
 
-/** The word that the last statement begins with, or a query in brackets. */
+/** Returns the first word of the last statement, or of a query in parentheses. */
 function lastHead(before: readonly Word[]): string {
     let depth = before.at(-1)?.depth ?? 0;
     for (const { key, depth: own } of before.toReversed()) {
@@ -575,19 +581,19 @@ function lastHead(before: readonly Word[]): string {
     return "";
 }
 
-/** Functions of rows around one. A query that has one often has others. */
+/** Window functions. A query that has one often has others. */
 const ofWindows = /^(?:DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|NTILE|RANK|ROW_NUMBER)$/;
-/** Functions of many rows. */
+/** Functions over several rows. */
 const ofRows = /^(?:AVG|COUNT|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|MAX|MIN|NTILE|RANK|ROW_NUMBER|SUM|\w+_?AGG|GROUP_CONCAT)$/;
 const clause = /^(?:HAVING|SELECT|ORDER|DEFAULT|EXEC|GROUP|IF|ON|PRINT|RETURN|SET|VALUES|WHERE|WHILE|;|:=)$/;
 
-/** The last of some words in front of a place that isn't in brackets of its own. */
+/** Returns the last of the wanted words before a position, ignoring those in closed parentheses. */
 function clauseBefore(before: readonly Word[], wanted: RegExp): string | undefined {
     let depth = before.at(-1)?.depth ?? 0;
     for (let at = before.length - 1; at >= 0; at--) {
         const { key, depth: own } = before[at]!;
         depth = Math.min(depth, own);
-        // MySQL has a function IF, and WITHIN GROUP (ORDER BY a) belongs to a function.
+        // MySQL has an IF function, and WITHIN GROUP (ORDER BY a) belongs to a function.
         const isOther = (key === "IF" && before[at + 1]?.key === "(") || (key === "GROUP" && before[at - 1]?.key === "WITHIN");
         if (own <= depth && wanted.test(key) && !isOther) {
             return key;
@@ -596,16 +602,16 @@ function clauseBefore(before: readonly Word[], wanted: RegExp): string | undefin
     return undefined;
 }
 
-/** Behind the last of these a query or a change names its tables, but behind SELECT. */
+/** Except for SELECT, the last of these words is followed by a statement's tables. */
 const namesTables = /^(?:DELETE|EXEC|EXECUTE|FROM|INSERT|INTO|JOIN|MERGE|SELECT|UPDATE|USING|;)$/;
 
-/** Whether a function of many rows may stand at a place: in what a query gives, in HAVING and ORDER BY. */
+/** Whether an aggregate function may be used at a position: in the selected columns, in HAVING and in ORDER BY. */
 const mayAggregate = (before: readonly Word[]): boolean => /^(?:HAVING|ORDER|SELECT)$/.test(clauseBefore(before, clause) ?? "");
 
-/** No column can stand in such a statement but in a query of its own. */
+/** Such a statement can only contain columns inside a query. */
 const holdsNoColumns = /^(?:CALL|DECLARE|EXEC|EXECUTE|IF|PRINT|RAISERROR|RETURN|SET|THROW|WHILE)$/;
 
-/** Whether a place stands among the values of an INSERT, which come from nowhere. */
+/** Whether a position is among the values of an INSERT, which have no source. */
 function isInValues(before: readonly Word[]): boolean {
     let depth = 0;
     for (let at = before.length - 1; at >= 0; at--) {
@@ -624,32 +630,35 @@ function isInValues(before: readonly Word[]): boolean {
     return false;
 }
 
-/** How much the most usual function counts beside one that a text has already, and each further one beside the one before. */
+/** The score of the most common function relative to one that the text already contains, and the factor from each one to the next. */
 const mostUsual = 4;
 const lessUsual = 0.97;
 
 /** In characters. */
 const farthestCall = 10_000;
 
-/** Words that nearly always follow some others. */
+/** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [
     [/\($/, ["SELECT"]],
     [/SELECT$/, ["DISTINCT", "TOP"]],
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],
 ];
 
-/** Behind these a word in front of a bracket is no function: `DBCC x (`, `GROUPING SETS (`, `FOR XML PATH (`. */
+/** After these, a word before a parenthesis isn't a function: `DBCC x (`, `GROUPING SETS (`, `FOR XML PATH (`. */
 const noFunction = /^(?:AS|DBCC|FUNCTION|GROUPING|INDEX|INTO|KEY|ON|PRAGMA|PROC|PROCEDURE|REFERENCES|TABLE|VIEW|WITH|XML)$/;
 
-/** Functions that make texts, or have to do with them. */
+/** Functions that return or process strings. */
 const ofTexts =
     /^(?:CASE|CAST|CHA?R|CHARACTER_LENGTH|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NCHAR|NVL|QUOTENAME|QUOTE_\w+|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|\w+_NAME|\w+_MESSAGE)$/;
 
-/** Functions that make dates, or have to do with them. */
+/** Functions that return or process dates. */
 const ofDates =
     /^(?:ADD_MONTHS|CURDATE|DATE|DATE_ADD|DATE_SUB|DATE_TRUNC|DATEADD|DATEFROMPARTS|EOMONTH|GETDATE|GETUTCDATE|LAST_DAY|NOW|STR_TO_DATE|SYSDATE|SYSDATETIME|SYSTIMESTAMP|SYSUTCDATETIME|TO_DATE|TO_TIMESTAMP|TRUNC|CURRENT_\w+)$/;
 
-/** What kind of function the words in front want: one that gives a text or a date, ranks rows, or gives what it is compared with: `schema_id = SCHEMA_ID(`. */
+/**
+ * Returns which functions fit the previous words: those for strings or dates, ranking functions, or the counterpart of a comparison, as in
+ * `schema_id = SCHEMA_ID(`.
+ */
 function wantedFunctions(before: readonly Word[]): (name: string) => boolean {
     const [third, second, last] = [before.at(-3), before.at(-2), before.at(-1)];
     const start = before.findLastIndex(({ key }) => /^(?:SELECT|;)$/.test(key));
@@ -661,7 +670,7 @@ function wantedFunctions(before: readonly Word[]): (name: string) => boolean {
         return (name) => ofTexts.test(name);
     }
     if (last?.key === "/") {
-        // Nobody wants to divide by zero.
+        // NULLIF prevents a division by zero.
         return (name) => name === "NULLIF";
     }
     if (!last || !/^(?:[<=>]|DEFAULT)$/.test(last.key)) {
@@ -672,7 +681,7 @@ function wantedFunctions(before: readonly Word[]): (name: string) => boolean {
     return (name) => name === compared || (isDate && ofDates.test(name));
 }
 
-/** How often the text around a place calls each function. */
+/** Returns how often the text around a position calls each function. */
 function callsAround(text: string, place: number, engine: EngineId): Map<string, { name: string; count: number }> {
     const from = text.lastIndexOf("\n", Math.max(0, place - farthestCall)) + 1;
     const words = wordsIn(text, engine, from, Math.min(text.length, place + farthestCall)).filter(({ start }) => start !== place);
@@ -688,7 +697,7 @@ function callsAround(text: string, place: number, engine: EngineId): Map<string,
     return calls;
 }
 
-/** Behind `JOIN u USING (` the columns that more than one of the sources have. */
+/** After `JOIN u USING (`, returns the columns that several sources have. */
 function commonColumns(before: readonly Word[], sources: () => readonly Source[], known: readonly Source[]): Column[] {
     const open = before.findLastIndex(({ key }) => /^[()]$/.test(key));
     if (before[open]?.key !== "(" || before[open - 1]?.key !== "USING") {
@@ -699,7 +708,7 @@ function commonColumns(before: readonly Word[], sources: () => readonly Source[]
     return columns.filter((column) => named(column).length > 1 && named(column)[0] === column);
 }
 
-/** The procedure whose arguments are being written: `EXEC dbo.p @a = 1, `. */
+/** Returns the procedure whose arguments are being typed: `EXEC dbo.p @a = 1, `. */
 function calledProcedure(before: readonly Word[]): string | undefined {
     const exec = before.findLastIndex(({ key }) => /^(?:EXEC|EXECUTE|;)$/.test(key));
     let name = before[exec + 2]?.key === "=" ? exec + 3 : exec + 1;
@@ -710,7 +719,7 @@ function calledProcedure(before: readonly Word[]): string | undefined {
     return isArgument ? before[name]?.content : undefined;
 }
 
-/** The parameters of a procedure that the script creates. */
+/** Returns the parameters of a procedure that the script creates. */
 function parametersOf(text: string, procedure: string): Column[] {
     for (const { index, 1: name } of text.matchAll(/\bproc(?:edure)?\s+(?:[\w$#]+\.|\[[^\]]+\]\.)?([\w$#]+|\[[^\]]+\])/gi)) {
         if (name!.replace(/^\[|\]$/g, "").toUpperCase() === procedure) {
@@ -722,7 +731,7 @@ function parametersOf(text: string, procedure: string): Column[] {
     return [];
 }
 
-/** Those that were used last come first. */
+/** The most recently used variables come first. */
 function variableOffers(declared: readonly Column[], before: readonly Word[], score: number): Offer[] {
     const lastUse = new Map(before.map(({ content, start }) => [content, start]));
     const sorted = declared.toSorted(
@@ -744,7 +753,7 @@ const offerOf = ({ name, type, written }: Column, kind: Offer["kind"], score: nu
 const columnsOfSource = ({ table, columns }: Source, known: readonly Source[]): readonly Column[] | undefined =>
     columns ?? (table && known.findLast((source) => isNamed(source, table.at(-1)!))?.columns);
 
-/** Words of which the first is the likeliest. */
+/** Returns words as suggestions, most likely first. */
 const listOf = (words: readonly string[]): Completion => ({
     ...nothing,
     offers: words.map((text, index) => ({ text, kind: "keyword", score: -index })),
@@ -760,7 +769,7 @@ function columnsBehind(owner: string, sources: Source[][], known: readonly Sourc
     };
 }
 
-/** Where the words in front leave no doubt, though a grammar may take any name there, or none may know the words. */
+/** Places where the previous words are enough, although a grammar may accept any name there, or not support the words. */
 const surePlaces: readonly (readonly [behind: RegExp, kind: NameKind])[] = [
     [/\b(?:DROP|ALTER|COMMENT ON) (?:MATERIALIZED )?(?:TABLE|VIEW)(?: IF EXISTS)?$/, "table"],
     [/\b(?:REFERENCES|INDEX(?: IF NOT EXISTS)? \S+ ON)$/, "table"],
@@ -771,7 +780,7 @@ const surePlaces: readonly (readonly [behind: RegExp, kind: NameKind])[] = [
 /** In words. */
 const longestSurePlace = 12;
 
-/** Whether a type has to follow in PL/pgSQL: behind `DECLARE a`, or `b CONSTANT` further down. */
+/** Whether a type must follow in PL/pgSQL: after `DECLARE a`, or after `b CONSTANT` further down. */
 function isBehindDeclared(before: readonly Word[]): boolean {
     const block = before.findLastIndex(({ key }) => /^(?:BEGIN|DECLARE)$/.test(key));
     const first = before.findLastIndex(({ key }, index) => key === ";" || index === block) + 1;
@@ -787,7 +796,7 @@ function sureKinds(before: readonly Word[], isInRoutine: boolean): ReadonlySet<N
     return kind && new Set([kind]);
 }
 
-/** What kinds of names fit as far as the words in front tell. */
+/** Returns the kinds of names that fit, judging by the previous words. */
 function guessedKinds(before: readonly Word[]): ReadonlySet<NameKind> {
     const [beforeLast, last = ""] = before.slice(-2).map(({ key }) => key);
     if (wantsTable.test(last) || (last === "," && clauseBefore(before, /^(?:FROM|GROUP|ORDER|SELECT|SET|VALUES|WHERE|;)$/) === "FROM")) {
@@ -797,7 +806,7 @@ function guessedKinds(before: readonly Word[]): ReadonlySet<NameKind> {
     return new Set<NameKind>(before.length === 0 ? [] : isNew ? ["new"] : ["column", "type"]);
 }
 
-/** Each word once, the best first; a column once for each source that has it. */
+/** Returns each word once, best first. A column appears once for each of its sources. */
 function best(offers: readonly Offer[]): Offer[] {
     const found = new Map<string, Offer[]>();
     for (const offer of offers.toSorted((one, other) => other.score - one.score)) {

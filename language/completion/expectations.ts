@@ -7,46 +7,49 @@ import { nameKinds, type NameKind, type NameKinds } from "./nameKinds.ts";
 
 export interface ExpectedWord {
     word: string;
-    /** How many rules have to end in front of it; with 0 it goes on with the innermost one. */
+    /** The number of rules that must end before this word. With 0, it continues the innermost one. */
     depth: number;
     /** Whether it is only the name of a built-in function. */
     isFunction: boolean;
-    /** Whether it would begin another statement behind a whole one. */
+    /** Whether it would start a new statement after a complete one. */
     beginsStatement: boolean;
 }
 
 export interface Expectations {
     words: ExpectedWord[];
     kinds: ReadonlySet<NameKind>;
-    /** Whether the grammar can't make anything of what stands right in front of the place. */
+    /** Whether the grammar doesn't understand the text directly before the position. */
     isLost: boolean;
 }
 
-/** What a state leads to, inside its rule and those that it calls: tokens, each with whether it is only a function's name, and names. */
+/**
+ * Everything that can follow a state, inside its rule and the rules that it calls: kinds of names, and tokens, each with whether it is only
+ * a function's name.
+ */
 interface Reach {
     tokens: Map<number, boolean>;
     kinds: Set<NameKind>;
 }
 
-/** Behind so many mistakes nobody gains from a search for the best way on. */
+/** After this many mistakes, searching for the best repair is no longer worthwhile. */
 const mostRepairs = 20;
-/** So many tokens tell whether a mistake was mended well. */
+/** The number of following tokens that decide which repair is best. */
 const mostAhead = 8;
 
-/** So many tokens behind a mistake another one tells that the grammar has lost its way. */
+/** In tokens. If another mistake follows sooner, the grammar can't follow the text. */
 const mostUnsure = 4;
 
-/** What people most often leave out, besides a name. */
+/** Words and signs that people most often leave out, in addition to a name. */
 const oftenMissing = new Set(
     `( ) , . = ; * + AND AS BEGIN BY CASE CREATE DELETE END FROM GROUP IN INSERT INTO IS JOIN NOT NULL ON ORDER SELECT SET TABLE THEN UPDATE
     VALUES WHEN WHERE`.split(/\s+/),
 );
 
-/** Tells what may follow a text, from what the parser's predictions know of its grammar. */
+/** Finds what may follow a text, using the parser's predictions. */
 export class ExpectationFinder {
     private readonly parse: Dialect["parse"];
     private readonly kinds: NameKinds;
-    /** By state, and what the grammar's hooks answer. */
+    /** By state and the answers of the grammar's predicates. */
     private readonly reaches = new Map<string, Reach>();
     private helpers: readonly number[] | undefined;
     private hooks: readonly (readonly [rule: number, predicate: number])[] | undefined;
@@ -56,18 +59,18 @@ export class ExpectationFinder {
         this.kinds = nameKinds[dialect];
     }
 
-    /** A parser that stands in front of a text. */
+    /** Returns a parser at the start of a text. */
     private open(text: string): { parser: ScriptParser; start: number } {
         const { parser, tree, tokens } = this.parse("");
         const lexer = tokens.tokenSource as Lexer;
         lexer.removeErrorListeners();
         lexer.inputStream = CharStream.fromString(text);
-        // What a parser knows of its tokens stays as it is.
+        // A parser caches facts about its tokens, so new tokens need a new parser.
         const Parser = parser.constructor as new (tokens: ScriptTokens) => ScriptParser;
         return { parser: new Parser(new ScriptTokens(lexer)), start: parser.atn.ruleToStartState[tree.ruleIndex]!.stateNumber };
     }
 
-    /** What may stand behind a text that begins with a statement. */
+    /** Returns what may follow a text that starts with a statement. */
     public behind(text: string): Expectations {
         const { parser, start } = this.open(text);
         const { stacks, isLost } = this.stacksBehind(parser, start);
@@ -110,7 +113,7 @@ export class ExpectationFinder {
         return { words, kinds, isLost };
     }
 
-    /** The word of a keyword; nothing for signs, names and values. */
+    /** Returns the word of a keyword, or undefined for signs, names and values. */
     private wordOf({ vocabulary }: ScriptParser, type: number): string | undefined {
         const name = vocabulary.getSymbolicName(type) ?? "";
         const literal = vocabulary.getLiteralName(type)?.slice(1, -1);
@@ -120,14 +123,14 @@ export class ExpectationFinder {
             type > Token.EOF
             && word !== "NOT2"
             && !this.kinds.tokens.has(name)
-            // Signs, and what PL/SQL writes behind one.
+            // Signs, and PL/SQL's attributes after a `%`.
             && !/^PERCENT_|_OP$/.test(name)
             && /^[a-z][\w ]*$/i.test(word)
             && (literal || /^[A-Z]/.test(word));
         return isWord ? word.toUpperCase() : undefined;
     }
 
-    /** The rules that wait for more behind all tokens. Mistakes among those are mended on the way. */
+    /** Returns the rules that are still open after all tokens. Mistakes in between are repaired on the way. */
     private stacksBehind(parser: ScriptParser, start: number): { stacks: CallStacks; isLost: boolean } {
         const { predictor, tokenStream } = parser;
         const { foresight } = predictor;
@@ -159,7 +162,10 @@ export class ExpectationFinder {
         return { stacks, isLost: lost > mostUnsure };
     }
 
-    /** Behind a token that doesn't fit: something lacks in front of it, it is too much, or the wrong one. What lets most of the next ones fit wins. */
+    /**
+     * Repairs a token that doesn't fit: one is missing before it, it is superfluous, or it is the wrong one. The best repair lets most of
+     * the next tokens fit.
+     */
     private mended(parser: ScriptParser, stacks: CallStacks, [token, ...ahead]: readonly number[]): CallStacks {
         const { foresight } = parser.predictor;
         this.helpers ??= this.findHelpers(parser);
@@ -189,7 +195,7 @@ export class ExpectationFinder {
         return [parser.getTokenType(this.kinds.plainName), ...missing].map((type) => type - Token.EOF);
     }
 
-    /** What the grammar's hooks say at the end of the text. */
+    /** Returns the grammar's predicates that hold at the end of the text. */
     private answersAtEnd(parser: ScriptParser): string {
         this.hooks ??= parser.atn.states
             .flatMap((state) => state?.transitions ?? [])

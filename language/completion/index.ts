@@ -11,8 +11,8 @@ export type { Completer, Completion, Meaning, Offer } from "./completion.ts";
 const parsers: Partial<Record<EngineId, DialectId>> = { mssql: "tsql", oracle: "plsql", pgsql: "plpgsql", mysql: "mysql" };
 
 /**
- * Learns what is to know of an engine's SQL: its words, its grammar, and what everyday scripts write behind what. The first
- * answers are slow until the practice is over.
+ * Loads everything about an engine's SQL: its words, its grammar, and the usual word order from everyday scripts. The first answers are
+ * slow until the practice is over.
  */
 export async function makeCompleter(engine: EngineId): Promise<{ completer: Completer; practice: Generator<undefined, void> }> {
     const dialect = parsers[engine];

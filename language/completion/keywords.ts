@@ -16,7 +16,7 @@ export interface Keywords {
     functions: ReadonlySet<string>;
 }
 
-/** The words that have a meaning of their own, as the editor colours them. */
+/** Returns the words with a meaning of their own, as the editor colours them. */
 function keywordsIn({ words, rules }: Grammar): Keywords {
     const { function: functions, ...others } = words;
     const keywords = [...Object.values(others), ...Object.values(rules)].flatMap(wordsIn).filter((word) => /^[A-Z]/.test(word));

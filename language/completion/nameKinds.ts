@@ -1,14 +1,14 @@
 import type { DialectId } from "../../grammars/dialects.ts";
 
-/** What a name may stand for. Nothing is offered for a new one: whoever writes it invents it. */
+/** What a name may refer to. Nothing is offered for a new name, since the user invents it. */
 export type NameKind = "column" | "function" | "new" | "other" | "procedure" | "table" | "type" | "value" | "variable";
 
 export interface NameKinds {
-    /** The grammar's rules for a single name. What is in them isn't looked at, or every keyword that may be a name would be offered. */
+    /** The grammar's rules for a single name. Their content is ignored, or every keyword that can also be a name would be offered. */
     names: ReadonlySet<string>;
-    /** What names stand for inside a rule, unless a rule in it knows better. */
+    /** What names refer to inside a rule, unless a nested rule is more specific. */
     rules: ReadonlyMap<string, NameKind>;
-    /** What tokens stand for that are no keywords; the names among them may stand for anything. */
+    /** What tokens other than keywords refer to. Those marked "name" may refer to anything. */
     tokens: ReadonlyMap<string, NameKind | "name">;
     /** The token of a plain name. */
     plainName: string;

@@ -31,7 +31,7 @@ test.each<[EngineId, string, string[]]>([
     expect(names.sourcesAt(offset).flat().map(told)).toEqual(expected);
 });
 
-test("the nearest table of a name counts, and the one that says more", () => {
+test("of several tables with the same name, the nearest one with the most information counts", () => {
     const { text, offset } = atCursor("UPDATE x SET a = (SELECT ‸ FROM dbo.u y) FROM dbo.t AS x");
     const sources = new QueryNames(text, wordsIn(text, "mssql")).sourcesAt(offset);
     expect(["X", "y", "u", "z"].map((name) => sourceNamed(sources, name)?.table?.join("."))).toEqual([
@@ -86,7 +86,7 @@ test.each<[EngineId, string, string]>([
 
 const ofSource = (text: string, name: string, distance = 0): Offer => ({ text, kind: "column", score: 1, of: { name, distance } });
 
-test("columns that several sources have are written with theirs, but for the nearest one", () => {
+test("columns that several sources have are qualified, except for those of the nearest one", () => {
     const offers = [
         ofSource("film_id", "f"),
         ofSource("film_id", '"I"'),

@@ -1,6 +1,6 @@
 import type { Offer, Owner } from "./completion.ts";
 
-/** Columns that several sources have are written with theirs: the server wouldn't know which one is meant. */
+/** Columns that exist in several sources are qualified, or the server wouldn't know which one is meant. */
 export function withOwners(offers: readonly Offer[]): Offer[] {
     const owners = new Map<string, Owner[]>();
     for (const { text, of } of offers) {

@@ -3,29 +3,29 @@ import type { Word } from "../reader/index.ts";
 export interface Column {
     name: string;
     type?: string;
-    /** With its quotes, where the script has some. */
+    /** With its quotes, if the script has some. */
     written?: string;
 }
 
-/** What a query reads: a table, a view, a function or another query, by the name that it has there. */
+/** A source of a query: a table, a view, a function or another query, by its name in that query. */
 export interface Source {
     /** The alias, or the last part of the table's own name. */
     name: string;
-    /** The same as the script writes it, with its quotes. */
+    /** The name as written in the script, with its quotes. */
     written?: string;
-    /** The parts of the table's own name; nothing for a query in brackets. */
+    /** The parts of the table's own name. Undefined for a query in parentheses. */
     table?: readonly string[];
-    /** As far as the text itself tells them. */
+    /** The columns, if the text itself shows them. */
     columns?: readonly Column[];
 }
 
 const setOf = (list: string): Set<string> => new Set(list.trim().split(/\s+/));
 
-/** Behind these stands what a query reads or changes. */
+/** These are followed by something that a query reads or changes. */
 const beforeSource = setOf("FROM JOIN UPDATE INTO USING APPLY STRAIGHT_JOIN");
-/** These stand between one of those and the source. */
+/** These may come between one of those words and the source. */
 const besideSource = setOf("LATERAL ONLY INTO TABLE IGNORE LOW_PRIORITY TOP");
-/** None of these is an alias. */
+/** None of these can be an alias. */
 const noAlias = setOf(`
     AND AS BEGIN CONNECT CROSS DECLARE DEFAULT DELETE ELSE END EXCEPT EXEC EXECUTE FETCH FOR FORCE FROM FULL GO GROUP HAVING IF IGNORE
     INNER INSERT INTERSECT INTO JOIN LATERAL LEFT LIMIT LOOP MINUS MODEL NATURAL OFFSET ON OPTION OR ORDER OUTER OUTPUT PARTITION PIVOT
@@ -35,22 +35,22 @@ const setOperators = setOf("UNION EXCEPT INTERSECT MINUS");
 const endsSources = setOf("WHERE SET GROUP ORDER HAVING VALUES SELECT LIMIT");
 const endsColumns = setOf("FROM INTO UNION EXCEPT INTERSECT MINUS WHERE");
 const beginsQuery = setOf("SELECT WITH VALUES (");
-/** They begin what a table has besides its columns. */
+/** These start parts of a table definition that aren't columns. */
 const noColumn = setOf("CHECK CONSTRAINT EXCLUDE FOREIGN FULLTEXT INDEX KEY LIKE PERIOD PRIMARY SPATIAL UNIQUE");
 
-/** What may stand behind a column in the place of its type. */
+/** These may follow a column in place of its type. */
 const noType = /^(?:AS|CHECK|COLLATE|CONSTRAINT|DEFAULT|GENERATED|NOT|NULL|PRIMARY|REFERENCES|UNIQUE)$/;
 
-/** Of brackets; nobody looks further out for a name. */
+/** In levels of parentheses. Names further out are hardly needed. */
 const mostLevels = 40;
 
-/** A statement's words, which tell the names in it without any grammar. */
+/** Finds the names in a statement by its words, without any grammar. */
 export class QueryNames {
     private readonly text: string;
     private readonly words: readonly Word[];
-    /** For each word the opening bracket that it stands behind, or -1. */
+    /** For each word, the opening parenthesis around it, or -1. */
     private readonly outer: number[] = [];
-    /** For each opening bracket its closing one. */
+    /** The closing parenthesis for each opening one. */
     private readonly closing = new Map<number, number>();
 
     public constructor(text: string, words: readonly Word[]) {
@@ -96,7 +96,7 @@ export class QueryNames {
         return this.closing.get(bracket) ?? this.words.length;
     }
 
-    /** What can be read at a place: by the innermost query first, then by those around it. */
+    /** Returns the sources that are available at a position: those of the innermost query first, then those of the queries around it. */
     public sourcesAt(offset: number): Source[][] {
         const found: Source[][] = [];
         let levels = 0;
@@ -116,7 +116,7 @@ export class QueryNames {
         }
     }
 
-    /** The sources of the query around a word, which reaches from one set operator to the next. */
+    /** Returns the sources of the query around a word. A set operator separates two queries. */
     private sourcesOf(index: number, bracket: number): Source[] {
         const parts = (at: number): boolean => this.outer[at] === bracket && setOperators.has(this.key(at));
         let from = index;
@@ -136,7 +136,7 @@ export class QueryNames {
         let isListed = false;
         for (let index = from; index < to; index++) {
             const key = this.key(index);
-            // `FROM (a JOIN b ON ...)`: such brackets hold no query of their own.
+            // `FROM (a JOIN b ON ...)`: such parentheses don't contain a separate query.
             const isOurs = this.outer[index] === bracket || (isListed && this.isJoin(this.outer[index]!));
             if (!isOurs) {
                 continue;
@@ -158,7 +158,7 @@ export class QueryNames {
         return bracket >= 0 && !beginsQuery.has(this.key(bracket + 1)) && /^(?:FROM|JOIN|,|\()$/.test(this.key(bracket - 1));
     }
 
-    /** Reads `schema.table AS alias`, `(SELECT ...) alias` or `f(x) alias`. Gives the last word that it took. */
+    /** Reads `schema.table AS alias`, `(SELECT ...) alias` or `f(x) alias`. Returns the last word that belongs to it. */
     private readSource(start: number, found: Source[]): number {
         let index = start;
         while (besideSource.has(this.key(index))) {
@@ -177,7 +177,7 @@ export class QueryNames {
         }
         const table = [this.nameAt(index)];
         while (this.key(index + 1) === ".") {
-            // SQL Server writes shop..orders for the schema that the user has there.
+            // In SQL Server, shop..orders uses the user's default schema.
             index += this.key(index + 2) === "." ? 3 : 2;
             if (!this.isName(index)) {
                 return index - 1;
@@ -189,7 +189,7 @@ export class QueryNames {
         return this.readAlias(last, { name: table.at(-1)!, written: this.writtenAt(index), table }, found);
     }
 
-    /** Behind a query or a function the alias may name the columns, too: `(VALUES (1, 2)) AS v (a, b)`. */
+    /** After a query or a function, the alias may also name the columns: `(VALUES (1, 2)) AS v (a, b)`. */
     private readAlias(last: number, source: Source, found: Source[]): number {
         const behind = this.key(last + 1) === "WITH" ? this.pastWith(last) : last;
         const at = this.key(behind + 1) === "AS" ? behind + 2 : behind + 1;
@@ -202,13 +202,13 @@ export class QueryNames {
         return hasAlias ? at : last;
     }
 
-    /** `f(x) WITH ORDINALITY AS y`, `MERGE t WITH (HOLDLOCK) AS y`. Elsewhere hints stand behind the alias. */
+    /** `f(x) WITH ORDINALITY AS y`, `MERGE t WITH (HOLDLOCK) AS y`. In other statements, hints come after the alias. */
     private pastWith(last: number): number {
         const end = this.key(last + 2) === "(" ? this.endOf(last + 2) : last + 2;
         return this.key(last + 2) === "ORDINALITY" || this.key(end + 1) === "AS" ? end : last;
     }
 
-    /** The names that the query in a bracket gives its columns: the last one of each. */
+    /** Returns the column names of the query in a parenthesis: the last name in each column. */
     private outputOf(bracket: number): Column[] {
         return this.outputBetween(bracket + 1, this.endOf(bracket), bracket);
     }
@@ -231,7 +231,7 @@ export class QueryNames {
         return columns;
     }
 
-    /** The rows of loops in routines: `FOR r IN (SELECT ...)`. */
+    /** Returns the rows of loops in routines: `FOR r IN (SELECT ...)`. */
     public loopRows(): Source[] {
         const found: Source[] = [];
         for (let index = 0; index < this.words.length; index++) {
@@ -245,12 +245,12 @@ export class QueryNames {
         return found;
     }
 
-    /** What a trigger is about, or else what the last change in front of a place changes. */
+    /** Returns the table of a trigger, or else the one that the last statement before a position changes. */
     public changedAt(offset: number): Source | undefined {
         const trigger = this.words.findIndex(
             ({ key }, index) => key === "TRIGGER" && /^(?:CREATE|ALTER|REPLACE)$/.test(this.key(index - 1)),
         );
-        // Not that of ON CONFLICT DO UPDATE, ON DUPLICATE KEY UPDATE and WHEN MATCHED THEN UPDATE.
+        // Ignores the UPDATE in ON CONFLICT DO UPDATE, ON DUPLICATE KEY UPDATE and WHEN MATCHED THEN UPDATE.
         const change = this.words.findLastIndex(
             ({ start }, index) =>
                 start < offset
@@ -268,7 +268,7 @@ export class QueryNames {
         return found[0];
     }
 
-    /** The common table expressions. */
+    /** Returns the common table expressions. */
     public withQueries(): Source[] {
         const found: Source[] = [];
         for (let index = 0; index < this.words.length; index++) {
@@ -288,7 +288,7 @@ export class QueryNames {
         return found;
     }
 
-    /** The names in a bracket. */
+    /** Returns the names in a parenthesis. */
     private listed(bracket: number): Column[] {
         const columns: Column[] = [];
         for (let index = bracket + 1; index < this.endOf(bracket); index++) {
@@ -299,7 +299,7 @@ export class QueryNames {
         return columns;
     }
 
-    /** The tables and views that the statement creates, with their columns: `CREATE TABLE t (...)`, `DECLARE @t TABLE (...)`. */
+    /** Returns the tables and views that the statement creates, with their columns: `CREATE TABLE t (...)`, `DECLARE @t TABLE (...)`. */
     public createdTables(): Source[] {
         const found: Source[] = [];
         for (let index = 0; index < this.words.length; index++) {
@@ -318,7 +318,7 @@ export class QueryNames {
         return found;
     }
 
-    /** What a CREATE makes whose TABLE or VIEW stands at a place. */
+    /** Returns the object that a CREATE makes. `index` is the position of its TABLE or VIEW. */
     private createdAt(index: number): Source[] {
         let name = index + 1;
         while (/^(?:IF|NOT|EXISTS)$/.test(this.key(name))) {
@@ -355,7 +355,7 @@ export class QueryNames {
         return columns;
     }
 
-    /** The type that begins at a word, with its brackets: `decimal(9, 2)`. */
+    /** Returns the type that starts at a word, including its parentheses: `decimal(9, 2)`. */
     public typeAt(index: number): string {
         if (!this.isName(index) || noType.test(this.key(index))) {
             return "";
@@ -369,12 +369,12 @@ export class QueryNames {
     }
 }
 
-/** What `x.` at a place stands for: the nearest query that knows the name tells. */
+/** Returns what `x.` refers to at a position. The nearest query with that name decides. */
 export function sourceNamed(sources: readonly Source[][], name: string): Source | undefined {
     const isNamed = (one: string | undefined): boolean => one?.toUpperCase() === name.toUpperCase();
     for (const own of sources) {
         const named = own.filter((source) => isNamed(source.name));
-        // `UPDATE x SET ... FROM dbo.t AS x`: the second x says more than the first.
+        // `UPDATE x SET ... FROM dbo.t AS x`: the second x has more information.
         const found = named.find(({ table }) => !table || !isNamed(table.at(-1)) || table.length > 1) ?? named[0];
         if (found) {
             return found;

@@ -1,4 +1,4 @@
-/** What stands in PL/pgSQL in front of a query or an expression, and what a query would have there. */
+/** What comes before a query or an expression in PL/pgSQL, and its counterpart in plain SQL. */
 const openings: readonly (readonly [opening: RegExp, query: string])[] = [
     [/^(?:return\s+query|for\s+\w+\s+in)\s+(?=select\b|with\b|insert\b|update\b|delete\b|values\b|table\b)/i, ""],
     [/^raise\s+(?:\w+\s+)?'(?:[^']|'')*'\s*,/i, "SELECT "],
@@ -9,7 +9,7 @@ const openings: readonly (readonly [opening: RegExp, query: string])[] = [
     [/^(?!(?:select|set|update)\b)[a-z_][\w.]*(?:\[[^\]]*\])?\s*:?=/i, "SELECT "],
 ];
 
-/** The beginning of a statement in PL/pgSQL as SQL. No grammar here knows the rest of that language. */
+/** Returns the beginning of a PL/pgSQL statement as plain SQL. No grammar here supports the rest of that language. */
 export function asQuery(code: string): string {
     for (const [opening, query] of openings) {
         if (opening.test(code)) {

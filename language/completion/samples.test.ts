@@ -4,7 +4,7 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
 import { piecesOf } from "../reader/index.ts";
 
-test("SQLite takes the scripts that completion learns from", () => {
+test("SQLite accepts the scripts that completion learns from", () => {
     const database = new DatabaseSync(":memory:");
     const folder = join(import.meta.dirname, "sqliteScripts");
     expect(readdirSync(folder)).toHaveLength(3);

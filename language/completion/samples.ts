@@ -1,7 +1,7 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 import type { EngineId } from "../engines.ts";
 
-/** Everyday scripts of each engine. Completion learns from them what people write behind what. */
+/** Everyday scripts for each engine. Completion learns the usual word order from them. */
 const samples: Record<EngineId, Record<string, () => Promise<string>>> = {
     mssql: import.meta.glob<string>("../../grammars/tsql/scripts/*.sql", { query: "?raw", import: "default" }),
     oracle: import.meta.glob<string>("../../grammars/plsql/scripts/*.sql", { query: "?raw", import: "default" }),

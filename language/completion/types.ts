@@ -2,7 +2,7 @@ import type { EngineId } from "../engines.ts";
 
 const listed = (list: string): readonly string[] => list.trim().split(/\s+/);
 
-/** The types that come with each engine. */
+/** The built-in types of each engine. */
 export const types: Record<EngineId, readonly string[]> = {
     mssql: listed(`
         BIGINT BINARY BIT CHAR DATE DATETIME DATETIME2 DATETIMEOFFSET DECIMAL FLOAT GEOGRAPHY GEOMETRY HIERARCHYID IMAGE INT MONEY NCHAR NTEXT

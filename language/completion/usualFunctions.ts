@@ -2,7 +2,7 @@ import type { EngineId } from "../engines.ts";
 
 const listed = (list: string): readonly string[] => list.trim().split(/\s+/);
 
-/** What people write where a value may stand, the most usual first. Some servers have these only as plain names. */
+/** What people write in place of a value, most common first. Some servers support these only as plain names. */
 export const usualFunctions: Record<EngineId, readonly string[]> = {
     mssql: listed(`
         COUNT SUM ISNULL CASE CAST CONVERT NULL MAX MIN GETDATE COALESCE LEN SUBSTRING REPLACE DATEADD DATEDIFF ROW_NUMBER LEFT RIGHT RANK LAG LEAD

@@ -1,13 +1,13 @@
 import type { EngineId } from "../engines.ts";
 import type { Word } from "../reader/index.ts";
 
-/** What everybody writes and no grammar tells: names that each server of an engine has, and the words of routines that nothing parses. */
+/** Common words that no grammar has: names that exist on every server of an engine, and the words of routines that aren't parsed. */
 interface UsualWords {
-    /** Where a value may stand. */
+    /** Words in place of a value. */
     values?: string;
     tables?: string;
     procedures?: string;
-    /** By the last words in front, the longest first. */
+    /** By the previous words, the longest match first. */
     behind?: Record<string, string>;
 }
 
@@ -52,11 +52,11 @@ export function usualBehind(engine: EngineId, before: readonly Word[]): string[]
     return listed(third === "INSERT" && second === "INTO" ? "VALUES SELECT" : (behind[`${second} ${last}`] ?? behind[last]));
 }
 
-/** They begin the statements of a routine in PL/pgSQL. */
+/** The first words of statements in a PL/pgSQL routine. */
 const routineWords = listed(
     "RETURN IF FOR RAISE SELECT PERFORM END BEGIN ELSE ELSIF EXCEPTION EXECUTE EXIT LOOP WHILE CONTINUE FOREACH DECLARE",
 );
-/** By what a statement of a routine begins with. */
+/** By the first word of a routine's statement. */
 const goesOn: Record<string, string> = {
     IF: "THEN",
     ELSIF: "THEN",
@@ -71,7 +71,7 @@ const goesOn: Record<string, string> = {
 
 const exceptions = listed("OTHERS UNIQUE_VIOLATION NO_DATA_FOUND FOREIGN_KEY_VIOLATION UNDEFINED_TABLE RAISE_EXCEPTION DIVISION_BY_ZERO");
 
-/** What may follow the words of a statement in PL/pgSQL, which no grammar here knows. */
+/** Returns what may follow the words of a PL/pgSQL statement, which no grammar here supports. */
 export function routineWordsBehind(statement: readonly Word[]): string[] {
     const [first, last] = [statement[0]?.key, statement.at(-1)?.key];
     if (first === undefined) {
@@ -84,7 +84,7 @@ export function routineWordsBehind(statement: readonly Word[]): string[] {
     if (first === "FOR" && last === "IN") {
         return listed("SELECT EXECUTE REVERSE");
     }
-    // A condition has to be whole.
+    // The condition must be complete.
     const { kind, key } = statement.at(-1)!;
     const isOpen = /^(?:ELSIF|FOR|FOREACH|IF|WHILE)$/.test(first) && (statement.length === 1 || (kind === "sign" && !/[)\]]/.test(key)));
     return isOpen ? [] : listed(goesOn[first]);

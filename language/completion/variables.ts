@@ -2,20 +2,20 @@ import type { EngineId } from "../engines.ts";
 import type { Word } from "../reader/index.ts";
 import { QueryNames, type Column } from "./queryNames.ts";
 
-/** In T-SQL a list of declarations ends where another statement begins. */
+/** In T-SQL, a list of declarations ends where another statement starts. */
 const verb = /^(?:SELECT|SET|INSERT|UPDATE|DELETE|MERGE|EXEC|EXECUTE|IF|WHILE|PRINT|RETURN|BEGIN|WITH|OPEN|FETCH|;)$/;
 const routine = /^(?:PROC|PROCEDURE|FUNCTION|CURSOR)$/;
 const mode = /^(?:IN|OUT|INOUT|NOCOPY|VARIADIC)$/;
-/** What it ends is no block. */
+/** An END with one of these words doesn't end a block. */
 const otherEnd = /^(?:CASE|FOR|IF|LOOP|REPEAT|WHILE)$/;
-/** What begins a declaration that is none of a variable. */
+/** The first words of declarations that aren't variables. */
 const otherDeclaration = /^(?:TYPE|SUBTYPE|CURSOR|PROCEDURE|FUNCTION|PRAGMA|BEGIN|CONTINUE|EXIT|END)$/;
 
-/** Reads the words in front of a cursor. */
+/** Reads the words before a cursor. */
 class VariableScan {
     /** By block, the innermost last. The first one is the whole text. */
     private readonly blocks: { awaitsBegin: boolean; variables: Map<string, Column> }[] = [{ awaitsBegin: false, variables: new Map() }];
-    /** Those of the routine that is being declared. */
+    /** The parameters of the routine that is being declared. */
     private readonly parameters = new Map<string, Column>();
     private readonly text: string;
     private readonly words: readonly Word[];
@@ -27,7 +27,7 @@ class VariableScan {
         this.names = new QueryNames(text, words);
     }
 
-    /** A later variable hides an earlier one of its name. */
+    /** A later variable hides an earlier one with the same name. */
     private add(at: number, type: number, variables = this.blocks.at(-1)!.variables): void {
         const word = this.words[at]!;
         const typeName = this.names.typeAt(type);
@@ -36,12 +36,12 @@ class VariableScan {
         }
     }
 
-    /** Those of the innermost block hide others of their name. */
+    /** Variables of the innermost block hide others with the same name. */
     public found(): Column[] {
         return [...new Map(this.blocks.flatMap(({ variables }) => [...variables])).values()];
     }
 
-    /** `DECLARE @a int, @b AS bit`, and the parameters of a routine up to its AS. */
+    /** Reads `DECLARE @a int, @b AS bit`, and the parameters of a routine up to its AS. */
     public readTSql(): void {
         let isDeclaring = false;
         for (const [index, { key }] of this.words.entries()) {
@@ -65,10 +65,12 @@ class VariableScan {
         this.blocks.at(-1)!.variables.set(content, { name: this.text.slice(start, end), type: "CURSOR" });
     }
 
-    /** `DECLARE a int; b text := 'x';`, and the parameters of a routine: `(a IN number, OUT b int)`. Those of a block end with it. */
+    /**
+     * Reads `DECLARE a int; b text := 'x';`, and the parameters of a routine: `(a IN number, OUT b int)`. Variables end with their block.
+     */
     public readBlocks(engine: EngineId): void {
         let isDeclaring = false;
-        /** The depth of a routine's parameters, and whether a body of its own follows. */
+        /** The depth of a routine's parameters, and whether a body follows. */
         let head: { depth: number; hasBody: boolean } | undefined;
         let cases = 0;
         for (const [index, { key, kind, depth }] of this.words.entries()) {
@@ -109,7 +111,7 @@ class VariableScan {
                 this.blocks.splice(Math.max(1, this.blocks.length - 1));
             } else if (isDeclaring && kind !== "sign" && /^(?:DECLARE|IS|AS|;)$/.test(before) && !otherDeclaration.test(key)) {
                 this.addDeclared(index);
-                // There each declaration has its own DECLARE.
+                // In MySQL, each declaration has its own DECLARE.
                 isDeclaring = engine !== "mysql";
             }
         }
@@ -137,7 +139,7 @@ class VariableScan {
         this.add(at, type, this.parameters);
     }
 
-    /** MySQL declares several at once: `DECLARE a, b int`. */
+    /** MySQL can declare several variables at once: `DECLARE a, b int`. */
     private addDeclared(first: number): void {
         let last = first;
         while (this.words[last + 1]?.key === "," && this.words[last + 2]) {
@@ -150,7 +152,7 @@ class VariableScan {
     }
 }
 
-/** The variables and parameters that words declare, with their types. */
+/** Returns the declared variables and parameters with their types. */
 export function variablesIn(text: string, engine: EngineId, words: readonly Word[]): Column[] {
     const scan = new VariableScan(text, words);
     if (engine === "mssql") {

@@ -3,7 +3,7 @@ import { piecesOf, wordsIn, type Word } from "../reader/index.ts";
 import type { Keywords } from "./keywords.ts";
 import { types } from "./types.ts";
 
-/** These stand for any name and any type. */
+/** These represent any name and any type. */
 export const aName = ":name";
 export const aType = ":type";
 
@@ -12,11 +12,11 @@ const clauseWords = new Set(
     WHERE WITH`.split(/\s+/),
 );
 
-/** Walks over words and knows at each place what stands in front of it. */
+/** Walks through words and knows the context at each position. */
 class ContextReader {
     private readonly keywords: Keywords;
     private readonly types: ReadonlySet<string>;
-    /** The clause at each level of brackets. */
+    /** The clause at each level of parentheses. */
     private clauses = [""];
     private last = "";
     private beforeLast = "";
@@ -26,7 +26,7 @@ class ContextReader {
         this.types = new Set(types[engine]);
     }
 
-    /** What stands in front, the most telling first. */
+    /** Returns the contexts before the current position, the most specific first. */
     public get contexts(): string[] {
         const clause = this.clauses.at(-1)!;
         return [`${this.beforeLast} ${this.last}|${clause}`, `${this.last}|${clause}`, this.last, ""];
@@ -59,12 +59,12 @@ class ContextReader {
     }
 }
 
-/** A context that was seen less often says nothing. */
+/** A context that was seen less often is ignored. */
 const leastSeen = 3;
-/** How much each further context counts, of the one before it. */
+/** The weight of each further context relative to the previous one. */
 const share = 0.2;
 
-/** What people write behind what, learned from scripts. */
+/** The usual word order, learned from scripts. */
 export class WordOrder {
     private readonly newReader: () => ContextReader;
     private readonly followers = new Map<string, Map<string, number>>();
@@ -87,7 +87,7 @@ export class WordOrder {
             const meaning = reader.meaningOf(word);
             for (const context of reader.contexts) {
                 const followers = this.followers.get(context) ?? new Map<string, number>();
-                // Of types the usual ones count for themselves, too.
+                // Common types are also counted separately.
                 for (const one of meaning === aType ? [aType, word.key] : [meaning]) {
                     followers.set(one, (followers.get(one) ?? 0) + 1);
                 }
@@ -98,7 +98,7 @@ export class WordOrder {
         }
     }
 
-    /** How likely words are behind others, between 0 and some 100; on request also those that were never seen there. */
+    /** Returns how likely words are after others, from 0 to about 100. With `anywhere`, it includes words that were never seen there. */
     public likelihoods(words: readonly Word[], anywhere: boolean): Map<string, number> {
         const reader = this.newReader();
         words.forEach((word) => reader.pass(word));

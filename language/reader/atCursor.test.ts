@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { EngineId } from "../engines.ts";
 import { ScriptReader } from "./index.ts";
 
-/** Each bar is a cursor; the expected statements are in their order. */
+/** Each bar is a cursor. The expected statements are in the same order. */
 test.each<[EngineId, string, string[]]>([
     [
         "pgsql",

@@ -2,8 +2,8 @@ import { pastBlanksOnLine } from "./blanks.ts";
 import type { Span } from "./pieces.ts";
 
 /**
- * Which of several stretches is meant by a place: the one around it, or the one in front of it on its line or above a blank
- * line; a comment leads to the one below.
+ * Returns the part of a text that belongs to the cursor: the one around it, or else the one before it on the same line or above an empty
+ * line. From a comment, the next part is chosen.
  */
 export function stretchAt<Stretch extends Span>(text: string, stretches: readonly Stretch[], offset: number): Stretch | undefined {
     const index = stretches.findLastIndex(({ start }) => start <= offset);

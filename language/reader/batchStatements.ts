@@ -1,14 +1,14 @@
 import type { Span } from "./pieces.ts";
 import { wordsIn, type Word } from "./words.ts";
 
-/** Reserved words that begin statements. No column is called so without quotes. */
+/** Reserved words that start statements. Columns can only have these names in quotes. */
 const verbs = new Set(
     `ALTER BACKUP BEGIN BREAK BULK CHECKPOINT CLOSE COMMIT CONTINUE CREATE DBCC DEALLOCATE DECLARE DELETE DENY DROP EXEC EXECUTE FETCH GOTO
     GRANT IF INSERT KILL MERGE OPEN PRINT RAISERROR READTEXT RECONFIGURE RESTORE RETURN REVERT REVOKE ROLLBACK SAVE SELECT SET SETUSER SHUTDOWN
     TRUNCATE UPDATE UPDATETEXT USE WAITFOR WHILE WRITETEXT`.split(/\s+/),
 );
 
-/** Words that begin a statement only in front of these. Columns may be called so, too. */
+/** Words that start a statement only before these. Columns may have the same names. */
 const phrases: Record<string, RegExp> = {
     ADD: /^(?:SIGNATURE|COUNTER|SENSITIVITY)$/,
     COPY: /^INTO$/,
@@ -23,25 +23,25 @@ const phrases: Record<string, RegExp> = {
     THROW: /^(?:;|END|ELSE|\d+|@.*)?$/,
 };
 
-/** A verb that follows these belongs to the same statement. */
+/** A verb after one of these belongs to the same statement. */
 const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|BULK|[,.=])$/;
-/** A column follows these. */
+/** A column name follows these. */
 const beforeColumn = /^(?:SELECT|DISTINCT|WHERE|AND|OR|NOT|BY|[-+*/%<>])$/;
 
-/** What ALTER and DROP are about as statements. Within another ALTER they may change parts of its object. */
+/** The kinds of objects in ALTER and DROP statements. Inside another ALTER, they may change parts of its object. */
 const objects =
     /^(?:AGGREGATE|APPLICATION|ASSEMBLY|ASYMMETRIC|AUTHORIZATION|AVAILABILITY|BROKER|CERTIFICATE|COLUMN (?:ENCRYPTION|MASTER)|CONTRACT|COUNTER|CREDENTIAL|CRYPTOGRAPHIC|DATABASE|DEFAULT|ENDPOINT|EVENT (?:NOTIFICATION|SESSION)|EXTERNAL|FULLTEXT|FUNCTION|INDEX (?:IF|\S* (?:ON|\.))|LOGIN|MASTER|MESSAGE|PARTITION|PROC|PROCEDURE|QUEUE|REMOTE|RESOURCE|ROLE|ROUTE|RULE|SCHEMA|SEARCH|SECURITY|SENSITIVITY|SEQUENCE|SERVER|SERVICE|SIGNATURE|STATISTICS|SYMMETRIC|SYNONYM|TABLE|TRIGGER|TYPE|USER|VIEW|WORKLOAD|XML) /;
 
-/** They take the rest of the batch. */
+/** These extend to the end of the batch. */
 const routine = /^(?:PROC|PROCEDURE|FUNCTION|TRIGGER|VIEW)$/;
 
 const keyAt = (words: readonly Word[], at: number): string => words[at]?.key ?? "";
 
-/** `again:`, and not `TYPE::t`. */
+/** Whether a word is a label such as `again:`, unlike `TYPE::t`. */
 const isLabel = (words: readonly Word[], at: number): boolean =>
     words[at]!.kind !== "sign" && keyAt(words, at + 1) === ":" && keyAt(words, at + 2) !== ":" && keyAt(words, at - 1) !== ":";
 
-/** Whether a statement may begin at a word, as far as that and its neighbours tell. */
+/** Whether a statement may start at a word, judging by the word and its neighbours. */
 function mayBegin(words: readonly Word[], at: number): boolean {
     const [key, next, afterNext, before] = [keyAt(words, at), keyAt(words, at + 1), keyAt(words, at + 2), keyAt(words, at - 1)];
     if (carriesOn.test(before) || (before === "ALL" && keyAt(words, at - 2) === "UNION") || next === "=") {
@@ -50,7 +50,7 @@ function mayBegin(words: readonly Word[], at: number): boolean {
     switch (key) {
         case "DELETE":
         case "UPDATE":
-            // `ON DELETE CASCADE`, and not `ON` at the end of a statement.
+            // `ON DELETE CASCADE`, but not an `ON` at the end of a statement.
             return before !== "ON" || !/^(?:CASCADE|NO|SET)$/.test(next);
         case "FETCH":
             // `OFFSET 10 ROWS FETCH NEXT 5 ROWS ONLY`
@@ -72,7 +72,7 @@ function mayBegin(words: readonly Word[], at: number): boolean {
     }
 }
 
-/** Whether another statement than the one with a certain head begins at a word. */
+/** Whether a new statement starts at a word, after one that starts with `head`. */
 function beginsAnother(words: readonly Word[], head: number, at: number): boolean {
     const key = keyAt(words, at);
     const has = (part: RegExp): boolean => words.slice(head + 1, at).some((word) => part.test(word.key));
@@ -106,7 +106,7 @@ function beginsBehindAlter(words: readonly Word[], head: number, at: number, has
         case "DROP":
             return objects.test(`${next} ${keyAt(words, at + 2)} ${keyAt(words, at + 3)} `);
         case "SET":
-            // `ON DELETE SET NULL`, and what has settings without brackets.
+            // `ON DELETE SET NULL`, and statements with settings that have no parentheses.
             return (
                 !/^(?:DELETE|UPDATE)$/.test(before)
                 && (!/^(?:DATABASE|FULLTEXT|SERVER)$/.test(object) || has(/^(?:ADD|COLLATE|MODIFY|REMOVE|SET)$/))
@@ -119,17 +119,17 @@ function beginsBehindAlter(words: readonly Word[], head: number, at: number, has
     }
 }
 
-/** Whether a block or a CASE ends there, and not `GENERATED ALWAYS AS ROW END`. */
+/** Whether this is the end of a block or a CASE, unlike `GENERATED ALWAYS AS ROW END`. */
 const isEnd = (words: readonly Word[], at: number): boolean =>
     keyAt(words, at) === "END" && keyAt(words, at - 1) !== "ROW" && keyAt(words, at + 1) !== "CONVERSATION";
 
-/** The index behind a statement that holds no others. */
+/** Returns the index after a statement that contains no others. */
 function pastSimple(words: readonly Word[], first: number): number {
     let head = first;
     let cases = 0;
     for (let at = first + 1; at < words.length; at++) {
         const key = keyAt(words, at);
-        // `EXEC p;2` calls the second procedure of this name.
+        // `EXEC p;2` calls the second procedure with this name.
         if (key === ";" && !/^\d/.test(keyAt(words, at + 1))) {
             return at + 1;
         }
@@ -139,7 +139,7 @@ function pastSimple(words: readonly Word[], first: number): number {
                 ? /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE)$/.test(key)
                 : key === "WITH" && keyAt(words, at - 1) === "FOR"
         ) {
-            // The verb behind a WITH says what the statement is.
+            // The verb after a WITH decides the kind of statement.
             head = at;
         } else if (cases === 0 && (key === "ELSE" || ends || beginsAnother(words, head, at))) {
             return at;
@@ -149,11 +149,11 @@ function pastSimple(words: readonly Word[], first: number): number {
     return words.length;
 }
 
-/** Whether a BEGIN opens a block, and not a transaction or the like. */
+/** Whether a BEGIN opens a block, and not, for example, a transaction. */
 const isBlock = (words: readonly Word[], at: number): boolean =>
     keyAt(words, at) === "BEGIN" && !/^(?:TRAN|TRANSACTION|DISTRIBUTED|DIALOG|CONVERSATION)$/.test(keyAt(words, at + 1));
 
-/** The index behind the block that begins at another. A TRY takes its CATCH along. */
+/** Returns the index after the block that starts at `first`. A TRY includes its CATCH. */
 function pastBlock(words: readonly Word[], first: number): number {
     let depth = 0;
     for (let at = first; at < words.length; at++) {
@@ -169,12 +169,12 @@ function pastBlock(words: readonly Word[], first: number): number {
     return words.length;
 }
 
-/** The index of the statement that an IF or WHILE decides about. */
+/** Returns the index of the statement after the condition of an IF or WHILE. */
 function pastCondition(words: readonly Word[], first: number): number {
     let cases = 0;
     for (let at = first + 1; at < words.length; at++) {
         const key = keyAt(words, at);
-        // `IF UPDATE(price)` asks what a trigger has to do with.
+        // `IF UPDATE(price)` in a trigger checks whether a column has changed.
         if (cases === 0 && mayBegin(words, at) && (key !== "UPDATE" || keyAt(words, at + 1) !== "(")) {
             return at;
         }
@@ -186,7 +186,7 @@ function pastCondition(words: readonly Word[], first: number): number {
 const beginsRoutine = (words: readonly Word[], at: number): boolean =>
     /^(?:CREATE|ALTER)$/.test(keyAt(words, at)) && routine.test(keyAt(words, keyAt(words, at + 1) === "OR" ? at + 3 : at + 1));
 
-/** The index behind a statement with all that it holds. */
+/** Returns the index after a statement and everything inside it. */
 function pastStatement(words: readonly Word[], first: number): number {
     if (beginsRoutine(words, first)) {
         return words.length;
@@ -202,21 +202,21 @@ function pastStatement(words: readonly Word[], first: number): number {
     }
 }
 
-/** Where the body of a routine begins: behind its AS, which is neither that of `EXECUTE AS OWNER` nor of `@a AS int`. */
+/** Returns the start of a routine's body, which is after its AS. The AS in `EXECUTE AS OWNER` or `@a AS int` doesn't count. */
 function bodyOf(words: readonly Word[], first: number): number {
     for (let at = first + 2; at < words.length; at++) {
         if (isBlock(words, at)) {
             return at;
         }
         if (keyAt(words, at) === "AS" && !/^(?:EXEC|EXECUTE|@.*)$/.test(keyAt(words, at - 1))) {
-            // The code of CLR routines isn't here.
+            // The code of CLR routines isn't in the script.
             return keyAt(words, at + 1) === "EXTERNAL" ? words.length : at + 1;
         }
     }
     return words.length;
 }
 
-/** The statements of a batch, also those within others. */
+/** Returns the statements in a batch, including nested ones. */
 function* statementsWithin(words: readonly Word[]): Generator<{ first: number; next: number; isSimple: boolean }, void> {
     for (let at = 0; at < words.length;) {
         const key = keyAt(words, at);
@@ -234,13 +234,16 @@ function* statementsWithin(words: readonly Word[]): Generator<{ first: number; n
     }
 }
 
-/** Where statements begin, also within others. An IF or WHILE, and a routine up to its AS, count as one of their own. */
+/**
+ * Returns the starts of all statements, including nested ones. An IF or WHILE counts as its own statement, and so does a routine up to its
+ * AS.
+ */
 export function statementStarts(text: string, { start, end }: Span): number[] {
     const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
     return Array.from(statementsWithin(words), ({ first }) => words[first]!.start);
 }
 
-/** The statements of a batch that hold no others, without the semicolons behind them, and what an IF or WHILE asks. */
+/** Returns the statements in a batch that contain no others, without their semicolons, and the conditions of IF and WHILE. */
 export function statementsAndConditions(words: readonly Word[]): (Span & { isCondition: boolean })[] {
     const outer = words.filter(({ depth }) => depth === 0);
     let index = 0;
@@ -259,7 +262,7 @@ export function statementsAndConditions(words: readonly Word[]): (Span & { isCon
 export const simpleStatements = (words: readonly Word[]): Span[] =>
     statementsAndConditions(words).filter(({ isCondition }) => !isCondition);
 
-/** The statements of a SQL Server batch. Few have a mark at their end, so words tell where the next begins. */
+/** Returns the statements in a SQL Server batch. Few of them end with a semicolon, so their words show where the next one starts. */
 export function batchStatements(text: string, { start, end }: Span): Span[] {
     const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
     const statements: Span[] = [];

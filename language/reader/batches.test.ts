@@ -9,12 +9,12 @@ const signs =
         "|",
     );
 
-test("batches, strings, names and comments end where the parser's tokens say so", () => {
+test("batches, strings, names and comments end where the parser's tokens do", () => {
     const random = randomNumbers(1);
     let separators = 0;
     for (let i = 0; i < 20_000; i++) {
         const text = Array.from({ length: 1 + random(14) }, () => signs[random(signs.length)]).join("");
-        // The parser goes on behind a mark that is never closed, and has a sign of its own in //*.
+        // The parser continues after an unclosed quote or comment, and treats //* in its own way.
         if (!unclosedIn(text, "mssql") && !text.includes("//")) {
             const expected = batchesByTokens(text);
             separators += Math.max(0, expected.length - 1);
@@ -25,7 +25,7 @@ test("batches, strings, names and comments end where the parser's tokens say so"
     expect(separators).toBeGreaterThan(1000);
 });
 
-/** Where the batches end that hold anything visible: between them are lines with nothing visible but GO and at most a number. */
+/** Returns the ends of all batches that contain something visible. They are separated by lines with only GO and an optional number. */
 function batchesByTokens(text: string): number[] {
     const lexer = new TSqlLexer(CharStream.fromString(text));
     lexer.removeErrorListeners();

@@ -9,7 +9,7 @@ import type { ReadNext } from "./readPiece.ts";
 const lexis = lexisOf.mssql;
 const variableMark = "$(";
 
-/** Behind blanks and comments as long as the line lasts; where a comment spans lines, that is the one where it ends. */
+/** Returns the position after spaces and comments on a line. If a comment spans several lines, that is the line where it ends. */
 function pastMargin(text: string, from: number): number {
     for (let at = pastBlanksOnLine(text, from); ;) {
         const end = text.startsWith("/*", at) ? commentEnd(text, at, lexis) : Infinity;
@@ -22,7 +22,7 @@ function pastMargin(text: string, from: number): number {
 
 interface Separator {
     command: Command;
-    /** Where the next batch may begin. */
+    /** The start of the next batch. */
     next: number;
     seen: number;
 }
@@ -30,7 +30,7 @@ interface Separator {
 const go = /go(?!\w)/iy;
 const digits = /\d*/y;
 
-/** The GO at a place where a line has its first word. Nothing may stand beside it but a count and comments. */
+/** Returns the GO at the first word of a line. Only a count and comments may be on the same line. */
 function separatorAt(text: string, at: number): Separator | undefined {
     go.lastIndex = at;
     if (!go.test(text)) {
@@ -38,7 +38,7 @@ function separatorAt(text: string, at: number): Separator | undefined {
     }
     const nameEnd = at + 2;
     const margin = pastMargin(text, nameEnd);
-    // A comment over several lines ends the one with GO.
+    // A comment that spans several lines ends the line with the GO.
     digits.lastIndex = text.slice(nameEnd, margin).includes("\n") ? nameEnd : margin;
     const [count] = digits.exec(text)!;
     const end = count === "" ? nameEnd : digits.lastIndex;
@@ -52,17 +52,17 @@ function separatorAt(text: string, at: number): Separator | undefined {
     return { command, next: spansLines ? end : restOfLine, seen: rest + 2 };
 }
 
-/** Where the line begins that starts at a place, or that a comment from there leads to. */
+/** Returns the start of the line that begins at a position, or that a comment from there leads to. */
 function nextLineFrom(text: string, at: number, end: number): number | undefined {
     const isLine = text.charAt(at) === "\n" || (text.startsWith("/*", at) && text.slice(at, end).includes("\n"));
     return isLine ? pastMargin(text, end) : undefined;
 }
 
-/** Where the next line has its first word; nothing where the text ends before. */
+/** Returns the first word of the next line, or undefined at the end of the text. */
 function nextLine(text: string, from: number): number | undefined {
     for (let at = from; at < text.length;) {
         const code = text.charCodeAt(at);
-        // None of the signs that matter: line break " ' - / [
+        // Not one of the relevant characters: line break " ' - / [
         if (code > 91 || (code !== 10 && code !== 34 && code !== 39 && code !== 45 && code !== 47 && code !== 91)) {
             at++;
             continue;
@@ -79,7 +79,7 @@ function nextLine(text: string, from: number): number | undefined {
 
 interface Batch {
     end: number;
-    /** Where the next one may begin. */
+    /** The start of the next batch. */
     next: number;
     seen: number;
     commands: Command[];
@@ -88,7 +88,7 @@ interface Batch {
 
 const isExitWithQuery = ({ name, arguments: given }: Command): boolean => name === ":exit" && given.startsWith("(");
 
-/** Goes through a batch up to the command that ends it. */
+/** Reads a batch up to the command that ends it. */
 function batchFrom(text: string, from: number): Batch {
     const commands: Command[] = [];
     let at = from;
@@ -115,7 +115,7 @@ function batchFrom(text: string, from: number): Batch {
     return { end: text.length, next: text.length, seen: text.length, commands };
 }
 
-/** A script's next batch, or a command of SQLCMD in front of it. */
+/** Reads a script's next batch, or an SQLCMD command before it. */
 export const readBatch: ReadNext = (text, from, state) => {
     let firstVisible = pastBlanks(text, from);
     let at = pastBlanksAndComments(text, firstVisible, lexis);
@@ -128,14 +128,14 @@ export const readBatch: ReadNext = (text, from, state) => {
     }
     const head = commandFinders.mssql(text, at);
     const command = head && commandOf(text, "mssql", at, head, variableMark);
-    // The text of a file and a last query belong to the batch that they begin.
+    // A file's text and the query of an EXIT belong to the batch that they start.
     if (command && command.name !== ":r" && !isExitWithQuery(command)) {
         const next = lineEnd(text, at);
         return { piece: command, next, seen: next, state };
     }
     const { end, next, seen, commands, endedBy } = batchFrom(text, at);
     if (endedBy?.name === ":reset") {
-        // It throws away what stands in front of it.
+        // This command discards everything before it.
         return { piece: { ...endedBy, start: firstVisible }, next, seen, state };
     }
     return {

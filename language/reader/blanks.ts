@@ -4,7 +4,7 @@ const lineBreak = 10;
 
 const isBlank = (code: number): boolean => code <= 32 || code === 0xa0 || (code > 0x7f && /[\s\x85\u200B]/.test(String.fromCharCode(code)));
 
-/** Where the line ends that a place stands on. */
+/** Returns the end of the line at a position. */
 export function lineEnd(text: string, at: number): number {
     const end = text.indexOf("\n", at);
     return end < 0 ? text.length : end;
@@ -18,7 +18,7 @@ export function pastBlanks(text: string, from: number): number {
     return at;
 }
 
-/** Behind blanks as long as the line lasts. */
+/** Returns the position after the white space on a line. */
 export function pastBlanksOnLine(text: string, from: number): number {
     let at = from;
     while (at < text.length && text.charCodeAt(at) !== lineBreak && isBlank(text.charCodeAt(at))) {
@@ -29,7 +29,7 @@ export function pastBlanksOnLine(text: string, from: number): number {
 
 export function pastBlanksAndComments(text: string, from: number, lexis: Lexis): number {
     for (let at = pastBlanks(text, from); ;) {
-        // pg_hint_plan reads its hints in front of the statement that they are for.
+        // pg_hint_plan reads the hints before a statement.
         const isHint = lexis.isPostgres && text.startsWith("/*+", at);
         const end = isHint ? at : Math.min(commentEnd(text, at, lexis), text.length);
         if (end === at) {
@@ -47,7 +47,7 @@ export function isFirstOnLine(text: string, at: number): boolean {
     return before < 0 || text.charCodeAt(before) === lineBreak;
 }
 
-/** The end of a stretch without the blanks that it ends with. */
+/** Returns the end of a part without trailing white space. */
 export function withoutBlanksBehind(text: string, start: number, end: number): number {
     let last = end;
     while (last > start && isBlank(text.charCodeAt(last - 1))) {

@@ -2,7 +2,7 @@ import type { EngineId } from "../engines.ts";
 import { lexisOf } from "./lexes.ts";
 import { commentEnd, isWordPart, quietEnd } from "./quietStretches.ts";
 
-/** An engine whose routines have semicolons of their own. SQL Server's end with their batch. */
+/** An engine whose routines contain semicolons. In SQL Server, a routine ends with its batch. */
 export type EngineWithBlocks = Exclude<EngineId, "mssql">;
 
 const isAt = (pattern: RegExp, text: string, at: number): boolean => {
@@ -10,20 +10,20 @@ const isAt = (pattern: RegExp, text: string, at: number): boolean => {
     return pattern.test(text);
 };
 
-/** No word that opens or closes something is longer. */
+/** No word that opens or closes a block is longer. */
 const longestWord = 9;
 
-/** Walks through a statement that holds others, and knows whether a semicolon there is one of theirs. */
+/** Reads through a statement that contains others, and knows whether a semicolon belongs to one of them. */
 export interface Blocks {
     readonly isOpen: boolean;
-    /** Takes what begins at a place: a word, a sign, a string or a comment. Tells where that ends. */
+    /** Reads the word, sign, string or comment at a position. Returns its end. */
     pass(text: string, at: number): number;
 }
 
 abstract class WordBlocks implements Blocks {
     readonly #engine: EngineWithBlocks;
     #brackets = 0;
-    /** The word or sign in front, in lower case. A long word and a text in quotes are "'". */
+    /** The previous word or sign, in lower case. It is "'" for a long word and for anything in quotes. */
     protected before = "";
 
     public constructor(engine: EngineWithBlocks) {
@@ -45,7 +45,7 @@ abstract class WordBlocks implements Blocks {
                 end++;
             }
             const word = end - at <= longestWord ? text.slice(at, end).toLowerCase() : "'";
-            // What has an owner is a name: `new.end`.
+            // After a dot, a word is a name: `new.end`.
             end = this.#brackets > 0 || /^[.$]$/.test(this.before) ? end : this.take(word, text, end);
             this.before = word;
             return end;
@@ -64,18 +64,18 @@ abstract class WordBlocks implements Blocks {
         return end;
     }
 
-    /** Takes a word outside of all brackets, and tells where what belongs to it ends. */
+    /** Handles a word outside of all parentheses. Returns the end of everything that belongs to it. */
     protected abstract take(word: string, text: string, end: number): number;
 }
 
-/** What holds statements. Only MySQL's routines have more than BEGIN. */
+/** Words that open a block of statements. Only MySQL's routines have more than BEGIN. */
 const openings = { mysql: /^(?:begin|case|if|loop|repeat|while)$/, pgsql: /^begin$/, sqlite: /^begin$/ };
 
-/** A name or a value follows these, even one called BEGIN or IF. */
+/** A name or a value follows these, even if it is called BEGIN or IF. */
 const beforeName =
     /^(?:and|as|by|default|distinct|event|from|function|having|in|into|is|join|like|not|on|or|procedure|return|select|set|trigger|update|using|when|where|xor|[-!%&(*+,/<=>^|~])$/;
 const atomic = /\s+atomic\b/iy;
-/** In `create procedure if not exists p`, but not in `if not exists (`. */
+/** Matches `create procedure if not exists p`, but not `if not exists (`. */
 const existence = /\s+(?:not\s+)?exists\s*[^\s(]/iy;
 const endedPart = /\s+(?:case|for|if|loop|repeat|while)\b/iy;
 
@@ -83,7 +83,7 @@ const endedPart = /\s+(?:case|for|if|loop|repeat|while)\b/iy;
 class RoutineBlocks extends WordBlocks {
     readonly #engine: keyof typeof openings;
     #blocks = 0;
-    /** The CASEs that are values and hold no statements. */
+    /** The number of open CASE expressions, which contain no statements. */
     #cases = 0;
 
     public constructor(engine: keyof typeof openings) {
@@ -111,11 +111,11 @@ class RoutineBlocks extends WordBlocks {
         return end;
     }
 
-    /** A block's last statement has a semicolon, too. Any other END ends a value, or is a name. */
+    /** A block's last statement ends with a semicolon, too. Any other END ends an expression, or is a name. */
     #close(text: string, end: number): number {
         const endsPart = this.#engine === "mysql" && isAt(endedPart, text, end);
         if (endsPart || /^(?:;|begin|atomic)$/.test(this.before)) {
-            // Nobody counts the loops over rows of MariaDB.
+            // MariaDB's loops over rows aren't counted.
             const isCounted = !endsPart || !/for$/i.test(text.slice(end, endedPart.lastIndex));
             this.#blocks = Math.max(0, this.#blocks - (isCounted ? 1 : 0));
         } else {
@@ -125,18 +125,18 @@ class RoutineBlocks extends WordBlocks {
     }
 }
 
-/** What is open in PL/SQL: declarations up to their BEGIN, a block, a CASE, or a package with its members. */
+/** The open parts in PL/SQL: declarations up to their BEGIN, a block, a CASE, or a package with its members. */
 type PlSqlPart = "declarations" | "block" | "case" | "members";
 
 const endedStatement = /\s+(?:if|loop)\b/iy;
 const endedCase = /\s+case\b/iy;
-/** What a routine calls that is written in another language. */
+/** The body of a routine that is written in another language. */
 const callSpecification = /\s+(?:external|mle|language\s+(?:c|java|javascript))\b/iy;
 
 /** A block of PL/SQL, a routine, a package, a trigger, or a query that declares functions. */
 class PlSqlBlocks extends WordBlocks {
     readonly #open: PlSqlPart[] = [];
-    /** What has begun and has no IS yet. A routine without one is only announced. */
+    /** Set after the start of a routine or package, until its IS. A routine without an IS is only declared. */
     #head: "declarations" | "members" | undefined;
     readonly #isQuery: boolean;
     #isBehindFunction = false;
@@ -170,7 +170,7 @@ class PlSqlBlocks extends WordBlocks {
                 break;
             case "is":
             case "as":
-                // `return self as result` of an object, and `before each row is` of a trigger.
+                // `return self as result` in an object type, and `before each row is` in a trigger.
                 if (isAt(callSpecification, text, end)) {
                     this.#head = undefined;
                 } else if (this.#head ? this.before !== "self" : last === "members" && /^(?:row|statement)$/.test(this.before)) {
@@ -182,7 +182,7 @@ class PlSqlBlocks extends WordBlocks {
                 this.#open.push("declarations");
                 break;
             case "begin":
-                // A package's own block ends with the package.
+                // A package's own block ends together with the package.
                 if (last === "declarations") {
                     this.#open.pop();
                 }
@@ -207,14 +207,14 @@ class PlSqlBlocks extends WordBlocks {
     }
 }
 
-/** Only a slash ends a source in another language. What counts as a string there is unknown. */
+/** Source code in another language only ends at a slash, since its rules for strings are unknown. */
 const foreignSource: Blocks = { isOpen: true, pass: (_, at) => at + 1 };
 
 const isForeign =
     /create(?:\s+(?:or\s+replace|and\s+(?:resolve|compile)|(?:no)?force|(?:non)?editionable|if\s+not\s+exists))*\s+(?:java|mle)\b/iy;
 const isQuery = /with\b/iy;
 
-/** For a statement that begins at a place and holds others. */
+/** Returns the blocks for a statement that starts at a position and contains others. */
 export function blocksAt(text: string, start: number, engine: EngineWithBlocks): Blocks {
     if (engine !== "oracle") {
         return new RoutineBlocks(engine);

@@ -5,7 +5,7 @@ import { randomNumbers } from "../testSupport.ts";
 import { batchStatements } from "./batchStatements.ts";
 import { chosenPieces, ScriptReader, serverText, type Command } from "./index.ts";
 
-/** Statements that hold what looks like the beginning or the end of another. */
+/** Statements with parts that look like the start or end of another one. */
 const statements: Record<EngineId, string[]> = {
     mssql: [
         "UPDATE dbo.Import SET Separator = ';' WHERE Id = 5",
@@ -76,7 +76,7 @@ const statements: Record<EngineId, string[]> = {
 };
 const engines = Object.keys(statements) as EngineId[];
 
-/** The statements of the everyday scripts, and those above. */
+/** Returns the statements in the everyday scripts, and those above. */
 async function allStatements(engine: EngineId): Promise<string[]> {
     const found = [...statements[engine]];
     for (const script of await samplesOf(engine)) {
@@ -93,7 +93,7 @@ async function allStatements(engine: EngineId): Promise<string[]> {
 const between = ["\n", "\n\n", " -- it's; begin\n", '\n/* end; " */\n', "\n-- select 1;\n\t"];
 const needsOwnBatch = /^CREATE\s+(?:OR\s+ALTER\s+)?(?:FUNCTION|PROC|TRIGGER|VIEW)/i;
 
-test.each(engines)("a script in %s comes apart into the statements that it was put together from", async (engine) => {
+test.each(engines)("a script in %s is split into the statements that it was made of", async (engine) => {
     const known = await allStatements(engine);
     const random = randomNumbers(3);
     const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!;
@@ -124,7 +124,10 @@ test.each(engines)("a script in %s comes apart into the statements that it was p
     }
 });
 
-/** What the server gets of «a selection», of the statement at the cursor ‸, or else of the whole script. `<file>` is one that is put there. */
+/**
+ * Returns what the server gets for «a selection», for the statement at the cursor ‸, or else for the whole script. `<file>` is replaced by
+ * a file's text.
+ */
 function sent(engine: EngineId, marked: string): string[] {
     const text = marked.replaceAll(/[«»‸]/g, "");
     const cursor = marked.search(/[«‸]/);

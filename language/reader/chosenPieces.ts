@@ -1,16 +1,16 @@
 import type { Command, Piece, Span } from "./pieces.ts";
 import type { ScriptReader } from "./scriptReader.ts";
 
-/** What runs unless something is selected. A batch is what SQL Server reads at once; elsewhere it is the statement. */
+/** What runs if nothing is selected. A batch is what SQL Server reads at once. For other engines it is the same as a statement. */
 export type Extent = "script" | "batch" | "statement";
 
-/** What somebody means to run, and the console's commands above it, which it may rely on. */
+/** The pieces to run, and the console commands before them, which they may depend on. */
 export interface ChosenPieces {
     pieces: Piece[];
     before: Command[];
 }
 
-/** The selection runs as it is, whatever it cuts off at its ends; without one it is what the extent says. */
+/** Returns the pieces to run. A selection runs exactly as it is, even if it cuts a statement. Without one, the extent decides. */
 export function chosenPieces(reader: ScriptReader, { start, end, cursor }: Span & { cursor: number }, extent: Extent): ChosenPieces {
     if (end > start) {
         return { pieces: reader.piecesIn({ start, end }), before: reader.commandsBefore(start) };

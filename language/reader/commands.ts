@@ -5,13 +5,13 @@ import type { Command, Piece } from "./pieces.ts";
 
 const joinsLines = /-[^\S\n]*(?=\n)/g;
 
-/** The end of a command's line. */
+/** Returns the end of a command's line. */
 function commandEnd(text: string, start: number, engine: EngineId): number {
     const end = lineEnd(text, start);
     return engine === "oracle" ? joinedEnd(text, start, end) : end;
 }
 
-/** In SQL*Plus a hyphen at a line's end joins the next. */
+/** In SQL*Plus, a hyphen at the end of a line joins the next one. */
 function joinedEnd(text: string, start: number, firstEnd: number): number {
     let from = start;
     let end = firstEnd;
@@ -22,7 +22,7 @@ function joinedEnd(text: string, start: number, firstEnd: number): number {
     return end;
 }
 
-/** Where a semicolon at the end says something. */
+/** Commands for which a semicolon at the end has a meaning. */
 const keepsSemicolon = /^(?:delimiter$|prompt$|\\)/;
 
 export function commandOf(text: string, engine: EngineId, start: number, head: CommandHead, variableMark: string): Command {
@@ -42,10 +42,10 @@ export function commandOf(text: string, engine: EngineId, start: number, head: C
     };
 }
 
-/** Where reading goes on behind a command. */
+/** Returns where reading continues after a command. */
 export const behindCommand = (text: string, { end }: CommandHead, command: Command): number => end ?? lineEnd(text, command.end);
 
-/** A piece's text with blanks for the commands amid it, and a string where one puts a file's text. */
+/** Returns a piece's text with spaces in place of the commands inside it, or with a string for a command that inserts a file. */
 export function withoutCommands(script: string, piece: Piece): string {
     let code = "";
     let at = piece.start;

@@ -1,14 +1,14 @@
 import type { EngineId } from "../engines.ts";
 import { sqlPlusCommandAt } from "./sqlPlusCommands.ts";
 
-/** Where a command has its name and where it ends. Usually that is the end of its line. */
+/** A command's name and end. Usually that is the end of its line. */
 export interface CommandHead {
     name: string;
     nameEnd: number;
     end?: number;
 }
 
-/** The command of an engine's console that begins at a place where a statement might begin, too. */
+/** Finds a console command at a position where a statement could start, too. */
 export type CommandAt = (text: string, at: number) => CommandHead | undefined;
 
 const named =
@@ -20,7 +20,7 @@ const named =
     };
 
 const psqlName = /\\(?:[a-z_]+\+?|[^\sa-z])/iy;
-/** Another command may follow on the line, but not in quotes. */
+/** Another command may follow on the same line, but not inside quotes. */
 const psqlArguments = /(?:'(?:[^'\\\n]|\\.)*'|"[^"\n]*"|`[^`\n]*`|[^\\\n])*/y;
 
 const psqlCommandAt: CommandAt = (text, at) => {
@@ -30,7 +30,7 @@ const psqlCommandAt: CommandAt = (text, at) => {
         return undefined;
     }
     const nameEnd = at + name.length;
-    // Two backslashes only part a command from the SQL behind it.
+    // Two backslashes only separate a command from the SQL after it.
     if (name === "\\\\") {
         return { name, nameEnd, end: nameEnd };
     }
@@ -43,7 +43,7 @@ const mysqlWordAt = named(
     /(?:delimiter|source|system|tee|pager|prompt|connect|charset|resetconnection)(?![\w.]|[^\S\n]*[=(])|(?:notee|nopager|warnings|nowarning|status|rehash|quit|exit|clear|ego|go|help|edit|print)(?=[^\S\n]*;?[^\S\n]*(?:\n|$))/iy,
 );
 
-/** By their letters behind a backslash. All others are as long as those. */
+/** Commands that extend to the end of the line, by the letter after the backslash. All others end right after their letter. */
 const mysqlLines: Record<string, string> = {
     d: "delimiter",
     ".": "source",
@@ -60,7 +60,7 @@ const mysqlCommandAt: CommandAt = (text, at) => {
     if (text.charAt(at) !== "\\") {
         return mysqlWordAt(text, at);
     }
-    // The null of older servers.
+    // `\N` is the null of older servers.
     if (text.startsWith("\\N", at)) {
         return undefined;
     }

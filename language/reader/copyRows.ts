@@ -3,10 +3,10 @@ import type { Span } from "./pieces.ts";
 
 const copiesRows = /^\\?copy\b[^]*\bfrom\s+p?stdin\b/i;
 
-/** Whether the lines behind a statement or command of PostgreSQL are rows. */
+/** Whether a PostgreSQL statement or command is followed by lines with rows. */
 export const takesRows = (piece: string): boolean => copiesRows.test(piece);
 
-/** The lines from the one behind a place up to a line with `\.` alone. */
+/** Returns the lines after the one at a position, up to a line with only `\.`. */
 export function rowsBehind(text: string, at: number): Span | undefined {
     const start = lineEnd(text, at) + 1;
     for (let end = text.indexOf("\n\\.", start - 1) + 1; end > 0; end = text.indexOf("\n\\.", end) + 1) {

@@ -1,37 +1,37 @@
-/** A stretch of a script, in UTF-16 units. */
+/** A part of a script, in UTF-16 units. */
 export interface Span {
     start: number;
-    /** Not included. */
+    /** Exclusive. */
     end: number;
 }
 
 interface PieceOfScript extends Span {
-    /** What begins a variable here: `&`, `:`, `$(`, or what SET DEFINE has chosen instead. Nothing where there are none. */
+    /** The character that marks variables here: `&`, `:`, `$(`, or the one chosen by SET DEFINE. Empty if there are no variables. */
     variableMark: string;
-    /** The lines of data that follow a COPY, without the `\.` that ends them. */
+    /** The data lines after a COPY, without the `\.` that ends them. */
     rows?: Span;
 }
 
 /**
- * What goes to the server. Neither the mark that ends it belongs to it nor blanks around it. A SQL Server batch is one
- * statement, comments included, since the server keeps them with a routine's text.
+ * A part that is sent to the server, without its ending mark and the white space around it. A SQL Server batch is one statement, comments
+ * included, since the server stores them with a routine's text.
  */
 export interface Statement extends PieceOfScript {
     kind: "statement";
-    /** How often it is sent: the count of GO, otherwise once. */
+    /** How often it is sent: the count of a GO, otherwise once. */
     times: number;
-    /** What ended it, if that was a command and no mere semicolon: `GO 5`, `/`, `\gset`, `\G`. */
+    /** The command that ended the statement, if it wasn't just a semicolon: `GO 5`, `/`, `\gset`, `\G`. */
     endedBy?: Command;
-    /** What stands amid it and is for the console, which obeys it first; `:r` puts the text of a file in its own place. */
+    /** Console commands inside the statement, which are carried out first. `:r` inserts the text of a file in its place. */
     commands?: Command[];
 }
 
-/** What the console keeps to itself. */
+/** A part that the console handles itself. */
 export interface Command extends PieceOfScript {
     kind: "command";
-    /** Without abbreviation and in lower case, but for letters behind a backslash: `execute`, `@@`, `:setvar`, `.mode`, `\G`. */
+    /** The full name in lower case, except for letters after a backslash: `execute`, `@@`, `:setvar`, `.mode`, `\G`. */
     name: string;
-    /** As written, without blanks around it and without a last semicolon. Hyphens that join lines are blanks here. */
+    /** As written, without white space around it and without a final semicolon. Hyphens that join lines are replaced by spaces. */
     arguments: string;
     argumentsStart: number;
 }

@@ -1,16 +1,16 @@
 import type { Span } from "./pieces.ts";
 
-/** How a language writes what is no code: strings, quoted names and comments. */
+/** How a language writes strings, quoted names and comments. */
 export interface Lexis {
-    /** What opens a string or a quoted name. `[` is closed by `]`, each of the others by itself. */
+    /** The characters that open a string or a quoted name. `[` is closed by `]`, all others by themselves. */
     quotes: string;
-    /** The quotes in which a backslash takes the next character. */
+    /** The quotes in which a backslash escapes the next character. */
     escapes?: string;
-    /** E'...' has such backslashes, and $tag$ ... $tag$ is a string. */
+    /** Whether E'...' has such escapes, and $tag$ ... $tag$ is a string. */
     isPostgres?: boolean;
-    /** q'[...]' holds quotes. */
+    /** Whether q'[...]' may contain quotes. */
     qQuotes?: boolean;
-    /** `#` begins a comment, two dashes do so only in front of a blank, and what stands behind `/*!` is code. */
+    /** Whether `#` starts a comment, two dashes only do so before white space, and the text after `/*!` is code. */
     isMySql?: boolean;
     nestedComments?: boolean;
 }
@@ -23,7 +23,7 @@ export const isWordPart = (code: number): boolean =>
 const dollarQuote = /\$(?:[a-z_\u0080-\uFFFF][\w\u0080-\uFFFF]*)?\$/iy;
 const closingOf: Record<string, string> = { "[": "]", "{": "}", "(": ")", "<": ">" };
 
-/** Behind what is found; never, if it isn't. */
+/** Returns the position after a match, or Infinity if nothing was found. */
 const behind = (found: number, length: number): number => (found < 0 ? Infinity : found + length);
 
 function isEscaped(text: string, at: number, from: number): boolean {
@@ -34,7 +34,7 @@ function isEscaped(text: string, at: number, from: number): boolean {
     return (at - start) % 2 === 1;
 }
 
-/** Whether the letters in front of a quote are just this prefix. */
+/** Whether the letters before a quote are exactly this prefix. */
 const hasPrefix = (text: string, quote: number, letter: RegExp): boolean =>
     letter.test(text.charAt(quote - 1)) && !isWordPart(text.charCodeAt(quote - 2));
 
@@ -65,7 +65,7 @@ function quotedEnd(text: string, at: number, lexis: Lexis): number {
 
 const commentMarks = /\/\*|\*\//g;
 
-/** Behind a comment between marks. */
+/** Returns the position after a block comment. */
 function blockCommentEnd(text: string, at: number, isNested: boolean): number {
     if (!isNested) {
         return behind(text.indexOf("*/", at + 2), 2);
@@ -81,7 +81,10 @@ function blockCommentEnd(text: string, at: number, isNested: boolean): number {
     return Infinity;
 }
 
-/** Behind the comment that begins at a place; Infinity if nothing closes it, and the place itself if none begins there. */
+/**
+ * Returns the position after the comment that starts here. Returns Infinity if the comment is never closed, and the given position if there
+ * is none.
+ */
 export function commentEnd(text: string, at: number, lexis: Lexis): number {
     const mark = text.slice(at, at + 2);
     const isLine = mark === "--" ? !lexis.isMySql || !(text.charCodeAt(at + 2) > 32) : lexis.isMySql && mark.startsWith("#");
@@ -93,7 +96,7 @@ export function commentEnd(text: string, at: number, lexis: Lexis): number {
     return mark === "/*" && !isCode ? blockCommentEnd(text, at, lexis.nestedComments ?? false) : at;
 }
 
-/** The same for a comment, a string or a quoted name. */
+/** Returns the position after a comment, a string or a quoted name, in the same way as `commentEnd`. */
 export function quietEnd(text: string, at: number, lexis: Lexis): number {
     const mark = text.charAt(at);
     if (mark !== "" && lexis.quotes.includes(mark)) {
@@ -109,7 +112,7 @@ export function quietEnd(text: string, at: number, lexis: Lexis): number {
 
 const openings = /['"`[\-/#$]/g;
 
-/** The comments, strings and quoted names from one place, where code stands, up to another. One that is never closed ends at Infinity. */
+/** Returns the comments, strings and quoted names between two positions. `from` must be in code. An unclosed one ends at Infinity. */
 export function quietStretches(text: string, lexis: Lexis, from = 0, to = text.length): Span[] {
     const stretches: Span[] = [];
     openings.lastIndex = from;
@@ -124,14 +127,14 @@ export function quietStretches(text: string, lexis: Lexis, from = 0, to = text.l
     return stretches;
 }
 
-/** Whether a place lies in a comment, a string or a quoted name; code stands at the other. */
+/** Whether a position is inside a comment, a string or a quoted name. `from` must be in code. */
 export function isQuietAt(text: string, offset: number, from: number, lexis: Lexis): boolean {
     const last = quietStretches(text, lexis, from, offset).at(-1);
-    // A line comment goes on until the line does.
+    // A line comment includes the end of its line.
     return last !== undefined && (last.end > offset || (last.end === offset && /[-#]/.test(text.charAt(last.start))));
 }
 
-/** The mark that opens a comment, a string or a quoted name which nothing closes. */
+/** Returns the opening mark of an unclosed comment, string or quoted name. */
 export function unclosedMark(text: string, lexis: Lexis): Span | undefined {
     const last = quietStretches(text, lexis).at(-1);
     if (last?.end !== Infinity) {

@@ -5,7 +5,7 @@ import type { EngineId } from "../engines.ts";
 import { randomNumbers } from "../testSupport.ts";
 import { piecesOf, ScriptReader, type Piece } from "./index.ts";
 
-/** A piece as people would write it down: its text, and with an arrow what ended it, stands in it or belongs to it. */
+/** Returns a piece in readable form: its text, followed by arrows with the command that ended it, the commands inside it, and its rows. */
 function told(text: string, piece: Piece): string {
     const { start, end, rows } = piece;
     if (piece.kind === "command") {
@@ -118,7 +118,7 @@ const parts =
         "|",
     );
 
-test.each(engines)("after any change %s is cut as if it were read anew", (engine) => {
+test.each(engines)("after any change, %s is split as if it were read from the start", (engine) => {
     const folder = join(import.meta.dirname, "../../grammars", folders[engine], "scripts");
     const random = randomNumbers(7);
     const scripts = readdirSync(folder).map((file) => readFileSync(join(folder, file), "utf8"));

@@ -23,7 +23,7 @@ const areEqual = (one: ConsoleState, other: ConsoleState): boolean =>
 
 const movedSpan = ({ start, end }: Span, by: number): Span => ({ start: start + by, end: end + by });
 
-/** The same data with all its places put further on. */
+/** Returns a copy with all positions moved. */
 function movedPiece(piece: Piece, by: number): Piece {
     const moved = { ...piece, ...movedSpan(piece, by) };
     if (moved.rows) {
@@ -42,7 +42,7 @@ function movedPiece(piece: Piece, by: number): Piece {
     return moved;
 }
 
-/** What was read of a script, and how far it has moved since. */
+/** A piece that was read, and how far it has moved since. */
 interface Known {
     read: ReadPiece;
     by: number;
@@ -50,21 +50,21 @@ interface Known {
 
 const pieceOf = ({ read, by }: Known): Piece => (by === 0 ? read.piece : movedPiece(read.piece, by));
 
-/** What stood from `start` to `end` has become `text`. */
+/** The text from `start` to `end` has been replaced by `text`. */
 export interface Change {
     start: number;
     end: number;
     text: string;
 }
 
-/** A script and how it is cut, kept up to date as the script changes. */
+/** Splits a script into pieces and keeps them up to date as the script changes. */
 export class ScriptReader {
     public readonly engine: EngineId;
     readonly #first: ConsoleState;
     #text: string;
     #known: Known[] = [];
 
-    /** `variableMark` and `delimiter` are what commands further up have chosen. */
+    /** `variableMark` and `delimiter` are the settings from commands before this text. */
     public constructor(text: string, engine: EngineId, chosen?: Partial<Pick<ConsoleState, "variableMark" | "delimiter">>) {
         this.engine = engine;
         this.#text = text;
@@ -80,12 +80,12 @@ export class ScriptReader {
         return this.#known.map(pieceOf);
     }
 
-    /** What begins a variable behind the script. */
+    /** The character that marks variables after the script. */
     public get variableMark(): string {
         return (this.#known.at(-1)?.read.state ?? this.#first).variableMark;
     }
 
-    /** The reader of a later text. It takes over what the changes between the two can't have touched; this one stays as it is. */
+    /** Returns a reader for a later text. It reuses everything that the changes can't have affected. This reader stays as it is. */
     public changedTo(text: string): ScriptReader {
         const { first, last } = commonEnds(this.#text, text);
         const reader = new ScriptReader("", this.engine, this.#first);
@@ -95,7 +95,7 @@ export class ScriptReader {
         return reader;
     }
 
-    /** Reads again only what the change may have touched. */
+    /** Reads only the parts again that the change may have affected. */
     public change({ start, end, text }: Change): void {
         const before = this.#known;
         const firstTouched = before.findIndex(({ read, by }) => read.seen + by >= start);
@@ -103,7 +103,7 @@ export class ScriptReader {
         this.#readBehind(before.slice(0, firstTouched < 0 ? before.length : firstTouched), before, end, text.length - (end - start));
     }
 
-    /** Reads on behind the pieces that are left until it comes to where one ended before, behind the change. */
+    /** Continues reading after the remaining pieces, until a piece after the change ends where one ended before. */
     #readBehind(left: Known[], before: Known[], changeEnd: number, shift: number): void {
         const { readNext } = engines[this.engine];
         const last = left.at(-1);
@@ -130,14 +130,14 @@ export class ScriptReader {
         }
     }
 
-    /** The piece that somebody means who stands at a place. */
+    /** Returns the piece that belongs to the cursor. */
     public pieceAt(offset: number): Piece | undefined {
         const index = this.#known.findLastIndex(({ read, by }) => read.piece.start + by <= offset);
         const around = this.#known.slice(Math.max(index, 0), index + 2).map(pieceOf);
         return stretchAt(this.#text, around, offset);
     }
 
-    /** The same, but in a SQL Server batch only the statement that is meant, as one to be sent alone. */
+    /** Returns the statement that belongs to the cursor. In a SQL Server batch, it can be sent on its own. */
     public statementAt(offset: number): Piece | undefined {
         const piece = this.pieceAt(offset);
         if (this.engine !== "mssql" || piece?.kind !== "statement") {
@@ -150,19 +150,19 @@ export class ScriptReader {
         return { kind: "statement", start, end, times: 1, variableMark: piece.variableMark, ...(commands?.length && { commands }) };
     }
 
-    /** The pieces of a part of the script, read as if nothing else stood there. */
+    /** Returns the pieces of a part of the script, read as if there were nothing else. */
     public piecesIn({ start, end }: Span): Piece[] {
         const before = this.#known.findLast(({ read, by }) => read.next + by <= start)?.read.state ?? this.#first;
         return new ScriptReader(this.#text.slice(start, end), this.engine, before).pieces.map((piece) => movedPiece(piece, start));
     }
 
-    /** The console's commands in front of a place, also those amid a statement. */
+    /** Returns the console commands before a position, including those inside statements. */
     public commandsBefore(offset: number): Command[] {
         const commands = this.pieces.flatMap((piece) => (piece.kind === "command" ? [piece] : (piece.commands ?? [])));
         return commands.filter(({ end }) => end <= offset);
     }
 
-    /** Whether a place lies in a comment, a string or a quoted name, or in the rows of a COPY. */
+    /** Whether a position is inside a comment, a string, a quoted name, or the rows of a COPY. */
     public isQuiet(offset: number): boolean {
         const index = this.#known.findIndex(({ read, by }) => read.next + by >= offset);
         const before = index < 0 ? this.#known.at(-1) : this.#known[index - 1];
@@ -172,8 +172,8 @@ export class ScriptReader {
     }
 }
 
-/** How the console of an engine cuts a script. */
+/** Splits a script as the engine's console does. */
 export const piecesOf = (text: string, engine: EngineId): Piece[] => new ScriptReader(text, engine).pieces;
 
-/** The mark that opens a comment, a string or a quoted name which nothing closes up to the end of a text. */
+/** Returns the opening mark of a comment, string or quoted name that isn't closed before the end of the text. */
 export const unclosedIn = (text: string, engine: EngineId): Span | undefined => unclosedMark(text, lexisOf[engine]);

@@ -9,16 +9,16 @@ import { variablesIn, type Variable } from "./variables.ts";
 
 export interface ServerText {
     text: string;
-    /** Where a place in it stands in the script. */
+    /** Converts a position in the text to one in the script. */
     offsetOf: (place: number) => number;
 }
 
 const hyphenAtLineEnd = /-(?=[^\S\n]*\n)/g;
-/** A minus needs something in front of it that is a value, and something behind it. */
+/** A minus needs a value before it and something after it. */
 const opensValue = /^[(,=<>|+*/]?$/;
 const endsValue = /^\s*(?:$|[),;]|(?:from|where|and|or|order|group|having|union|then|else|end|as|on|values|into|set)\b)/i;
 
-/** The hyphens that only join lines. The console of Oracle drops all at a line's end; here a minus stays one. */
+/** Returns the hyphens that only join lines. Oracle's console removes every hyphen at the end of a line, but a minus is kept here. */
 function lineJoins(text: string): number[] {
     const hyphens = Array.from(text.matchAll(hyphenAtLineEnd), ({ index }) => index);
     const quiet = hyphens.length > 0 ? quietStretches(text, lexisOf.oracle) : [];
@@ -33,7 +33,7 @@ function lineJoins(text: string): number[] {
     });
 }
 
-/** What the console takes out of a statement or its own arguments, in the order of the text. It puts a value in the place of a variable. */
+/** Returns the parts that the console removes from a statement or from its own arguments, in order. A variable is replaced by its value. */
 export function consoleParts(script: string, engine: EngineId, piece: Piece): (Span & { variable?: Variable; command?: Command })[] {
     const joins = engine === "oracle" && piece.kind === "statement" ? lineJoins(script.slice(piece.start, piece.end)) : [];
     return [
@@ -58,15 +58,15 @@ function written({ form }: Variable, value: string | undefined): string | undefi
           : quotedName("pgsql", value);
 }
 
-/** Parts what a variable says from the quotes beside it. */
+/** Separates a variable's value from the quotes next to it. */
 export const wordJoint = "\0";
 
-/** A text as a part of a word that says just this to psql. */
+/** Returns a text as a part of a word that psql reads as exactly this text. */
 const psqlQuoted = (text: string): string => `${wordJoint}'${text.replaceAll(/[\\']/g, "\\$&")}'${wordJoint}`;
 
 /**
- * What the server gets of a statement, or the arguments of a command: variables are filled in, and commands that stand amid
- * a statement are left out, or something else stands there. A variable without a value stays as it is written.
+ * Returns a statement as it goes to the server, or the arguments of a command. Variables are filled in, and commands inside a statement are
+ * removed or replaced. A variable without a value stays as it is.
  */
 export function serverText(
     script: string,
@@ -80,11 +80,11 @@ export function serverText(
     const own = isCommand ? piece.arguments : script.slice(start, piece.end);
     let text = "";
     let at = start;
-    /** Where parts of the text begin, there and in the script. */
+    /** The starts of the parts, in the new text and in the script. */
     const parts: { place: number; offset: number; isWritten: boolean }[] = [];
     for (const { start: from, end, variable, command } of consoleParts(script, engine, piece)) {
         const found = variable && written(variable, valueOf(variable));
-        // In a command of psql a value stays one word, whatever it holds.
+        // In a psql command, a value stays a single word, whatever it contains.
         const value = found !== undefined && isCommand && engine === "pgsql" ? psqlQuoted(found) : found;
         const instead = value ?? (variable ? script.slice(from, end) : command ? insteadOf(command) : "");
         parts.push({ place: text.length, offset: at, isWritten: true }, { place: text.length + from - at, offset: from, isWritten: false });

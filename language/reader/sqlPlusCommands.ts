@@ -1,4 +1,4 @@
-/** The commands of SQL*Plus and its successor, each with a bar behind its shortest form. */
+/** The commands of SQL*Plus and its successor. Each has a bar after its shortest form. */
 const commands = `acc|ept alias a|ppend archive attr|ibute bre|ak bti|tle cd cl|ear col|umn comp|ute conn|ect copy ctas ddl def|ine desc|ribe disc|onnect
 ed|it exec|ute exit get help history ho|st info l|ist load oerr oradebug passw|ord pau|se pri|nt pro|mpt quit recover rem|ark repf|ooter reph|eader
 r|un sav|e script set sho|w shutdown spo|ol sqlformat sta|rt startup store timi|ng tti|tle undef|ine var|iable whenever xquery`;
@@ -11,10 +11,10 @@ const names = new Map(
 );
 
 const head = /[a-z]+(?![\w$#.(])|@@?|[!$]/iy;
-/** These begin like a command and are statements. */
+/** These look like commands, but are statements. */
 const statement = /set\s+(?:transaction|role|constraints?)\b/iy;
 
-/** The whole name of the command that begins at a place, and where its arguments may begin. */
+/** Returns the full name of the command at a position, and where its arguments may start. */
 export function sqlPlusCommandAt(text: string, at: number): { name: string; nameEnd: number } | undefined {
     head.lastIndex = at;
     statement.lastIndex = at;

@@ -12,18 +12,18 @@ import { stateBehind, type ConsoleState, type ReadNext, type ReadPiece } from ".
 /** An engine whose statements end with semicolons. */
 type Engine = Exclude<EngineId, "mssql">;
 
-/** A line that ends the statement in front of it, and what it may begin with. */
+/** Lines that end the statement before them, and their possible first characters. */
 const endingLines: Partial<Record<Engine, { starts: string; pattern: RegExp }>> = {
     oracle: { starts: "/.", pattern: /(?:(?:\.[^\S\n]*\n\s*)?\/|\.[^\S\n]*\n\s*r(?:un)?;?)[^\S\n]*(?=\n|$)/iy },
     mysql: { starts: "dD", pattern: /delimiter(?=[^\S\n])/iy },
     sqlite: { starts: "/gG", pattern: /(?:\/|go)[^\S\n]*(?=\n|$)/iy },
 };
 
-/** What begins a statement that holds others, whose semicolons don't end it. */
+/** The start of statements that contain others, whose semicolons don't end them. */
 const holders: Record<Engine, RegExp> = {
     oracle: /(?:begin|declare)\b|<<|create\s+(?:or\s+replace\s+)?(?:and\s+(?:resolve|compile)\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|package|trigger|type|library|java|mle)\b|with\s+(?:function|procedure)\b/iy,
     pgsql: /create\s+(?:or\s+replace\s+)?(?:function|procedure|rule)\b/iy,
-    // Dumps write parts of it into comments like /*!50003 ... */.
+    // Dumps put parts of it in comments such as /*!50003 ... */.
     mysql: /(?:\/\*M?!\d*\s*)?create(?:\s|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s*`'])+(?=[\s*]))+(?:function|procedure|trigger|event)\b|begin\s+not\s+atomic\b/iy,
     sqlite: /create\s+(?:temp(?:orary)?\s+)?trigger\b/iy,
 };
@@ -33,16 +33,16 @@ const matchEnd = (pattern: RegExp, text: string, at: number): number | undefined
     return pattern.test(text) ? pattern.lastIndex : undefined;
 };
 
-/** The commands that send what stands in front of them, and those that throw it away. */
+/** The commands that send the statement before them, and those that discard it. */
 const sending = /^\\(?:[gG;]|gx|gset|gexec|gdesc|crosstabview|watch|bind|bind_named|parse|sendpipeline)$/;
 const discardings: Partial<Record<Engine, RegExp>> = { pgsql: /^\\(?:r|reset)$/, mysql: /^\\c$/ };
 
-/** MySQL's console takes `use shop` without a semicolon. */
+/** MySQL's console accepts `use shop` without a semicolon. */
 const useLine = /use[^\S\n]+(?:`[^`\n]+`|[^\s;]+)[^\S\n]*(?=\n|$)/iy;
 
 const knownSigns = new Map<string, Uint8Array>();
 
-/** The signs that may end a statement, and those that open what hides such signs. All others are passed at once. */
+/** Returns the characters that may end a statement, and those that start something in which they don't. All others are skipped quickly. */
 function signsOf(engine: Engine, delimiter: string): Uint8Array {
     const key = `${engine} ${delimiter.charAt(0)}`;
     const known = knownSigns.get(key);
@@ -66,10 +66,10 @@ interface Ending {
     endedBy?: Command;
 }
 
-/** The slash below a unit of PL/SQL belongs to it. */
+/** The slash after a PL/SQL unit belongs to it. */
 function endOfUnit(text: string, end: number, next: number, variableMark: string): Ending {
     const line = pastBlanksAndComments(text, next, lexisOf.oracle);
-    // A slash may have a point on the line above.
+    // There may be a line with only a dot before the slash.
     const seen = lineEnd(text, pastBlanks(text, lineEnd(text, line)));
     const slashEnd = isFirstOnLine(text, line) ? matchEnd(endingLines.oracle!.pattern, text, line) : undefined;
     if (slashEnd === undefined) {
@@ -83,7 +83,7 @@ function endOfUnit(text: string, end: number, next: number, variableMark: string
     };
 }
 
-/** Finds what ends the statement that begins at a place. Commands amid it are added to the list. */
+/** Finds the end of the statement that starts at a position. Commands inside it are added to the list. */
 function endingOf(text: string, engine: Engine, start: number, { delimiter, variableMark }: ConsoleState, commands: Command[]): Ending {
     const endOfUse = engine === "mysql" ? matchEnd(useLine, text, start) : undefined;
     if (endOfUse !== undefined) {
@@ -135,10 +135,10 @@ function endingOf(text: string, engine: Engine, start: number, { delimiter, vari
     return { end: text.length, next: text.length };
 }
 
-/** What lines between statements begin with that the console drops; the server would refuse them. */
+/** The first characters of lines between statements that the console removes, since the server would reject them. */
 const droppedLines: Partial<Record<Engine, string>> = { mysql: "--", sqlite: "#" };
 
-/** Where the next piece begins: behind blanks, comments and marks that end nothing. */
+/** Returns the start of the next piece, after white space, comments and marks that end nothing. */
 function nextStart(text: string, from: number, engine: Engine, delimiter: string): number {
     for (let at = from; ;) {
         at = pastBlanksAndComments(text, at, lexisOf[engine]);
@@ -172,7 +172,7 @@ function statementFrom(text: string, engine: Engine, start: number, state: Conso
     return { piece, next, seen, state };
 }
 
-/** With the rows that a COPY has behind it. */
+/** Adds the rows after a COPY. */
 function withRows(text: string, read: ReadPiece): ReadPiece {
     const { piece, next, state } = read;
     if (!/^\\?copy/i.test(text.slice(piece.start, piece.start + 5)) || !takesRows(text.slice(piece.start, piece.end))) {
@@ -184,7 +184,7 @@ function withRows(text: string, read: ReadPiece): ReadPiece {
         : { ...read, seen: Infinity, state: { ...state, hasNoRows: true } };
 }
 
-/** A script's next statement or command. */
+/** Reads a script's next statement or command. */
 export const readStatement =
     (engine: Engine): ReadNext =>
     (text, from, state) => {

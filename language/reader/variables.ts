@@ -4,31 +4,31 @@ import { withoutCommands } from "./commands.ts";
 import { lexisOf } from "./lexes.ts";
 import { quietStretches } from "./quietStretches.ts";
 
-/** What a console replaces before it sends or obeys a piece. */
+/** A variable that a console replaces before it sends or carries out a piece. */
 export interface Variable extends Span {
     name: string;
     /** How the value is written: as it is, as a string, as a quoted name, or only whether there is one. */
     form: "plain" | "string" | "name" | "existence";
-    /** Whether later pieces get the same value unasked, as for `&&x`. */
+    /** Whether later pieces get the same value without asking, as for `&&x`. */
     isKept: boolean;
-    /** Whether it stands in a string. There, what looks like a variable may be mere text. */
+    /** Whether the variable is inside a string, where it may be plain text. */
     isInString: boolean;
 }
 
 const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g, "\\$&");
 
-/** The groups are the sign of a form, and the name. */
+/** The groups are the mark of a form, and the name. */
 const patterns: Record<string, RegExp> = {
     "$(": /\$\(()(\w+)\)/g,
-    // Neither a cast nor what stands between the bounds of an array. But `sales_:year` is a table for each year.
+    // Excludes casts and the bounds of an array. `sales_:year`, however, is a table for each year.
     ":": /(?<![^\W_]|[:)\]]):(?:(['"])(\w+)\1|(\{)\?(\w+)\}|()([a-z_]\w*))/gi,
 };
 
 const forms: Record<string, Variable["form"]> = { "'": "string", '"': "name", "{": "existence" };
 
 /**
- * The variables that a piece of a script asks for, wherever its console would fill them in. Those in comments are left out,
- * but for hints, and so are those in the commands amid a statement, which are pieces of their own.
+ * Returns the variables in a piece, wherever its console would fill them in. Comments don't count, except for hints. Neither do commands
+ * inside a statement, which are separate pieces.
  */
 export function variablesIn(script: string, engine: EngineId, piece: Piece): Variable[] {
     const { start, variableMark: mark } = piece;

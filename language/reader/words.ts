@@ -4,23 +4,23 @@ import type { Span } from "./pieces.ts";
 import { quietEnd } from "./quietStretches.ts";
 
 export interface Word extends Span {
-    /** A name is in quotes; `@x`, `#t` and numbers are words. */
+    /** A name is in quotes. `@x`, `#t` and numbers are words. */
     kind: "word" | "name" | "string" | "sign";
-    /** A word or sign of code in capitals. A string and a name in quotes have "", whatever they say. */
+    /** The word or sign in upper case. Empty for strings and quoted names, whatever they contain. */
     key: string;
-    /** What it says, in capitals and without quotes. */
+    /** The content in upper case, without quotes. */
     content: string;
-    /** How many brackets are open around it. */
+    /** The number of open parentheses around it. */
     depth: number;
 }
 
 const wordOrSign = /[\w@#$\u0080-\uFFFF]+|\S/g;
-/** There @ and # are operators. */
+/** In PostgreSQL, @ and # are operators. */
 const wordOrSignOfPostgres = /[\w$\u0080-\uFFFF]+|\S/g;
-/** There # begins a comment, also right behind a word. */
+/** In MySQL, # starts a comment, even directly after a word. */
 const wordOrSignOfMySql = /[\w@$\u0080-\uFFFF]+|\S/g;
 
-/** The words and signs of a stretch of code. Nobody has to know its grammar for that, so no mistake can stop it. */
+/** Returns the words and signs in a part of the code. This needs no grammar, so no mistake can stop it. */
 export function wordsIn(text: string, engine: EngineId, start = 0, end = text.length): Word[] {
     const lexis = lexisOf[engine];
     const pattern = engine === "pgsql" ? wordOrSignOfPostgres : engine === "mysql" ? wordOrSignOfMySql : wordOrSign;
