@@ -31,7 +31,7 @@ interface WrittenColumn extends ComparedColumn {
     isNullable: boolean;
     /** The SQL expression for the sequence that numbers new rows. A sequence doesn't always belong to its column. */
     sequence?: string;
-    /** Whether the database notes there when a row changes, unless it is told what the column shall have. */
+    /** Whether the database sets the column to the current time when a row changes, unless the statement sets it. */
     isStamped: boolean;
 }
 

@@ -47,7 +47,7 @@ const keyTexts: Record<ValueForm, (text: string) => string> = {
     binary: (text) => text,
 };
 
-/** A pattern would take the square of the time for a long row of blanks within a text. */
+/** Not a regular expression, because that would take quadratic time for many spaces within a text. */
 export function withoutEndBlanks(text: string): string {
     let end = text.length;
     while (text.charAt(end - 1) === " ") {
@@ -56,7 +56,7 @@ export function withoutEndBlanks(text: string): string {
     return text.slice(0, end);
 }
 
-/** How the values of a column stand in a key. Blanks that only fill a column up don't count. */
+/** Converts the values of a column to their form in a key. Padding spaces are ignored. */
 export const keyTextOf = (form: ValueForm, isFilledUp: boolean): ((cell: NonNullable<Cell>) => string) => {
     const keyText = keyTexts[form];
     return isFilledUp ? (cell) => keyText(withoutEndBlanks(shownText(cell)!)) : (cell) => keyText(shownText(cell)!);

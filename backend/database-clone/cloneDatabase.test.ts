@@ -113,7 +113,7 @@ test.each(testedEngines)("a cancelled clone can be removed completely, and nothi
     await expect(clone(source, nameOf(engine, "kept"), { onPart: (part) => void parts.push(part) })).rejects.toThrow(/already|exists/);
     expect(parts.map(({ is }) => is)).not.toContain("made");
     if (engine !== "sqlite") {
-        // What a clone has only begun to make has no tables.
+        // A clone that has only started to create its database has no tables.
         expect(await removeDatabase({ server: serverOf(engine), name: nameOf(engine, "kept"), mustBeEmpty: true })).toBe(false);
     }
     expect(await ask(source, "select count(*) from orders")).toEqual([["2"]]);

@@ -158,14 +158,14 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         return { server, name };
     }
 
-    /** What an ended run has left half made. */
+    /** The incomplete copy of a clone that has ended. */
     async function leftCopy({ now: { isMade, status, copy: place }, server }: Run): Promise<NewDatabase | undefined> {
         if (!isMade || (status !== "failed" && status !== "cancelled")) {
             return undefined;
         }
         const copy = await copyOf(place);
         if (place.connection !== undefined) {
-            checkPlace(withoutDatabase(copy.server.connection), server, `${copy.name} was made on another server and stays there.`);
+            checkPlace(withoutDatabase(copy.server.connection), server, `${copy.name} was created on another server and stays there.`);
         }
         return copy;
     }

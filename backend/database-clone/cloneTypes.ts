@@ -38,11 +38,11 @@ export interface TableCheck {
 export type CloneStep = "reading" | "structure" | "rows" | "keys" | "checking";
 
 export type ClonePart =
-    /** The server is asked to make the database. Its answer may be lost. */
+    /** The server has been asked to create the database. Its answer may be lost. */
     | { is: "making" }
-    /** It has made none. */
+    /** The server has refused to create the database. */
     | { is: "refused" }
-    /** From now on there is something that must be removed when the clone doesn't come to its end. */
+    /** The database has been created. From now on it must be removed if the clone can't finish. */
     | { is: "made" }
     /** Distinguishes the copy from a later database with the same name. */
     | { is: "identified"; identity: string | undefined }

@@ -4,7 +4,7 @@ import { askSession } from "../metaInfo/askSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
 
-/** MySQL tells nothing but the name. */
+/** MySQL has no id for a database, only its name. */
 export const isKnownByNameOnly = (engine: EngineId): boolean => engine === "mysql";
 
 const identityQueries: Partial<Record<EngineId, string>> = {

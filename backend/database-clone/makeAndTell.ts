@@ -3,15 +3,15 @@ import type { ClonePart, NewDatabase } from "./cloneTypes.ts";
 import { databaseIdentity } from "./databaseIdentity.ts";
 
 /**
- * Makes the copy's database by `make`, and tells what must be removed if the work ends early. The server's answer may be lost, so it is told
- * beforehand that there may soon be a database, unless one has that name already.
+ * Creates the copy's database with `make`, and reports what must be removed if the work ends early. The server's answer may be lost, so it
+ * first reports that the database may soon exist, unless the name is already taken.
  */
 export async function makeAndTell<Made>(
     copy: NewDatabase,
     send: (part: ClonePart) => Promise<void>,
     make: () => Promise<Made>,
 ): Promise<Made> {
-    // A file is there at once or not at all.
+    // A file is created immediately or not at all.
     const mayBeLost = copy.server.connection.engine !== "sqlite" && (await databaseIdentity(copy)) === undefined;
     if (mayBeLost) {
         await send({ is: "making" });

@@ -9,17 +9,17 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
 import { databaseIdentity } from "./databaseIdentity.ts";
 
-/** Sessions in a database, which would keep it from going. */
+/** Sessions that use the database, and would keep it from being dropped. */
 const guests: Partial<Record<EngineId, string>> = {
     pgsql: "select pid from pg_stat_activity where pid <> pg_backend_pid() and datname = $1",
     mysql: "select id from information_schema.processlist where id <> connection_id() and db = ?",
 };
-/** Sessions that are still making it. Nobody waits for them any more. */
+/** Sessions that are still creating the database, although nothing waits for them any more. */
 const makers: Partial<Record<EngineId, string>> = {
     pgsql: "select pid from pg_stat_activity where state = 'active' and starts_with(query, 'create database ' || quote_ident($1) || ' ')",
     mysql: "select id from information_schema.processlist where info like concat('create database `', replace(?, '`', '``'), '` %')",
 };
-/** They need a moment to go: so often they are looked for, with so long between (ms). */
+/** Ending sessions takes a moment, so they are checked this many times, with this pause in milliseconds. */
 const mostLooks = 50;
 const pause = 200;
 
@@ -31,7 +31,7 @@ async function sendAway(sessions: typeof guests, engine: EngineId, ask: AskRows,
             return;
         }
         for (const [id] of found) {
-            // It may have ended by itself.
+            // The session may have ended by itself.
             await ask({ text: engine === "mysql" ? `kill ${String(id)}` : `select pg_terminate_backend(${String(id)})` }).catch(() => {});
         }
         await wait(pause);
@@ -56,14 +56,11 @@ async function isEmpty({ server, name }: NewDatabase): Promise<boolean> {
 export interface RemovalOrder extends NewDatabase {
     /** The result of `databaseIdentity` when the clone created it. */
     identity?: string | undefined;
-    /** The clone got no further than asking for the database. One with tables is somebody else's. */
+    /** Set if the clone only got as far as requesting the database. If it has tables, it belongs to someone else. */
     mustBeEmpty?: boolean;
 }
 
-/**
- * Removes what a clone has made and not finished. Answers false, and changes nothing, when somebody has put another database in
- * its place.
- */
+/** Removes an unfinished clone. Returns false without changing anything if another database has taken its place. */
 export async function removeDatabase({ server, name, identity, mustBeEmpty = false }: RemovalOrder): Promise<boolean> {
     const { engine } = server.connection;
     if (engine === "sqlite") {

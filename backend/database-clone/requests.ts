@@ -56,7 +56,7 @@ export interface CloneRun {
     step: CloneStep;
     /** When the current step began, in milliseconds since the start of the clone. */
     stepBegan: number;
-    /** Whether something of the copy is there. "perhaps" while it isn't known whether the server has made the empty database. */
+    /** Whether the copy exists, at least in part. "perhaps" until it is known whether the server has created the empty database. */
     isMade: boolean | "perhaps";
     /** In milliseconds since 1970. */
     started: number;
@@ -74,10 +74,10 @@ export interface CloneChange {
     tables: [place: number, table: CloneTable][];
 }
 
-/** What is in a database now. */
+/** The current contents of a database. */
 export interface FoundTables {
     names: string[];
-    /** When the last one was created, in milliseconds since 1970. */
+    /** When the newest table was created, in milliseconds since 1970. */
     latest?: number;
 }
 
@@ -96,9 +96,9 @@ export interface DatabaseCloneRequests {
     watch: () => Lasting<CloneChange>;
     /** Cancels a clone. Removes the incomplete copy, unless `keeps` is set. */
     cancel: (id: string, keeps: boolean) => void;
-    /** What `remove` would drop, where nothing can tell whether it is still the database that the clone made. */
+    /** The contents that `remove` would drop, if the engine can't tell whether this is still the clone's database. Otherwise undefined. */
     lookInside: (id: string) => Lasting<never, FoundTables | undefined>;
-    /** Removes what an ended clone has left half made. */
+    /** Removes the incomplete copy of a clone that has ended. */
     remove: (id: string) => Lasting<never, void>;
     /** To be called when no tab shows an ended clone any more. */
     forget: (id: string) => void;

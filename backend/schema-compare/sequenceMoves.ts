@@ -26,7 +26,9 @@ function ownersIn(tables: readonly Table[]): (sequence: SchemaObject) => Owner |
 const isOfIdentity = ({ table, column }: Owner): boolean =>
     table.columns.some(({ name, value }) => name === column && value.from === "identity");
 
-/** Finds the columns among these tables whose defaults call a sequence. Partitions are counted by their whole table. */
+/**
+ * Finds the columns among these tables whose defaults call a sequence. Partitions are left out, because their table includes their rows.
+ */
 function callersIn(tables: readonly Table[]): (sequence: SchemaObject) => readonly Owner[] {
     const calls = tables.flatMap((table) =>
         table.columns.flatMap(({ name, value }) => {
@@ -38,7 +40,10 @@ function callersIn(tables: readonly Table[]): (sequence: SchemaObject) => readon
     return ({ schema, name }) => byName.get(plain(`${schema}.${name}`)) ?? [];
 }
 
-/** Lets a sequence go on behind the numbers that rows already have. A text column may contain them within texts, such as ORD-17. */
+/**
+ * Moves a sequence past the numbers that rows already have. Text columns are skipped, since they may contain the numbers within texts, such
+ * as ORD-17.
+ */
 function continueAfter(sequence: Sequence, { table, column }: Owner): string[] {
     const { type = "" } = table.columns.find(({ name }) => name === column) ?? {};
     const path = pathInSql("pgsql", sequence.schema, sequence.name);

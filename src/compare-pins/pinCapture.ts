@@ -19,5 +19,5 @@ export function registerPinCapture(tab: string, capture: Capture): () => void {
 export const captureComparePinDefinition = (tab: Tab | undefined): ComparePinDefinition | undefined =>
     tab && { kind: tab.kind, title: titleOf(tab), state: tab.state };
 
-/** What would be pinned now; nothing when the tab shows no comparison. */
+/** The comparison that would be pinned now. Undefined if the tab shows none. */
 export const capturedPin = (tab: string | null): ComparePinDefinition | undefined => (tab === null ? undefined : captures.get(tab)?.());

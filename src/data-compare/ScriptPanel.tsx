@@ -23,10 +23,10 @@ const kinds = {
 } as const satisfies Record<DifferenceKind, object>;
 const kindNames = Object.keys(kinds) as DifferenceKind[];
 
-/** The ticks may still change (ms). */
+/** In milliseconds. The user may still be ticking rows, so the script is written after a pause. */
 const pause = 200;
 
-/** So many statements have room in a question. */
+/** This many statements fit into a question. */
 const mostAsked = 20;
 
 interface Count {
@@ -45,7 +45,7 @@ function countsOf({ pairs, taken }: Comparison): Record<DifferenceKind, Count> {
     return { changed: of("changed"), missing: of("missing"), extra: of("extra") };
 }
 
-/** The first statements, and what else happens. Nothing while they are being written. */
+/** The first statements, and notes about side effects. Undefined while they are being written. */
 function useScript(tab: string, comparison: Comparison, hasAny: boolean): ShownScript | { failure: string } | undefined {
     const { taken, asked } = comparison;
     const [shown, setShown] = useState<{ taken: Comparison["taken"]; script: ShownScript | { failure: string } }>();
@@ -77,7 +77,7 @@ interface Props {
     target: SavedConnection;
 }
 
-/** What makes the target like the source, as the very statements, and the button that runs them. */
+/** The statements that make the target like the source, and the button that runs them. */
 export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
     const counts = countsOf(comparison);
     const count = kindNames.reduce((sum, kind) => sum + counts[kind].taken, 0);
@@ -105,7 +105,7 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
                     ))}
                 </>
             ),
-            // Longer ones stand in the panel.
+            // Longer scripts are only shown in the panel.
             ...(script
                 && "changes" in script
                 && count === script.changes.length
@@ -183,7 +183,7 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
                             onClick={() => void saveScript()}
                         />
                         <ScriptButtons
-                            // Nobody runs what isn't shown.
+                            // A script that isn't shown can't be run.
                             isEmpty={!script || "failure" in script}
                             target={target.name}
                             onlyReads={target.readOnly}

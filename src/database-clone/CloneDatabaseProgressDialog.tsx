@@ -100,12 +100,12 @@ function doing(run: CloneRun, tables: readonly CloneTable[]): string {
     }
 }
 
-/** What an ended clone has left. */
+/** Describes what remains of a clone that has ended. */
 function leftText(run: CloneRun, whenMade: string): string {
     if (run.isMade === "perhaps") {
         return `The server didn't say whether it created ${copyLabel(run)}. If it did, the database is empty.`;
     }
-    return run.isMade ? whenMade : "Nothing has been made.";
+    return run.isMade ? whenMade : "Nothing has been created.";
 }
 
 function Standing({ shown }: { shown: ShownClone }): ReactNode {
@@ -145,14 +145,14 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
             return (
                 <h1>
                     The clone was cancelled.
-                    <small className="muted">{leftText(run, `${name} is still there, as far as it had been copied.`)}</small>
+                    <small className="muted">{leftText(run, `${name} still exists, with everything copied so far.`)}</small>
                 </h1>
             );
         case "failed":
             return (
                 <h1 role="alert">
                     <span className="failed">The clone stopped.</span> {run.why}
-                    <small className="muted">{leftText(run, `${name} is still there, but incomplete.`)}</small>
+                    <small className="muted">{leftText(run, `${name} still exists, but is incomplete.`)}</small>
                 </h1>
             );
     }

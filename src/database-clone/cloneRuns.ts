@@ -131,23 +131,23 @@ export async function forgetClone(id: string): Promise<void> {
     await cloneRequests.forget(id);
 }
 
-/** So many tables are named in a question. */
+/** This many tables are named in a question. */
 const mostNamed = 5;
 
-/** For servers that can't tell a half-made copy from a database that somebody has created under the same name since. */
+/** Describes a database before it is removed, for servers that can't tell an incomplete copy from a later database with the same name. */
 export function contentText({ names, latest }: FoundTables, { copy, started }: CloneRun): string {
     const server = connectionOf(copy.connection)?.name ?? "The server";
-    const begun = `${server} can't tell whether it is still the database of the clone that began at ${changeText(started)}.`;
+    const begun = `${server} can't tell whether this is still the database of the clone that started at ${changeText(started)}.`;
     if (names.length === 0) {
-        return `${begun} It has no tables now.`;
+        return `${begun} It currently has no tables.`;
     }
     const more = names.length - mostNamed;
     const named = `${names.slice(0, mostNamed).join(", ")}${more > 0 ? ` and ${more.toLocaleString("en")} more` : ""}`;
     const newest = latest === undefined ? "" : ` The newest one was created at ${changeText(latest)}.`;
-    return `${begun} It has ${counted(names.length, "table")} now: ${named}.${newest}`;
+    return `${begun} It currently has ${counted(names.length, "table")}: ${named}.${newest}`;
 }
 
-/** Removes what an ended clone has left. Somebody may have begun to use it. */
+/** Removes the incomplete copy of a clone that has ended. Asks first, since someone may already be using it. */
 export async function removeCopy(id: string, run: CloneRun): Promise<void> {
     const name = copyLabel(run);
     const server = connectionOf(run.copy.connection);
@@ -157,7 +157,7 @@ export async function removeCopy(id: string, run: CloneRun): Promise<void> {
             title: `Remove ${name}?`,
             text: found
                 ? `${contentText(found, run)} Everything in it will be lost.`
-                : `It is half made${server ? `, on ${server.name}` : ""}. Everything in it will be lost.`,
+                : `It is incomplete${server ? `, on ${server.name}` : ""}. Everything in it will be lost.`,
             stay: "Keep it",
             choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
         });
