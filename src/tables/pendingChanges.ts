@@ -165,6 +165,10 @@ async function settleSave(tab: string, model: TableModel): Promise<boolean> {
     if (choice) {
         endSave(tab, model);
     }
+    if (choice === "drop") {
+        // Shows the rows that are in the table.
+        await model.refresh();
+    }
     return choice !== undefined;
 }
 
