@@ -39,7 +39,7 @@ function lowestText(state: number, { ruleNames }: GrammarNames): string {
         case bottom.caller:
             return "the caller";
         case bottom.callerWentOn:
-            return "the caller, some tokens on";
+            return "the caller, after some tokens";
         case bottom.nobody:
             return "the end";
         default:
@@ -66,7 +66,7 @@ export function callStackText(stacks: CallStacks, names: GrammarNames): string {
     const linesOf = (some: CallStacks, margin: string): string[] => {
         const number = shared.get(some);
         if (printed.has(some)) {
-            return [`${margin}as at (${number})`];
+            return [`${margin}same as (${number})`];
         }
         printed.add(some);
         return some.frames.flatMap(({ state, below }, index) => {
