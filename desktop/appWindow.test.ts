@@ -18,7 +18,7 @@ beforeAll(async () => {
     builtApp = await buildApp();
 }, 120_000);
 beforeEach(({ skip }) => {
-    skip(onWindows, "the browser that it opens here is a script, which Windows doesn't start");
+    skip(onWindows, "the test's browser is a script, which Windows can't start");
     folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     userData = join(folder, "data");
     // The same browser and window as in use, but headless, and with a second connection for the test.
@@ -68,7 +68,7 @@ async function windowOf(): Promise<Page> {
     return page;
 }
 
-test("the window opens, comes back from a crash with its text, and takes the back end with it", async () => {
+test("the window opens, recovers from a crash with its text, and ends the back end when it closes", async () => {
     const app = start();
     const page = await windowOf();
     await page.locator(".code-editor").click();
@@ -99,7 +99,7 @@ test("the window opens, comes back from a crash with its text, and takes the bac
     expect((await app.ended).code).toBe(0);
 });
 
-test("a window with an open transaction doesn't close unasked", async () => {
+test("a window with an open transaction asks before it closes", async () => {
     mkdirSync(userData, { mode: 0o700 });
     writeFileSync(join(folder, "shop.db"), "");
     writeFileSync(
@@ -131,7 +131,7 @@ test("a window with an open transaction doesn't close unasked", async () => {
     expect((await app.ended).code).toBe(0);
 });
 
-test("when the whole browser crashes, another one shows the window, and the program goes on", async () => {
+test("after a crash of the browser, a new one shows the window and the program continues", async () => {
     const app = start();
     const page = await windowOf();
     rmSync(portFile());
@@ -144,7 +144,7 @@ test("when the whole browser crashes, another one shows the window, and the prog
     expect((await app.ended).code).toBe(0);
 });
 
-test("told to stop, it closes the window", async () => {
+test("the window closes when the program is asked to end", async () => {
     const app = start();
     const page = await windowOf();
     expect(page.url()).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/[\w-]{43}\/$/);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createHandlerTable } from "./handlers.ts";
 
-test("an area loads once for all that ask at first, and anew after a failure", async () => {
+test("an area is loaded once for simultaneous requests, and again after a failure", async () => {
     const table = createHandlerTable();
     let loads = 0;
     table.later("shop:", async () => {

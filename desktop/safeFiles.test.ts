@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test("the newest of many texts is read at once and stays on the disk", async () => {
+test("the newest of several texts can be read immediately and ends up on the disk", async () => {
     const files = createTextFiles();
     const path = join(folder, "a.txt");
     const writes = ["S", "SE", "SEL"].map((text) => files.write(path, text));
@@ -30,7 +30,7 @@ test("the newest of many texts is read at once and stays on the disk", async () 
     expect(() => files.write(path, undefined as unknown as string)).toThrow("Only a text can be written");
 });
 
-test("a text that can't be written counts as never given, unless somebody types it", async () => {
+test("a text that can't be written is discarded, unless failed texts are kept", async () => {
     const path = join(folder, "away", "a.txt");
     for (const keepsFailed of [false, true]) {
         const files = createTextFiles({ keepsFailed });
@@ -40,7 +40,7 @@ test("a text that can't be written counts as never given, unless somebody types 
     }
 });
 
-test("content that fails half-way leaves the old file and nothing else", async () => {
+test("if writing fails halfway, only the old file remains", async () => {
     const path = join(folder, "export.csv");
     await replaceFile(path, new Uint8Array([65]));
     const failed = replaceFile(path, async (file) => {
@@ -52,7 +52,7 @@ test("content that fails half-way leaves the old file and nothing else", async (
     expect(readdirSync(folder)).toEqual(["export.csv"]);
 });
 
-test("what a killed process left half-written is removed, what a living one writes is not", async () => {
+test("unfinished files of a killed process are removed, those of a running one aren't", async () => {
     const writers = [0, 1].map((number) => {
         const script = `import { replaceFile } from ${JSON.stringify(new URL("safeFiles.ts", import.meta.url).href)};
             await replaceFile(${JSON.stringify(join(folder, `${number}.txt`))}, async (file) => {
@@ -76,13 +76,13 @@ test("what a killed process left half-written is removed, what a living one writ
     expect(readdirSync(folder).toSorted()).toEqual(["1.txt", "mine.txt"]);
 });
 
-test("a full disk costs the text that doesn't fit, and no other", async ({ skip }) => {
+test("on a full disk, only the text that doesn't fit is lost", async ({ skip }) => {
     const disk = join(folder, "disk");
     mkdirSync(disk);
     try {
         execFileSync("mount", ["-t", "tmpfs", "-o", "size=1m", "tmpfs", disk], { stdio: "ignore" });
     } catch {
-        skip("Only an administrator of Linux can mount a small disk.");
+        skip("Only an administrator on Linux can mount a small disk.");
     }
     try {
         const files = createTextFiles();

@@ -116,7 +116,7 @@ function openWindow(): Connection {
     return window;
 }
 
-test("the key opens the page and stays behind as a cookie", async () => {
+test("the key opens the page and is stored as a cookie", async () => {
     const { pathname, search } = new URL(server.address());
     const { status, headers } = await get(pathname + search, { host: host() });
     expect([status, headers.location]).toEqual([303, root]);
@@ -131,9 +131,9 @@ test("the key opens the page and stays behind as a cookie", async () => {
 test.each([
     ["no key", { cookie: "" }],
     ["a wrong key", { cookie: "pelquin=wrong" }],
-    ["a name that points here", { host: "evil.example" }],
+    ["a host name that points here", { host: "evil.example" }],
     ["another page", { origin: "http://127.0.0.1:1" }],
-])("nobody is answered with %s", async (_, wrong) => {
+])("a request with %s is refused", async (_, wrong) => {
     const headers = { ...ownHeaders(), ...wrong };
     expect((await get(root, headers)).status).toBe(403);
     expect((await get("/show", headers, "POST")).status).toBe(403);
@@ -141,13 +141,13 @@ test.each([
     expect(onShow).not.toHaveBeenCalled();
 });
 
-test("a socket without an origin comes from no page", async () => {
+test("a socket without an origin is refused", async () => {
     const { origin: _, ...headers } = ownHeaders();
     expect(await openSocket(headers)).toBe(false);
     expect(await openSocket(ownHeaders())).toBe(true);
 });
 
-test("a caller that hangs up before it is turned away does no harm", async () => {
+test("a client that disconnects before it is refused does no harm", async () => {
     for (let call = 0; call < 20; call++) {
         await new Promise<void>((resolve) => {
             const socket = connectTo(server.port, "127.0.0.1", () => {
@@ -167,7 +167,7 @@ test("only the page's own files are served", async () => {
 
 const openFiles = (): number => readdirSync("/proc/self/fd").length;
 
-test("downloads that are given up leave no file open", async ({ skip }) => {
+test("aborted downloads leave no files open", async ({ skip }) => {
     if (!existsSync("/proc/self/fd")) {
         skip("Only Linux lists the open files of a process.");
     }
@@ -192,7 +192,7 @@ test("downloads that are given up leave no file open", async ({ skip }) => {
     await expect.poll(openFiles).toBeLessThan(before + 10);
 });
 
-test("requests, failures and events find their way", async () => {
+test("requests, errors and events arrive", async () => {
     const window = openWindow();
     const requests = window.client<TestRequests>(TEST_CHANNELS);
     const values = [new Uint8Array([1, 2]), new Date(5), 2n ** 70n, null, undefined, { nested: [NaN] }];
@@ -218,7 +218,7 @@ test("requests, failures and events find their way", async () => {
     expect(progressed.mock.calls).toEqual([[0.5, new Date(7)]]);
 });
 
-test("a request that lasts sends its parts in order, and ends when it is cancelled or its window goes", async () => {
+test("a lasting request sends its parts in order, and ends when it is cancelled or its window closes", async () => {
     const window = openWindow();
     const { count } = window.client<TestRequests>(TEST_CHANNELS);
     const parts: number[] = [];
@@ -233,7 +233,7 @@ test("a request that lasts sends its parts in order, and ends when it is cancell
     await expect(left).rejects.toThrow("back end has ended");
 });
 
-test("a message that is no request closes its window and nothing else", async () => {
+test("a message that isn't a request closes only its own window's connection", async () => {
     for (const value of [null, [], 5, { id: 1 }, { id: 1, channel: "test:echo", given: 7 }]) {
         const socket = new WebSocket(`ws://${host()}/`, { headers: ownHeaders() });
         const closed = new Promise((resolve) => {
@@ -245,7 +245,7 @@ test("a message that is no request closes its window and nothing else", async ()
     expect(await openWindow().client<TestRequests>(TEST_CHANNELS).echo(1)).toEqual([1]);
 });
 
-test("a second window takes over, and the end reaches the last one", async () => {
+test("a second window replaces the first, and is notified when the back end ends", async () => {
     const first = openWindow();
     await first.client<TestRequests>(TEST_CHANNELS).echo();
     const second = openWindow();

@@ -38,7 +38,7 @@ async function start(build = "one"): Promise<Shell | undefined> {
     );
 }
 
-test("of many starts one runs, the others find it, and none is taken in by a program that holds its port", async () => {
+test("only one of several starts runs, the others find it, and a program on its port can't impersonate it", async () => {
     const starts = await Promise.all([start(), start(), start()]);
     const [first, ...others] = starts.filter((shell) => shell !== undefined);
     expect(others).toEqual([]);
@@ -70,7 +70,7 @@ test("of many starts one runs, the others find it, and none is taken in by a pro
     await last!.end();
 });
 
-test("a start of a newer build waits until the running one makes way or is closed", async () => {
+test("a newer build waits until the running one restarts or is closed", async () => {
     const running = (await start())!;
     const changes: boolean[] = [];
     running.newerStarts.onChange((isOneWaiting) => changes.push(isOneWaiting));
@@ -93,7 +93,7 @@ test("a start of a newer build waits until the running one makes way or is close
     expect(told.at(-1)).toBe("The older Pelquin was closed.");
 });
 
-test("a page comes back to the next start, and only hears of a killed one", async () => {
+test("a page reconnects to the next start, and is told only if the last one was killed", async () => {
     const first = (await start())!;
     const window = await connectToApp(first.address);
     const { ticket, proofKey } = await window.client<ShellRequests>(SHELL_CHANNELS).returnTicket();

@@ -3,7 +3,7 @@ import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
 import { withTimeLimit } from "./timeLimit.ts";
 
-test("a limit holds although memory is cleared before it has passed", async () => {
+test("a time limit survives garbage collection", async () => {
     setFlagsFromString("--expose-gc");
     const clearMemory = runInNewContext("gc") as () => void;
     const signal = withTimeLimit(new AbortController().signal, 100);

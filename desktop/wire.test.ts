@@ -29,14 +29,14 @@ const values: unknown[] = [
     JSON.parse('{"__proto__": {"a": 1}, "constructor": 2}'),
 ];
 
-test("every value arrives as it was sent", () => {
+test("every value arrives unchanged", () => {
     expect(decode(encode(values))).toStrictEqual(values);
     for (const value of values) {
         expect(decode(encode(value))).toStrictEqual(value);
     }
 });
 
-test("a view sends its own bytes only, and a message may lie inside a larger buffer", () => {
+test("a view sends only its own bytes, and a message can be part of a larger buffer", () => {
     const bytes = new Uint8Array([9, 1, 2, 9]).subarray(1, 3);
     const message = encode({ bytes });
     const larger = new Uint8Array(message.length + 7);
@@ -44,6 +44,6 @@ test("a view sends its own bytes only, and a message may lie inside a larger buf
     expect(decode(larger.subarray(7))).toEqual({ bytes: new Uint8Array([1, 2]) });
 });
 
-test("what would arrive empty is refused", () => {
+test("values that would arrive empty are refused", () => {
     expect(() => encode({ found: new Map([[1, 2]]) })).toThrow("A Map can't be sent");
 });

@@ -72,7 +72,7 @@ describe.for(Object.keys(dialects) as DialectId[])("%s", async (id) => {
 
     describe.for(filesIn(id, "trees"))("%s", ([, text]) => {
         test.for(readCases(text))("$title", ({ sql, options, trees, errors }) => {
-            expect(trees.length + errors.length, "a case expects something").toBeGreaterThan(0);
+            expect(trees.length + errors.length, "a case needs an expected result").toBeGreaterThan(0);
             const result = parsed(sql.trimEnd(), options);
             expect(result.errors.map((error, index) => (error.startsWith(errors[index] ?? "\0") ? errors[index] : error))).toEqual(errors);
             for (const tree of trees) {
@@ -83,7 +83,7 @@ describe.for(Object.keys(dialects) as DialectId[])("%s", async (id) => {
         });
     });
 
-    test.for(filesIn(id, "scripts"))("%s parses without an error", ([, text]) => {
+    test.for(filesIn(id, "scripts"))("%s parses without errors", ([, text]) => {
         for (const options of settingsOf(text)) {
             expect(parsed(text, options).errors, JSON.stringify(options)).toEqual([]);
         }

@@ -19,7 +19,7 @@ function readGrammar(): { atn: ATN; ruleNames: string[]; vocabulary: Vocabulary 
     return { atn: grammar.getATN(), ruleNames: grammar.getRuleNames(), vocabulary: grammar.getVocabulary() };
 }
 
-test("the page on prediction shows what a grammar of five rules comes to", () => {
+test("the examples on the page about prediction match the code", () => {
     const names = readGrammar();
     const { atn, ruleNames, vocabulary } = names;
     const literals = Array.from({ length: atn.maxTokenType + 1 }, (_, type) => vocabulary.getLiteralName(type));

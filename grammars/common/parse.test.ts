@@ -8,13 +8,13 @@ test("errors count UTF-16 units, as strings and editors do", () => {
     expect(errors).toMatchObject([{ line: 2, column: 17, start: text.indexOf(")"), end: text.length }]);
 });
 
-test("nesting too deep for the stack is an error, not a crash", () => {
+test("nesting that is too deep for the stack is an error, not a crash", () => {
     const { errors, tree } = parseTSql(`${"BEGIN ".repeat(20_000)}PRINT 1 ${"END ".repeat(20_000)}`);
     expect(errors).toMatchObject([{ message: expect.stringContaining("nested too deeply") }]);
     expect(tree.getText()).toBe("<EOF>");
 });
 
-test("a mistake inside many brackets is found at once", () => {
+test("a mistake inside many brackets is found quickly", () => {
     const conditions = Array.from({ length: 14 }).reduce((inner) => `(${inner as string} AND (b = 1))`, "(a 0)");
     expect(parsePlPgSql(`SELECT a FROM t WHERE ${conditions as string};`).errors).toMatchObject([{ message: "Unexpected '0'." }]);
 });

@@ -32,7 +32,7 @@ const statements = [
     "UPDATE t SET a = 1 FROM t WHERE CURRENT OF c",
 ];
 
-test("predicts as the runtime does", () => {
+test("predictions are the same as the runtime's", () => {
     const texts = [
         ...statements,
         statements.join("\nGO\n"),
@@ -44,7 +44,7 @@ test("predicts as the runtime does", () => {
     }
 });
 
-test.each(Object.keys(dialects) as DialectId[])("nested brackets cost no more than their text in %s", async (id) => {
+test.each(Object.keys(dialects) as DialectId[])("the time for nested brackets grows only with their length in %s", async (id) => {
     const { parse } = await dialects[id]();
     const text = `SELECT ${"(".repeat(200)}1${")".repeat(200)} FROM t;`;
     const steps = vi.spyOn(Foresight.prototype, "next");

@@ -55,7 +55,7 @@ test.for([
     expect(lex(text!)).toMatchObject({ names, errors: [] });
 });
 
-test("an integer gets the smallest type that holds it", () => {
+test("an integer gets the smallest type that can store it", () => {
     const { determineNumericType } = MySQLLexer.prototype;
     const typesOf = (...texts: string[]) => texts.map((text) => MySQLLexer.symbolicNames[determineNumericType(text)]);
     expect(typesOf("", "0", "00000000000000000000000", "+2147483647", "-2147483648")).toEqual(Array(5).fill("INT_NUMBER"));
@@ -76,7 +76,7 @@ test.for([
     expect(lex(text, version).names).toBe(names);
 });
 
-test("tells which keywords the server lacks", () => {
+test("keywords that the server doesn't have are listed", () => {
     expect(lexerFor("", 80023).missingWords()).not.toContain("MASTER_SYMBOL");
     expect(lexerFor("", 80024).missingWords()).toContain("MASTER_SYMBOL");
     expect(lexerFor("", 50700).missingWords()).toEqual(expect.arrayContaining(["RANK_SYMBOL", "REPLICA_SYMBOL"]));
@@ -87,12 +87,12 @@ test.for([
     ["NOT a", "HIGH_NOT_PRECEDENCE", "NOT2 IDENTIFIER"],
     ["max (a)", "strict_all_tables, ansi", "MAX OPEN_PAR IDENTIFIER CLOSE_PAR"],
     ["'C:\\' a", "NO_BACKSLASH_ESCAPES", "SINGLE_QUOTED_TEXT IDENTIFIER"],
-] as const)("%s under %s", ([text, modes, names]) => {
+] as const)("%s with %s", ([text, modes, names]) => {
     expect(lex(text).names).not.toBe(names);
     expect(lex(text, newestVersion, modes)).toMatchObject({ names, errors: [] });
 });
 
-test("each token has its text and place, also those made of one match", () => {
+test("each token has its text and position, even if two come from one match", () => {
     expect(lex("SELECT 'a\nb', t.c\n, @d")).toMatchObject({
         texts: ["SELECT", "'a\nb'", ",", "t", ".", "c", ",", "@", "d"],
         places: ["1:0", "1:7", "2:2", "2:4", "2:5", "2:6", "3:0", "3:2", "3:3"],
@@ -104,11 +104,11 @@ test.for([
     ["SELECT /* a\nFROM t", "IDENTIFIER FROM IDENTIFIER", "This /* is never closed."],
     ["SELECT $b$ a\nFROM t", "IDENTIFIER FROM IDENTIFIER", "This $b$ is never closed."],
     ["SELECT \\ a\nFROM t", "IDENTIFIER FROM IDENTIFIER", "Unexpected '\\'."],
-])("%j loses only what is wrong", ([text, rest, error]) => {
+])("%j loses only the invalid part", ([text, rest, error]) => {
     expect(lex(text!)).toMatchObject({ names: `SELECT ${rest}`, errors: [`1:7 ${error}`] });
 });
 
-test.for(["'\\", "/*", "/*!99999 ", "$a$ ", "'a\\'\\'", "`a``"])("%j without an end takes no longer than its length", (piece) => {
+test.for(["'\\", "/*", "/*!99999 ", "$a$ ", "'a\\'\\'", "`a``"])("the time for unclosed %j grows only with the length", (piece) => {
     expect(quickest(() => lex(piece.repeat(20_000)))).toBeLessThan(2000);
 });
 

@@ -38,7 +38,7 @@ test.for([
     [80017, 480],
     [80031, 486],
     [80200, 488],
-] as const)("version %i has %i keywords that may be names", ([version, count]) => {
+] as const)("in version %i, %i keywords can be names", ([version, count]) => {
     const { atn } = parserFor(version);
     expect(atn.nextTokens(atn.ruleToStartState[MySQLParser.RULE_identifierKeyword]!).length).toBe(count);
 });

@@ -74,16 +74,16 @@ test.for([
     ["{", "ErrorCharacter"],
     ["\u00A0", "ErrorCharacter"],
     ["\\", "ErrorCharacter"],
-])("the parser gets to see what is malformed: %j", ([text, name]) => {
+])("the parser receives malformed text: %j", ([text, name]) => {
     expect(lex(`DELETE ${text}`)).toMatchObject({ names: `DELETE_P ${name}`, texts: ["DELETE", text] });
 });
 
-test("a dollar quote ends at its own tag only", () => {
+test("a dollar quote ends only at its own tag", () => {
     const { texts } = lex("$fn$ $a$ $FN$ $$ $fn$ x");
     expect([texts[0], texts.slice(1, -2).join(""), ...texts.slice(-2)]).toEqual(["$fn$", " $a$ $FN$ $$ ", "$fn$", "x"]);
 });
 
-test("tokens keep their place, whatever was read twice", () => {
+test("tokens have the right position even after text that was read twice", () => {
     expect(lex("1..2 /* /* \n */ */ E'a\n'\n'b\n' x").places).toEqual(["1:0", "1:1", "1:3", "2:7", "5:2"]);
 });
 

@@ -56,7 +56,7 @@ test.for([
     expect(lex(text!)).toMatchObject({ names, errors: [] });
 });
 
-test("a character that begins no token is reported and passed over", () => {
+test("a character that begins no token is reported and skipped", () => {
     expect(lex('a ` b "c\nd')).toEqual({
         names: "A_LETTER REGULAR_ID C_LETTER REGULAR_ID",
         texts: ["a", "b", "c", "d"],
@@ -64,7 +64,7 @@ test("a character that begins no token is reported and passed over", () => {
     });
 });
 
-test("a quote that nobody closes is a token of its own", () => {
+test("an unclosed quote is a separate token", () => {
     expect(lex("x := 'a;\nCOMMIT;")).toMatchObject({ names: "REGULAR_ID ASSIGN_OP SQ A_LETTER SEMICOLON COMMIT SEMICOLON", errors: [] });
 });
 

@@ -49,11 +49,11 @@ test.for([
     expect(lex(text!)).toMatchObject({ names, errors: [] });
 });
 
-test("a token's text is as written", () => {
+test("tokens keep their original text", () => {
     expect(lex("SeLeCt @Ä, [a]]b]").texts).toEqual(["SeLeCt", "@Ä", ",", "[a]]b]"]);
 });
 
-test.for(["/* x\n/* y */\n*/ a", "/* x\n/* y\n*/ a"])("%s keeps the line and column", (text) => {
+test.for(["/* x\n/* y */\n*/ a", "/* x\n/* y\n*/ a"])("the line and column are right after %s", (text) => {
     expect(lex(text).places).toEqual(["3:3"]);
 });
 
@@ -61,10 +61,10 @@ test.for([
     ['SELECT "a\nFROM t', "ID FROM ID", `1:7 token recognition error at: '"'`],
     ["SELECT [a\nFROM t", "ID FROM ID", "1:7 token recognition error at: '['"],
     ["SELECT ¤ a\nFROM t", "ID FROM ID", "1:7 token recognition error at: '¤'"],
-])("%s costs one character", ([text, rest, error]) => {
+])("%s loses only one character", ([text, rest, error]) => {
     expect(lex(text!)).toMatchObject({ names: `SELECT ${rest}`, errors: [error] });
 });
 
-test("a quote that nobody closes is a token of its own", () => {
+test("an unclosed quote is a separate token", () => {
     expect(lex("PRINT 'a\nGO")).toMatchObject({ names: "PRINT SINGLE_QUOTE ID GO", errors: [] });
 });

@@ -7,7 +7,7 @@ const { TSqlParser } = parserModule;
 const { atn } = new TSqlParser(new CommonTokenStream(new TSqlLexer(CharStream.fromString(""))));
 const startOf = (rule: string) => atn.ruleToStartState[TSqlParser.ruleNames.indexOf(rule)]!;
 
-test("the vocabulary has its tokens", () => {
+test("the vocabulary has all tokens", () => {
     expect(atn.maxTokenType).toBe(1219);
     expect(TSqlParser.literalNames.filter(Boolean)).toHaveLength(1190);
 });
@@ -40,7 +40,7 @@ test("the parse tree has a class for each rule and each labelled alternative", (
     expect(builtIn).toHaveLength(199);
 });
 
-test("nearly every word may be a name", () => {
+test("nearly every word can be a name", () => {
     expect(atn.nextTokens(startOf("keyword")).length).toBe(975);
     expect(atn.nextTokens(startOf("id_")).length).toBe(981);
 });

@@ -121,7 +121,7 @@ test.each<[Dialect, string, (typeof tokenKinds)[number], string[]]>([
 
 const showNode = (node: Node): string => `${node.type}${node.startIndex}-${node.endIndex}(${node.children.map(showNode).join("")})`;
 
-test.each(dialects)("in %s no text is an error, and a changed tree is the one of its text", (dialect) => {
+test.each(dialects)("in %s, no text causes an error, and an updated tree equals a new one", (dialect) => {
     const random = randomNumbers(7);
     const pieces = [
         ...`${procedure}\n${packageBody}`.match(/\w+|\s+|[^\w\s]/g)!,

@@ -102,7 +102,7 @@ test.each<[string, CursorDeclRecord["options"]]>([
     expect(marked.slice(cursor!.forSelectRange.startOffset, cursor!.forSelectRange.endOffset)).toBe("SELECT 1");
 });
 
-test("errors stand where they are in the whole script", () => {
+test("errors have their position in the complete script", () => {
     const text = "SELECT 1;\nGO\nPRINT '🐘' )\nGO 2\r\n\r\n  DROP 'x';\nPRINT 'y";
     const found = errorsOf(new TSqlScript(text)).map(({ start, end, line, column }) => [text.slice(start, end), line, column]);
     expect(found).toEqual([
@@ -112,7 +112,7 @@ test("errors stand where they are in the whole script", () => {
     ]);
 });
 
-test("a script that was edited answers like a new one", () => {
+test("an edited script gives the same results as a new one", () => {
     const pieces = [
         "\nGO\n",
         "\r\nGO 3\r\n",

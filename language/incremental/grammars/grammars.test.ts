@@ -14,11 +14,11 @@ async function hasSameCompiler(): Promise<boolean> {
     return readFileSync(await committedFile("mssql")).includes(version);
 }
 
-test.runIf(process.env.CI || (await hasSameCompiler()))("the compiled grammars are those of their sources", async () => {
+test.runIf(process.env.CI || (await hasSameCompiler()))("the compiled grammars match their sources", async () => {
     for (const name of Object.keys(grammarLocators) as Dialect[]) {
         const file = await committedFile(name);
         const compiled = await compileGrammar(name);
-        expect(basename(file), "npm run grammars compiles them").toBe(fileNameOf(name, compiled));
+        expect(basename(file), "run npm run grammars to compile them").toBe(fileNameOf(name, compiled));
         expect(compiled.equals(readFileSync(file))).toBe(true);
     }
 });
