@@ -3,7 +3,7 @@ import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dash
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { Row, TextRow } from "../pieces/formRows.tsx";
 import { dashboardOf, saveDashboard, setDraft } from "./dashboardStore.ts";
-import { readTile } from "./tileReadings.ts";
+import { forgetReading, readTile } from "./tileReadings.ts";
 
 const types: Record<Tile["tileType"], string> = { number: "A number", chart: "A chart", table: "A table", note: "A note" };
 /** In seconds. */
@@ -55,6 +55,8 @@ export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile })
         const { tiles, ...rest } = dashboardOf(dashboard)!;
         saveDashboard({ ...rest, tiles: isNew ? [...tiles, done] : tiles.map((other) => (other.id === done.id ? done : other)) });
         setDraft(dashboard, undefined);
+        // The result of another query must not appear under the new title.
+        forgetReading(done.id);
         if (isQueryBackedTile(done)) {
             void readTile(done);
         }

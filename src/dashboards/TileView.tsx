@@ -14,7 +14,7 @@ import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
 import { Chart } from "./Chart.tsx";
 import { chartData } from "./chartData.ts";
 import { setDraft, setTiles } from "./dashboardStore.ts";
-import { readTile, useReading, type TileReading, type TileRows } from "./tileReadings.ts";
+import { forgetReading, readTile, useReading, type TileReading, type TileRows } from "./tileReadings.ts";
 
 function openQuery({ title, connection, database, sql }: QueryTile): void {
     const on = connectionOf(connection);
@@ -149,6 +149,7 @@ export function TileView({ dashboard, tile, isFirst, isLast }: Props): ReactNode
             place = tiles.findIndex((other) => other.id === id);
             return tiles.toSpliced(place, 1);
         });
+        forgetReading(id);
         const bringBack = (): void => setTiles(dashboard, (tiles) => tiles.toSpliced(place, 0, tile));
         tell(`${title} removed.`, { action: { label: "Bring it back", run: bringBack } });
     };

@@ -3,6 +3,7 @@ import type { Dashboard, Tile } from "../../backend/dashboards/dashboardTile.ts"
 import { DASHBOARD_CHANNELS, type DashboardRequests } from "../../backend/dashboards/requests.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
+import { forgetReading } from "./tileReadings.ts";
 
 const requests = backend.client<DashboardRequests>(DASHBOARD_CHANNELS);
 
@@ -47,6 +48,7 @@ export function saveDashboard(dashboard: Dashboard): void {
 export function removeDashboard(dashboard: Dashboard): void {
     setState(({ dashboards = [] }) => ({ dashboards: dashboards.filter(({ id }) => id !== dashboard.id) }));
     requests.remove(dashboard.id).catch(failed);
+    dashboard.tiles.forEach(({ id }) => forgetReading(id));
     tell(`${dashboard.name} removed.`, { action: { label: "Bring it back", run: () => saveDashboard(dashboard) } });
 }
 

@@ -34,6 +34,12 @@ const readingOf = (id: string): TileReading => useReadings.getState().readings.g
 const put = (id: string, reading: TileReading): void =>
     useReadings.setState(({ readings }) => ({ readings: new Map(readings).set(id, reading) }));
 
+/** Stops the tile's query and drops its result. */
+export function forgetReading(id: string): void {
+    readingOf(id).stop?.();
+    useReadings.setState(({ readings }) => ({ readings: new Map([...readings].filter(([other]) => other !== id)) }));
+}
+
 export const useReading = (id: string): TileReading | undefined => useReadings(({ readings }) => readings.get(id));
 
 export const useFailures = (tiles: readonly Tile[]): number =>
