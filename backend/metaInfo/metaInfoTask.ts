@@ -1,4 +1,5 @@
 // Reads the structure of a database in a separate process, since building the model of a large one takes a second.
+import { rm } from "node:fs/promises";
 import type { Target } from "../connections/savedConnection.ts";
 import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
@@ -51,6 +52,7 @@ export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part
     const schema = await schemaReaders[engine](ask);
     await session.close();
     await sendObjects(schema.objects);
-    await keepStructure(file, schema);
+    // A full disk doesn't keep anybody from seeing the structure. An outdated file must not stay, because dependencies are read from it.
+    await keepStructure(file, schema).catch(() => rm(file, { force: true }));
     return { version: schema.version, options: schema.options };
 });
