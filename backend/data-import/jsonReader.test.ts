@@ -51,6 +51,12 @@ const files: [what: string, text: string, names: string, rows: Found["rows"]][] 
     ["an object for each line", '{"a":1}\n{"a":2}\r\n\n{"a":3}', "a", [["1"], ["2"], ["3"]]],
     ["lines that are no objects", '{"a":1}\n{"a":\n[2]\n{"a":3}', "a", [["1"], { broken: 2 }, { broken: 3 }, ["3"]]],
     ["an object with the list in it", '{"count": 2, "tags": ["a"], "rows": [{"a":1},{"a":2}], "next": null}', "a", [["1"], ["2"]]],
+    [
+        "other nested values around the list",
+        '{"of": {"rows": [{"a":0}], "b": "]}\\""}, "rows": [{"a":1}], "more": [[{"a":8}], "}]"]}',
+        "a",
+        [["1"]],
+    ],
     ["a single object with two lists", '{"a":[{"x":1}],"b":[{"x":2}]}', "a b", [['[{"x":1}]', '[{"x":2}]']]],
     ["lists and lines one behind the other", '[{"a":1}]\n[{"a":2}] {"a":3}', "a", [["1"], ["2"], ["3"]]],
     [

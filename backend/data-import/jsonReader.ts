@@ -178,7 +178,9 @@ export class JsonReader implements RowReader {
     private readonly within: string | undefined;
     private readonly take: RowTaker;
     private readonly row = new FileRow();
-    private place: "start" | "members" | "list" | "lines" = "start";
+    private place: "start" | "members" | "list" | "skipped" | "lines" = "start";
+    /** The number of brackets that are open in the skipped value. */
+    private depth = 0;
     private rest = "";
     private enough = 0;
     /** The next backslash after the start of the current value. */
@@ -245,6 +247,8 @@ export class JsonReader implements RowReader {
                     this.place = this.within === undefined ? "start" : "members";
                 }
                 return code === comma || code === closeList ? at + 1 : this.object(text, at);
+            case "skipped":
+                return this.skip(text, at);
             default:
                 return this.object(text, at);
         }
@@ -264,7 +268,32 @@ export class JsonReader implements RowReader {
             this.place = "list";
             return value + 1;
         }
+        const first = text.charCodeAt(value);
+        if (first === openObject || first === openList) {
+            this.place = "skipped";
+            return value;
+        }
         return json.valueEnd(text, value);
+    }
+
+    /** Skips a value that has no rows. It can be larger than the memory. */
+    private skip(text: string, from: number): number {
+        for (let at = from; at < text.length; at++) {
+            const code = text.charCodeAt(at);
+            if (code === quote) {
+                const end = json.textEnd(text, at);
+                if (end < 0) {
+                    return at > from ? at : unfinished;
+                }
+                at = end;
+            } else if (code === openObject || code === openList) {
+                this.depth++;
+            } else if ((code === closeObject || code === closeList) && --this.depth === 0) {
+                this.place = "members";
+                return at + 1;
+            }
+        }
+        return text.length;
     }
 
     private object(text: string, at: number): number {
