@@ -154,7 +154,7 @@ export function TileView({ dashboard, tile, isFirst, isLast }: Props): ReactNode
         tell(`${title} removed.`, { action: { label: "Bring it back", run: bringBack } });
     };
     const menu = (): MenuEntries => [
-        query && { label: "Read again", icon: "refresh", run: () => void readTile(query) },
+        query && { label: "Refresh", icon: "refresh", run: () => void readTile(query) },
         query && stop && { label: "Cancel reading", icon: "cancel", run: stop },
         query && { label: "Open its query", icon: "script", run: () => openQuery(query) },
         { label: "Change…", icon: "edit", run: () => setDraft(dashboard, tile) },

@@ -28,7 +28,7 @@ export const dashboardTab: TabKind<DashboardState> = {
     },
     commands: {
         readTiles: {
-            label: "Read all tiles again",
+            label: "Refresh all tiles",
             keys: ["F5"],
             applies: (_, { dashboard }) => dashboardOf(dashboard)?.tiles.some(isQueryBackedTile) ?? false,
             run: (_, { dashboard }) => readTiles(dashboardOf(dashboard)!.tiles),

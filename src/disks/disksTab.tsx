@@ -48,7 +48,7 @@ export const disksTab: TabKind<DisksTabState> = {
         return { engine: "azure", place: subscription?.name ?? user ?? "its sign-in is gone", mark: isComing ? "running" : undefined };
     },
     commands: {
-        readDisks: { label: "Read the disks again", keys: ["F5"], run: (_, state) => void readDisks(state) },
+        readDisks: { label: "Refresh the disks", keys: ["F5"], run: (_, state) => void readDisks(state) },
         uploadVhd: {
             label: "Upload a VHD…",
             applies: (_, state) => disksOf(state).places !== undefined,

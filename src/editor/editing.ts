@@ -45,7 +45,7 @@ export function goToError(tabId: string, step: 1 | -1): void {
 export function act(tabId: string, action: string): void {
     const editor = editorOf(tabId);
     editor?.focus();
-    void editor?.getAction(action)?.run();
+    editor?.trigger("command", action, undefined);
 }
 
 /** Asks for a line, or a line and a column: "12" or "12:5". */

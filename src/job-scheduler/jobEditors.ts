@@ -225,7 +225,7 @@ export async function saveJob(tab: string): Promise<boolean> {
     } catch (error) {
         const { message, kind } = error as Failure;
         // Only a refusal by the server guarantees that everything was rolled back.
-        const look = before ? "Read the job again (F5) to see how it is now." : "The list of jobs shows whether it exists.";
+        const look = before ? "Refresh the job (F5) to see its current state." : "The list of jobs shows whether it exists.";
         const rest = kind === "StatementError" ? "Nothing was changed." : look;
         changeEditor(tab, { isSaving: false, news: `${message.replace(/\.?$/, ".")} ${rest}` });
         return false;

@@ -102,7 +102,7 @@ export function App(): ReactNode {
     const isSideShown = useAppStore((state) => state.isSideShown) && sideParts.length > 0;
     return (
         <div className="workspace">
-            <Split name="side" direction="row" sized="first" size={256} least={180} leastRest={420} label="Width of the side area">
+            <Split name="side" direction="row" sized="first" size={256} least={180} leastRest={420} label="Width of the sidebar">
                 {isSideShown && <Side />}
                 <Work />
             </Split>

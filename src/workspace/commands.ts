@@ -192,7 +192,7 @@ const windowCommands = {
     nextRegion: { label: "Go to the next region", keys: ["F6"], repeats: true, run: () => stepRegion(1) },
     previousRegion: { label: "Go to the previous region", keys: ["Shift+F6"], repeats: true, run: () => stepRegion(-1) },
     side: {
-        label: "Show or hide the side area",
+        label: "Show or hide the sidebar",
         keys: ["Ctrl+B"],
         run() {
             toggleSide();

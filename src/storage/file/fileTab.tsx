@@ -57,7 +57,7 @@ export const fileTab: TabKind<FileTabState> = {
     },
     commands: {
         signFile: { label: "Signed address…", run: (_, { holder, path }) => openSignedAddress({ account: holder.account, holder, path }) },
-        readFile: { label: "Read the file's history again", keys: ["F5"], run: (_, { holder, path }) => void readFile(holder, path) },
+        readFile: { label: "Refresh the file's history", keys: ["F5"], run: (_, { holder, path }) => void readFile(holder, path) },
     },
     render: (props) => <FilePage {...props} />,
 };

@@ -23,7 +23,7 @@ export const queueTab: TabKind<QueueTabState> = {
     },
     useSigns: (_, { account }) => ({ engine: "azure", place: useStorageAccount(account)?.name ?? "its account is gone" }),
     commands: {
-        readQueue: { label: "Look at the queue again", keys: ["F5"], run: (_, state) => void readQueue(state) },
+        readQueue: { label: "Refresh the queue", keys: ["F5"], run: (_, state) => void readQueue(state) },
         addMessage: { label: "Add a message…", run: (_, state) => void addMessage(state) },
         takeFirst: { label: "Take the first message out…", applies: hasMessages, run: (_, state) => void takeFirst(state) },
         clearQueue: { label: "Clear the queue…", applies: hasMessages, run: (_, state) => void clearQueue(state) },

@@ -1,4 +1,5 @@
 import { connectionOf } from "../../connections/connectionStore.ts";
+import { metaInfoRequests } from "../../metaInfo/metaInfoStore.ts";
 import { openNamedMenu } from "../../pieces/menus.tsx";
 import { hasRealPlans, toggleRealPlans } from "../../plan/realPlans.ts";
 import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
@@ -70,5 +71,10 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
         label: "Connect again",
         applies: (id, { connection }) => connectionOf(connection) !== undefined && sessionOf(id).state.phase === "lost",
         run: (id, { connection, database }) => void connectAgain(id, connection!, database),
+    },
+    refreshStructure: {
+        label: "Refresh the database's structure",
+        applies: (_, { connection }) => connectionOf(connection) !== undefined,
+        run: (_, { connection, database }) => void metaInfoRequests.renew(connection!, database),
     },
 };

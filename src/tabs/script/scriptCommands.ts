@@ -45,6 +45,9 @@ export const scriptCommands = {
         keys: ["Ctrl+Shift+S"],
         run: (id) => void files().then(({ saveScriptAs }) => saveScriptAs(id)),
     },
+    // Without keys here: Ctrl+Z must also work in the editor's own search field.
+    undoEdit: inText("Undo the last change in the script", "undo"),
+    redoEdit: inText("Redo the last undone change in the script", "redo"),
     find: inText("Find in the script", "actions.find", "Ctrl+F"),
     replace: inText("Replace in the script", "editor.action.startFindReplaceAction", "Ctrl+H"),
     goToLine: { label: "Go to a line", keys: ["Ctrl+G"], keysIn: ".code-editor", run: (id) => void editing?.goToLine(id) },
