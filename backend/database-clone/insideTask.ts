@@ -4,12 +4,12 @@ import { openEngineSession } from "../sessions/openEngineSession.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
 import type { FoundTables } from "./requests.ts";
 
-/** The newest come first. */
+/** The newest tables come first. */
 const tables = `
     select table_name, unix_timestamp(create_time) * 1000 from information_schema.tables where table_schema = ?
     order by create_time desc, table_name`;
 
-/** Tells what is in a database of MySQL. */
+/** Lists the tables in a database of MySQL. */
 export default job(async ({ server, name }: NewDatabase, _: unknown, signal): Promise<FoundTables> => {
     const session = await openEngineSession(server, () => {});
     signal.addEventListener("abort", () => session.cancel());

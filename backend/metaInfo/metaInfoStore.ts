@@ -45,7 +45,7 @@ interface Known {
     reading?: AbortController;
     /** The latest read that has started. */
     ended?: Promise<void>;
-    /** Settles once no process writes the database's file any more. */
+    /** Settles when no process is writing to the database's file any more. */
     written?: Promise<unknown>;
     /** Whether that read queries the server. */
     isAsking?: boolean;
@@ -68,7 +68,7 @@ export function createMetaInfoStore(
     const databases = new Map<string, Known>();
     /** Where each connection leads, by its id. */
     let places = new Map<string, string>();
-    /** Settles once the files of connections that have changed are gone. */
+    /** Settles when the files of changed connections have been removed. */
     let cleared: Promise<void> = Promise.resolve();
 
     function entryOf(connection: string, database: string | undefined): Known {
@@ -222,7 +222,7 @@ export function createMetaInfoStore(
                 }
             }
             const clear = async (): Promise<void> => {
-                // A cancelled read may be just about to store what the old server told.
+                // A cancelled read may still be writing the old server's structure to the file.
                 await Promise.all(written);
                 const files = await readdir(folder).catch(() => []);
                 // Other files are temporary ones that are still being written.

@@ -29,7 +29,7 @@ export interface CompareOrder {
 
 export interface ComparedSides {
     objects: ComparedObject[];
-    /** In the order of the objects. */
+    /** The positions of the texts, in the order of the objects. */
     places: TextPlaces[];
     settled: [string, string][];
     timings: Record<"target" | "source", CompareTimings>;

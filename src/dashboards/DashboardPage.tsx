@@ -56,7 +56,7 @@ function Tiles({ dashboard }: { dashboard: Dashboard }): ReactNode {
                     {counted(tiles.length, "tile")}
                     {failures > 0 && `, ${failures} failed`}
                 </span>
-                {tiles.some(isQueryBackedTile) && <span className="status-position">Times of this computer</span>}
+                {tiles.some(isQueryBackedTile) && <span className="status-position">Times are in this computer's time zone</span>}
             </footer>
         </>
     );

@@ -52,7 +52,9 @@ export function TableList({ state: { target, source, tables = ALL_TABLES }, chos
                     }}
                     onChange={({ target: { checked } }) => change({ all: checked, except: [] })}
                 />
-                {common.length === 0 ? "The two have no table of the same name." : `All ${counted(common.length, "table")} that both have`}
+                {common.length === 0
+                    ? "The two databases have no tables with the same name."
+                    : `All ${counted(common.length, "table")} that both have`}
             </label>
             <ul className="table-list">
                 {common.map((pair) => {

@@ -181,9 +181,9 @@ function standingOf(pair: ChosenPair, target: Described[number], source: Describ
         hasKey: hasKey(target, columns, "target") || hasKey(source, columns, "source"),
     };
     if (columns.length === 0) {
-        return { ...standing, failure: "The two have no column of the same name. Match them yourself." };
+        return { ...standing, failure: "The two sides have no columns with the same name. Match them yourself." };
     }
-    return columns.some(({ isKey }) => isKey) ? standing : { ...standing, failure: "No column tells the rows apart. Choose the key." };
+    return columns.some(({ isKey }) => isKey) ? standing : { ...standing, failure: "No column identifies the rows. Choose the key." };
 }
 
 /** If one side has no empty texts, they can't be told apart from NULL. */

@@ -47,7 +47,7 @@ export async function pairsOf(
     const [own, theirs] = (await Promise.all(readings)).map(onlyTables);
     const common = commonTables(own!, theirs!).filter((pair) => isTaken(tables, pair));
     if (common.length === 0) {
-        throw new Error("The two databases have no table of the same name.");
+        throw new Error("The two databases have no tables with the same name.");
     }
     return withColumns(common, pairs);
 }

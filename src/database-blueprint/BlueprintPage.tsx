@@ -198,7 +198,7 @@ export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNod
                                     data-hint={path === undefined ? "Choose in the bar where the files go" : hintOf("writeBlueprint")}
                                     onClick={() => void writeBlueprint(id, state)}
                                 >
-                                    {path === undefined ? "Write it" : `Write to ${blueprintName(path)}`}
+                                    {path === undefined ? "Write the blueprint" : `Write to ${blueprintName(path)}`}
                                 </button>
                             )}
                         </div>

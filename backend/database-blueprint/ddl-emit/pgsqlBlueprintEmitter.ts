@@ -51,7 +51,7 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
     countOn(table) {
         return table.columns.flatMap(({ name, value }) => {
             const isFalling = value.from === "identity" && countsDown(value.options);
-            // Decimal columns can be numbered, too.
+            // The cast is needed for decimal columns, which can have sequences, too.
             const last = `${isFalling ? "min" : "max"}(${quotedName("pgsql", name)})::bigint`;
             const [, shared] = (value.from === "default" && /^nextval\('((?:[^']|'')+)'::regclass\)$/.exec(value.expression)) || [];
             if (shared !== undefined) {
