@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { Target } from "../connections/savedConnection.ts";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
@@ -28,7 +29,7 @@ export interface Sessions {
     handlers: Handlers<SessionRequests>;
     results: ResultStore;
     /** Opens a separate session for a part of the back end. The caller must close it. */
-    open(connection: string, database?: string, signal?: AbortSignal): Promise<BackendSession>;
+    open(connection: string, database?: string, signal?: AbortSignal, more?: Pick<Target, "takesSeveral">): Promise<BackendSession>;
     /** The state of the tabs' sessions, with the entries of their last runs. */
     standing(): Pick<SessionChange, "owner" | "state" | "entries">[];
     /** Returns the plans of a statement, from the session of a tab. */
@@ -159,10 +160,10 @@ export function createSessions({
 
     return {
         results,
-        async open(connection, database, signal) {
+        async open(connection, database, signal, more) {
             const target = await targetOf(connection);
             try {
-                return await openBackendSession(processes, inDatabase(target, database), signal);
+                return await openBackendSession(processes, { ...inDatabase(target, database), ...more }, signal);
             } catch (error) {
                 void refused(connection, error as Error, target);
                 throw error;

@@ -121,7 +121,7 @@ const idsOf = (found: (string | null)[][]): (string | null)[] => found.map(([id]
 const engines = [...(postgresql ? ["pgsql"] : []), ...(mariadb ? ["mysql"] : []), "sqlite"] as const;
 test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
     const engine = name as EngineId;
-    const session = await sessions.open(engine);
+    const session = await sessions.open(engine, undefined, undefined, { takesSeveral: true });
     const columns = Object.entries(types[engine]!);
     const path = engine === "pgsql" ? "public.every_type" : "every_type";
     const before = {

@@ -4,6 +4,7 @@ import type { Statement } from "../sessions/engineSession.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { changeGenerators, changeText } from "./changeGenerator/index.ts";
+import { changedKey, changeTogether, wholeKey } from "./changeTogether.ts";
 import { keyCondition, type ChangedTable } from "./changeGenerator/changeUtils.ts";
 import { filesIn, restOf, type FileValue } from "./fileValues.ts";
 import { binaryParts } from "../binary-value/binaryParts.ts";
@@ -82,19 +83,19 @@ export class ChangeRun {
             if (!takesBack) {
                 await this.note({ saved: [], sent: { together, added, left: [] } });
             }
-            for (const edit of inOrder) {
-                const key = await this.change(edit, storage.get(edit.name)).catch((error: Error) => {
-                    const isRefusal = error instanceof StatementError || error instanceof RefusedEdit;
-                    throw isRefusal ? Object.assign(new RefusedEdit(wordsOf(error)), { row: edit.name }) : error;
-                });
-                if (key) {
-                    keys.set(edit.name, key);
-                }
-                done.push(edit);
-                this.hasBegunRow = false;
-                if (Date.now() - toldAt > tellingPause) {
-                    toldAt = Date.now();
-                    told(done.length);
+            for (const lot of lots(inOrder)) {
+                const together = takesBack ? await changeTogether(this.session, this.table, lot, signal) : undefined;
+                for (const [at, edit] of lot.entries()) {
+                    const key = together ? together[at] : await this.changeOrRefuse(edit, storage.get(edit.name));
+                    if (key) {
+                        keys.set(edit.name, key);
+                    }
+                    done.push(edit);
+                    this.hasBegunRow = false;
+                    if (Date.now() - toldAt > tellingPause) {
+                        toldAt = Date.now();
+                        told(done.length);
+                    }
                 }
             }
             const rows = await this.rows.readBack(keys);
@@ -231,6 +232,13 @@ export class ChangeRun {
         return { conflicts, storage };
     }
 
+    private async changeOrRefuse(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
+        return this.change(edit, storage).catch((error: Error) => {
+            const isRefusal = error instanceof StatementError || error instanceof RefusedEdit;
+            throw isRefusal ? Object.assign(new RefusedEdit(wordsOf(error)), { row: edit.name }) : error;
+        });
+    }
+
     /** Returns the row's new key. Undefined for a deleted row. */
     private async change(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
         const files = await filesIn(this.table, edit, this.files).catch((error: Error) => {
@@ -295,7 +303,7 @@ export class ChangeRun {
                     : `The statement for ${what} would have changed ${count} rows instead of one.`,
             );
         }
-        return edit.does === "delete" ? undefined : key.map(({ name }, at) => (name in edit.values ? edit.values[name]! : edit.key[at]!));
+        return changedKey(this.table, edit);
     }
 
     private async newKey(edit: RowEdit, given: (string | null)[] | undefined, count: number): Promise<Key | undefined> {
@@ -312,9 +320,6 @@ export class ChangeRun {
             return given;
         }
         const told = missing.length > 0 && lastKey ? (await this.session.rows(lastKey))[0]!.map(shownText) : (given ?? []);
-        const isWhole = told.length >= missing.length && told.every((value) => value !== null && value !== "0");
-        return isWhole
-            ? key.map((column) => (missing.includes(column) ? told[missing.indexOf(column)]! : edit.values[column.name]!))
-            : undefined;
+        return wholeKey(this.table, edit, told);
     }
 }

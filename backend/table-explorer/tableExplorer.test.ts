@@ -210,6 +210,30 @@ describe.each(engines)("%s", (engine) => {
         expect(await run(engine, `select state from ${path} where id = 4`)).toEqual([["open"]]);
     });
 
+    test.runIf(engine !== "sqlite")("many rows are saved with few messages to the server", async () => {
+        let sent = 0;
+        const open: typeof sessions.open = async (...asked) => {
+            const session = await sessions.open(...asked);
+            const query: typeof session.query = (...given) => {
+                sent++;
+                return session.query(...given);
+            };
+            return { ...session, query };
+        };
+        const counted = createTableExplorer({ saves, processes, files, open, targetOf, metaInfo, annotations });
+        const [of, many] = [place(engine, "many"), Array.from({ length: 200 }, (_, at) => String(at + 1))];
+        const where = engine === "pgsql" ? "explorer.many" : "many";
+        await run(engine, `create table ${where} (id ${engine === "pgsql" ? "serial" : "int auto_increment"} primary key, a text)`);
+        const edit = { before: {}, key: [], values: {} };
+        const added = many.map((name): RowEdit => ({ ...edit, name, does: "insert", values: { a: `\\'${name}` } }));
+        const { rows } = await saveRows("tab", of, added, counted);
+        expect(rows.map(({ values }) => values)).toEqual(many.map((name) => [name, `\\'${name}`]));
+        const changed = many.map((name): RowEdit => ({ ...edit, name, does: "update", key: [name], values: { a: `${name};` } }));
+        expect((await saveRows("tab", of, changed, counted)).rows).toHaveLength(200);
+        expect(sent).toBeLessThan(30);
+        expect(await run(engine, `select count(*) from ${where} where a = concat(id, ';')`)).toEqual([["200"]]);
+    });
+
     test("without a key nothing can be changed, and rows are read with complete values", async () => {
         await run(engine, `insert into ${engine === "pgsql" ? "explorer." : ""}loose values (1, 'x'), (1, 'x')`);
         const loose = place(engine, "loose");

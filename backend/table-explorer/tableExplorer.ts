@@ -123,7 +123,7 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
             lasting: ({ signal, send }, tab, place, edits, id) =>
                 saves.during(id, async (note) => {
                     const table = changedTable(await tables.find(tab, place, signal));
-                    const session = await open(place.connection, place.database, signal);
+                    const session = await open(place.connection, place.database, signal, { takesSeveral: true });
                     try {
                         return await new ChangeRun(session, table, files, signal, note).save(edits, (done) => void send(done));
                     } finally {
