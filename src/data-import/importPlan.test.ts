@@ -33,3 +33,18 @@ test("the settings of a column follow it when the file is read again with other 
     expect(planned([shelf, amount, price])).toEqual(["shelf", "pieces", undefined]);
     expect(planned([amount, price, shelf])).toEqual(["pieces", undefined, "shelf"]);
 });
+
+test("a column goes into the table's column with exactly its name before any similar one", () => {
+    const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: 3 } as const;
+    const table = ["line_1", "line1", "Zip code"].map((name) => ({
+        name,
+        written: "text",
+        type: { kind: "text" } as const,
+        takesNull: true,
+        hasValue: false,
+        isComputed: false,
+    }));
+    const columns = ["line_1", "line1", "zip_code"].map((name) => column(name, {}));
+    const planned = plannedColumns({ file: "", known: {}, columns: {} }, { columns, form }, "pgsql", [], table);
+    expect(planned.map((own) => own.column?.name)).toEqual(["line_1", "line1", "Zip code"]);
+});

@@ -66,14 +66,20 @@ const plainName = (name: string): string => name.toLowerCase().replaceAll(/[^\p{
  * Returns the table's column of the same name for each of the file's columns. If the file has no names, columns are matched by their order.
  */
 function matchedNames(columns: readonly GuessedColumn[], table: readonly TableColumn[], hasNames: boolean): (string | undefined)[] {
-    const writable = table.filter(({ isComputed }) => !isComputed);
-    const byName = new Map(writable.map(({ name }) => [plainName(name), name]));
+    const writable = table.filter(({ isComputed }) => !isComputed).map(({ name }) => name);
+    if (!hasNames) {
+        return columns.map((_, at) => writable[at]);
+    }
+    // Exact names come first: a table may have both line1 and line_1.
+    const free = new Set(writable);
+    const exact = columns.map(({ name }) => (free.delete(name) ? name : undefined));
+    const similar = new Map([...free].map((name) => [plainName(name), name]));
     return columns.map(({ name }, at) => {
-        if (!hasNames) {
-            return writable[at]?.name;
+        if (exact[at] !== undefined) {
+            return exact[at];
         }
-        const found = byName.get(plainName(name));
-        byName.delete(plainName(name));
+        const found = similar.get(plainName(name));
+        similar.delete(plainName(name));
         return found;
     });
 }
