@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { connect, createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -483,3 +485,51 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         await expect(load("plain", [id], sourceOf([["4"], ["5"], ["5"], ["6"]]), { stopsAtBadRow: true })).rejects.toThrow(/^Line 4/);
     });
 });
+
+test.runIf(postgresql)(
+    "a cancelled import ends even if the server has fallen silent",
+    async () => {
+        let isSilent = false;
+        const way = createServer((near) => {
+            const far = connect(postgresql!.port, "127.0.0.1");
+            for (const [from, to] of [
+                [near, far],
+                [far, near],
+            ] as const) {
+                from.on("data", (data) => isSilent || to.write(data)).on("error", () => {});
+                from.on("close", () => to.destroy());
+            }
+        });
+        way.listen(0, "127.0.0.1");
+        await once(way, "listening");
+        const { port } = way.address() as AddressInfo;
+        const connection = {
+            ...connections.pgsql,
+            database: "postgres",
+            id: "far",
+            name: "far",
+            engine: "pgsql",
+            tls: "off",
+            port,
+        } as const;
+        const cancelled = new AbortController();
+        async function* falling(): RowSource {
+            yield* sourceOf([["1"]]);
+            isSilent = true;
+            setImmediate(() => cancelled.abort(new Error("Cancelled.")));
+        }
+        const told: (string | undefined)[] = [];
+        const importing = runImport(
+            { target: { connection, secrets: {} }, schema: "public", table: "silent", isNew: true },
+            [{ name: "id", type: { kind: "integer", bits: 32 } }],
+            falling(),
+            { stopsAtBadRow: false },
+            async ({ remains }) => void told.push(remains),
+            cancelled.signal,
+        );
+        await expect(importing).rejects.toThrow("Cancelled.");
+        expect(told.at(-1)).toMatch(/^The server doesn't respond\. It undoes the import into silent/);
+        way.close();
+    },
+    60_000,
+);

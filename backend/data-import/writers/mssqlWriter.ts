@@ -15,7 +15,7 @@ const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server 
  * column work as for any insert, and rows next to a refused one needn't be sent again.
  */
 export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
-    openWriter(target, signal, openMssqlSession, async ({ session, ask, transaction }) => {
+    openWriter(target, signal, openMssqlSession, async ({ session, hear, ask, transaction }) => {
         const { path } = transaction;
         await ask({ text: "SET XACT_ABORT OFF" });
         await transaction.begin(target.isNew ? columns : undefined);
@@ -56,7 +56,7 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
         const refersToItself = (await ask({ text: ownKey, parameters: [path] })).length > 0;
         const writing = gatherRows(columns, async (rows) => {
             await ask({ text: "TRUNCATE TABLE #rows" });
-            await session.loadTexts("#rows", ["row", ...staged], rows);
+            await hear(() => session.loadTexts("#rows", ["row", ...staged], rows));
             const misfits = problems.length > 0 ? await ask({ text: findProblems }) : [];
             const refused: RefusedRow[] = misfits.map(([row, problem]) => {
                 const { column, why } = problems[Number(problem)]!;

@@ -54,7 +54,7 @@ function bindingOf({ type }: ImportColumn): Binding {
 
 export const makeOracleWriter =
     (target: ImportTarget, columns: readonly ImportColumn[]) =>
-    async ({ session, ask, transaction }: WriterSession<OracleSession>): Promise<WriterParts> => {
+    async ({ session, hear, ask, transaction }: WriterSession<OracleSession>): Promise<WriterParts> => {
         const { path } = transaction;
         await ask({ text: "ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,'" });
         await transaction.begin(target.isNew ? columns : undefined);
@@ -65,13 +65,15 @@ export const makeOracleWriter =
 
         const refersToItself = (await ask({ text: ownKeys, parameters: [target.schema, target.table] })).length > 0;
         const writing = gatherRows(columns, async (rows) => {
-            const failures = await session.insertRows(
-                insert,
-                rows.map((row) =>
-                    given.map(({ at, value }) => {
-                        const text = row[at]!;
-                        return text === null ? null : value(text);
-                    }),
+            const failures = await hear(() =>
+                session.insertRows(
+                    insert,
+                    rows.map((row) =>
+                        given.map(({ at, value }) => {
+                            const text = row[at]!;
+                            return text === null ? null : value(text);
+                        }),
+                    ),
                 ),
             );
             const other = failures.find(({ failure }) => !isRowsFault(failure));

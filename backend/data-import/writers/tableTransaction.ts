@@ -8,6 +8,7 @@ import { describe, noOptions, type Column, type Options } from "../../metaInfo/s
 import { StatementError } from "../../sessions/backendSession.ts";
 import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
+import { SilentError } from "./answers.ts";
 
 /** Engines that commit before and after they create or drop a table. */
 const commitsTables: Record<EngineId, boolean> = { mysql: true, oracle: true, mssql: false, pgsql: false, sqlite: false };
@@ -44,6 +45,8 @@ export class TableTransaction {
      * else.
      */
     private mayBeMade = false;
+    /** The server's identifier for the session, if another session can end it. */
+    private session: string | null | undefined;
     /** Whether it is unknown if the server received the commit. */
     private isInDoubt = false;
 
@@ -66,12 +69,13 @@ export class TableTransaction {
                 this.isMade = true;
             }
         };
-        const { begin } = explorerProviders[this.engine];
+        const { begin, lostSession } = explorerProviders[this.engine];
         if (commitsTables[this.engine]) {
             await make();
         }
         if (begin) {
-            await this.ask({ text: begin });
+            const [[session] = []] = await this.ask({ text: [begin, lostSession?.name].filter(Boolean).join("; ") });
+            this.session = session && String(session);
         }
         if (!commitsTables[this.engine]) {
             await make();
@@ -98,21 +102,44 @@ export class TableTransaction {
         }
     }
 
+    /** Whether the table must be dropped, since a rollback doesn't remove it. */
+    private get mustDrop(): boolean {
+        return this.isMade && commitsTables[this.engine];
+    }
+
     /** Rejects if only another session can undo the changes. */
-    async undo(ask = this.ask): Promise<Remains> {
-        const { rollback } = explorerProviders[this.engine];
-        const mustDrop = this.isMade && commitsTables[this.engine];
-        // If the session is lost, its changes are rolled back anyway.
-        await (mustDrop ? ask({ text: rollback }) : ask({ text: rollback }).catch(() => {}));
-        if (mustDrop) {
-            if (this.engine === "mysql") {
-                // A server that hasn't noticed the loss of the first session may keep the table locked for hours.
-                await ask({ text: "set session lock_wait_timeout = 10" });
+    async undo(): Promise<Remains> {
+        try {
+            await this.ask({ text: explorerProviders[this.engine].rollback });
+        } catch (error) {
+            // If the session is lost, its changes are rolled back anyway. If the server is silent, it may not have noticed yet.
+            if (this.mustDrop || error instanceof SilentError) {
+                throw error;
             }
-            await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
-            return { rows: 0, what: `The new table ${this.name.name} has been removed again.` };
         }
+        return this.mustDrop ? this.drop(this.ask) : this.remains();
+    }
+
+    /** Undoes the changes of a lost session by another one. Rejects if that isn't possible. */
+    async undoFrom(ask: AskRows): Promise<Remains> {
+        const { lostSession } = explorerProviders[this.engine];
+        if (this.mustDrop) {
+            return this.drop(ask);
+        }
+        if (!this.session || !lostSession) {
+            throw new SilentError("The server doesn't respond.");
+        }
+        await ask({ text: lostSession.end(this.session) });
         return this.remains();
+    }
+
+    private async drop(ask: AskRows): Promise<Remains> {
+        if (this.engine === "mysql") {
+            // A server that hasn't noticed the loss of the first session may keep the table locked for hours.
+            await ask({ text: "set session lock_wait_timeout = 10" });
+        }
+        await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
+        return { rows: 0, what: `The new table ${this.name.name} has been removed again.` };
     }
 
     /** Describes the table when nothing has been undone. `error` is the reason. */
@@ -125,7 +152,11 @@ export class TableTransaction {
         if (this.isInDoubt) {
             return { rows: 0, what: `Check ${name} before you import again: the rows may already be in it.` };
         }
-        if (error) {
+        if (error && !this.mustDrop && rows === 0) {
+            const what = `The server doesn't respond. It undoes the import into ${name} when it notices that the connection is gone.`;
+            return { rows, what };
+        }
+        if (error && this.mustDrop) {
             const without = rows === 0 ? ", without rows" : "";
             return { rows, what: `The new table ${name} is still there${without}: ${error.message.replace(/\.?$/, ".")}` };
         }
