@@ -6,8 +6,11 @@ import type { TableModel } from "./tableModel.ts";
 export function laterFill(model: TableModel): (value: string) => void {
     const activeRow = (): string | undefined => model.nameOf(model.selection.active.row);
     const row = activeRow();
+    const { edition, selection } = model;
+    const isOneRow = selection.meant.every(({ top, bottom }) => top === selection.active.row && bottom === top);
     return (value) => {
-        if (model.tableRows.isReplaced || activeRow() !== row) {
+        const areSame = activeRow() === row && (isOneRow || model.edition === edition);
+        if (model.tableRows.isReplaced || !areSame) {
             tell("Nothing was changed, because the rows were refreshed in the meantime. Select the cell again.", { failed: true });
         } else {
             void fill(model, value);

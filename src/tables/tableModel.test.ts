@@ -25,6 +25,7 @@ import { findNext } from "../grid/finding.ts";
 import { ask } from "../pieces/questions.tsx";
 import { loadWorkspace, openTab } from "../stores/workspaceStore.ts";
 import { keepChanges, keptChanges } from "./keptChanges.ts";
+import { laterFill } from "./laterFill.ts";
 import { modelInFront, openTable } from "./openTables.ts";
 import { conflictsIn, keepMine, saveChanges } from "./pendingChanges.ts";
 import { activeRow } from "./references.ts";
@@ -235,6 +236,20 @@ test("a table isn't opened again while the user is asked about its last save, so
     await opening;
     expect(modelInFront(tab, state)!.changes.rows.size).toBe(0);
     expect(sql("select count(*) as added from many where id > 1000")).toEqual([{ added: 1 }]);
+});
+
+test("a value from a dialog changes only the rows that were selected for it", async () => {
+    const model = await open("many");
+    model.choose({ row: 2, column: 2 }, "cell", "new");
+    model.choose({ row: 0, column: 2 }, "cell", "extend");
+    const put = laterFill(model);
+    sql("delete from many where id = 2");
+    await model.refresh();
+    put("chosen");
+    // Changes are made one after the other.
+    model.choose({ row: 9, column: 2 }, "cell", "new");
+    await fill(model, "own");
+    expect([...model.changes.rows.values()].map(({ key }) => key)).toEqual([["11"]]);
 });
 
 test("a long binary value is compared only by its beginning, and changes made by others aren't overwritten", async () => {
