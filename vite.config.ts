@@ -2,10 +2,10 @@ import { readFileSync } from "node:fs";
 import react from "@vitejs/plugin-react";
 import { build, defineConfig, type Plugin, type Rolldown } from "vite";
 
-/** On a slow machine the bundler would tell whoever starts Pelquin for the first time where its time went. */
+/** On a slow machine, the bundler would otherwise print its timings when Pelquin is started for the first time. */
 const checks = { bundlerTimings: false };
 
-/** Nearly every start shows a script, so the browser fetches and compiles the editor while the interface starts; it runs when a script is shown. */
+/** Nearly every start shows a script, so the browser loads and compiles the editor while the interface starts. It runs when a script is shown. */
 const preloadEditor: Plugin = {
     name: "preload-editor",
     transformIndexHtml: {
@@ -24,7 +24,7 @@ const preloadEditor: Plugin = {
     },
 };
 
-/** The code editor's own directory: workers that load classic scripts, and those scripts. */
+/** The code editor's own directory, with workers that load classic scripts, and those scripts. */
 const editorDirectory: Plugin = {
     name: "editor-directory",
     async generateBundle() {
@@ -50,10 +50,10 @@ const editorDirectory: Plugin = {
     },
 };
 
-/** The grammars of the incremental parsing library have their hash in their names already. */
+/** The names of the incremental parsing library's grammars already contain a hash. */
 const hasHash = /-[\da-f]{8}\.wasm$/;
 
-/** The window. It runs from its own files only, whatever address they are served at. */
+/** The window. It uses only its own files, and works at any address. */
 export default defineConfig({
     root: "src",
     base: "./",
@@ -62,7 +62,7 @@ export default defineConfig({
         assetsInlineLimit: 0,
         target: "chrome120",
         chunkSizeWarningLimit: 5000,
-        // What every start needs is one file: fetching fifty takes the browser longer than running them.
+        // Everything that each start needs is in one file, because a browser takes longer to fetch fifty files than to run them.
         rolldownOptions: { checks, output: { codeSplitting: { groups: [{ name: "start", tags: ["$initial"] }] } } },
     },
     worker: {
@@ -72,7 +72,7 @@ export default defineConfig({
                 assetFileNames: ({ names: [name = ""] }) =>
                     hasHash.test(name) ? "assets/[name][extname]" : "assets/[name]-[hash][extname]",
             },
-            // The incremental parsing library has an eval that no grammar here makes it use.
+            // The incremental parsing library contains an eval that these grammars never use.
             checks: { ...checks, eval: false },
         },
     },

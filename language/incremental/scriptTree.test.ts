@@ -83,13 +83,13 @@ test.each<[string, Dialect, string, string]>([
         "1-6 2-5 3-4 8-10",
     ],
     [
-        "a delimiter of the script's own",
+        "a custom delimiter",
         "mysql",
         "DELIMITER //\nCREATE PROCEDURE p()\nBEGIN\n  SELECT 1;\nEND//\nDELIMITER ;\nSELECT (\n  1\n);",
         "2-5 3-4 7-9",
     ],
     [
-        "a trigger beside a transaction",
+        "a trigger next to a transaction",
         "sqlite",
         "BEGIN;\nCREATE TRIGGER t AFTER INSERT ON a\nBEGIN\n  SELECT 1;\nEND;\nCOMMIT;",
         "2-5 3-4",

@@ -1,5 +1,5 @@
 -- [version=50700] [version=80017] [version=80031] [version=80200]
--- A new server for the shop: accounts, settings, a replica, and the weekly round.
+-- A new server for the shop: accounts, settings, a replica, and weekly maintenance.
 CREATE USER 'app'@'%' IDENTIFIED BY 'secret';
 CREATE USER IF NOT EXISTS 'reports'@'10.0.%' IDENTIFIED BY 'secret' REQUIRE SSL
     WITH MAX_USER_CONNECTIONS 5 PASSWORD EXPIRE INTERVAL 90 DAY ACCOUNT UNLOCK;
@@ -67,7 +67,7 @@ SHOW BINLOG EVENTS IN 'binlog.000001' FROM 4 LIMIT 10;
 PURGE BINARY LOGS TO 'binlog.000010';
 PURGE BINARY LOGS BEFORE NOW() - INTERVAL 3 DAY;
 
--- A look around
+-- Overview
 SHOW DATABASES;
 SHOW FULL TABLES FROM shop WHERE Table_type = 'BASE TABLE';
 SHOW TABLE STATUS FROM shop LIKE 'orders';

@@ -1,5 +1,5 @@
 -- [version=50700] [version=80017] [version=80031] [version=80200]
--- What the shop's database does by itself.
+-- Procedures, triggers and events of the shop.
 DROP TRIGGER IF EXISTS orders_bi;
 CREATE TRIGGER orders_bi BEFORE INSERT ON orders FOR EACH ROW SET NEW.total = IFNULL(NEW.total, 0), NEW.created_at = NOW();
 
@@ -27,7 +27,7 @@ BEGIN
     RETURN result;
 END;
 
--- Moves paid orders to the archive, some at a time, and tells how many they were.
+-- Moves paid orders to the archive, in batches, and returns their number.
 DROP PROCEDURE IF EXISTS archive_orders;
 CREATE PROCEDURE archive_orders (IN p_before DATE, IN p_batch INT, OUT p_moved INT)
     MODIFIES SQL DATA
@@ -85,7 +85,7 @@ archiving: BEGIN
     END CASE;
 END archiving;
 
--- Counts the rows of every table whose name fits.
+-- Counts the rows of every table whose name matches.
 CREATE PROCEDURE count_rows (pattern VARCHAR(64))
 BEGIN
     DECLARE v_table VARCHAR(64);

@@ -1,5 +1,5 @@
 -- [version=50700] [version=80017] [version=80031] [version=80200]
--- What the shop asks its database all day.
+-- Everyday queries of the shop.
 SELECT id, name, url, status, date, type FROM customers WHERE city = "Oslo" AND name LIKE 'A%' ORDER BY name LIMIT 10;
 
 SELECT c.id, c.name AS "Full name", COUNT(*) number, IFNULL(SUM(o.total), 0) AS total

@@ -1,5 +1,5 @@
 -- [version=80017] [version=80031] [version=80200]
--- Reports that need what came with version 8.
+-- Reports that need the features of version 8.
 WITH RECURSIVE days (day) AS (
     SELECT CAST('2024-01-01' AS DATE)
     UNION ALL

@@ -56,7 +56,7 @@ CREATE TABLE order_items (
     FOREIGN KEY (order_id) REFERENCES orders (id)
 );
 
--- One partition a year, the last one for whatever comes.
+-- One partition for each year, and a last one for later dates.
 CREATE TABLE log (
     id INT NOT NULL,
     at DATETIME NOT NULL,

@@ -1,4 +1,4 @@
--- The work of a DBA: roles, settings, upkeep, archives.
+-- The work of a DBA: roles, settings, maintenance, archives.
 
 CREATE ROLE shop_reader NOLOGIN;
 CREATE ROLE shop_writer WITH NOLOGIN IN ROLE shop_reader;
@@ -24,7 +24,7 @@ SHOW all;
 SHOW server_version;
 RESET work_mem;
 
--- Who waits for whom, and who holds everybody up.
+-- Blocked sessions and the sessions that block them.
 SELECT a.pid, a.usename, a.state, now() - a.query_start AS runs_for, pg_blocking_pids(a.pid) AS waits_for, left(a.query, 100) AS query
 FROM pg_stat_activity a
 WHERE a.state <> 'idle' AND a.pid <> pg_backend_pid()
@@ -48,7 +48,7 @@ CREATE INDEX CONCURRENTLY IF NOT EXISTS movements_moved_at_idx ON stock.movement
 DROP INDEX CONCURRENTLY IF EXISTS stock.movements_moved_at_idx;
 CHECKPOINT;
 
--- Last year's orders go to the archive.
+-- Moves last year's orders to the archive.
 CREATE SCHEMA IF NOT EXISTS archive;
 BEGIN ISOLATION LEVEL REPEATABLE READ;
 LOCK TABLE sales.orders IN SHARE ROW EXCLUSIVE MODE;
@@ -66,7 +66,7 @@ ROLLBACK TO SAVEPOINT before_drop;
 RELEASE SAVEPOINT before_drop;
 COMMIT;
 
--- The new prices of the supplier.
+-- Imports the supplier's new prices.
 CREATE TEMP TABLE prices (sku text PRIMARY KEY, price numeric) ON COMMIT PRESERVE ROWS;
 COPY prices (sku, price) FROM STDIN WITH (FORMAT csv, HEADER, DELIMITER ';', NULL '', ENCODING 'UTF8');
 sku;price

@@ -1,4 +1,4 @@
--- What people ask a shop's database every day.
+-- Everyday queries of a shop.
 SELECT * FROM sales.orders ORDER BY ordered_at DESC LIMIT 100;
 SELECT o.id, o.ordered_at, c.name
 FROM sales.orders o

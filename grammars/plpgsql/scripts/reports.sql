@@ -1,4 +1,4 @@
--- Questions that the shop asks each month.
+-- The shop's monthly reports.
 
 -- Revenue by month, its share of the year and the running total.
 WITH monthly AS (
@@ -60,7 +60,7 @@ WITH RECURSIVE chain (id, name, manager_id, path, depth) AS (
 )
 SELECT repeat('  ', depth - 1) || name AS name, path[1:2] FROM chain ORDER BY path;
 
--- Days without an order, also those that no row tells of.
+-- Days without an order, including those that no row contains.
 SELECT d::date AS day
 FROM generate_series('2024-01-01'::date, '2024-12-31', interval '1 day') AS d
 WHERE extract(isodow FROM d) < 6
@@ -68,7 +68,7 @@ WHERE extract(isodow FROM d) < 6
 EXCEPT
 SELECT day FROM holidays;
 
--- What customers have set, one row a setting.
+-- The customers' settings, one row for each setting.
 SELECT c.id, s.key, s.value, s.value #>> '{theme,name}' AS theme, c.settings -> 'mail' ->> 'language' AS language
 FROM sales.customers c
 CROSS JOIN jsonb_each(c.settings) WITH ORDINALITY AS s (key, value, place)
@@ -76,7 +76,7 @@ WHERE c.settings @> '{"newsletter": true}' AND c.settings ? 'mail' AND NOT c.set
 
 SELECT * FROM json_to_recordset('[{"a": 1, "b": "x"}]') AS x (a int, b text);
 
--- Orders at night, in the time of Berlin.
+-- Orders at night, in Berlin time.
 SELECT o.id, m.moved_at AT TIME ZONE 'UTC' AT TIME ZONE 'Europe/Berlin' AS moved_at
 FROM sales.orders o, stock.movements m
 WHERE m.moved_at AT TIME ZONE 'UTC' >= timestamptz '2024-01-01 00:00+01'

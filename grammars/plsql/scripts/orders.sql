@@ -60,7 +60,7 @@ CREATE TYPE phone_list AS VARRAY(5) OF VARCHAR2(25);
 /
 
 CREATE OR REPLACE PACKAGE order_api AUTHID DEFINER AS
-    /* What callers may use. */
+    /* The public part. */
     c_open      CONSTANT VARCHAR2(10) := 'OPEN';
     c_max_lines CONSTANT PLS_INTEGER := 999;
 
@@ -115,7 +115,7 @@ CREATE OR REPLACE PACKAGE BODY order_api AS
            AND o.ordered_at >= TRUNC(p_since)
          ORDER BY o.ordered_at DESC;
 
-    -- heard of before it is defined
+    -- declared before it is defined
     FUNCTION next_number (p_kind VARCHAR2) RETURN VARCHAR2;
 
     PROCEDURE log_error (p_where VARCHAR2, p_message VARCHAR2) IS

@@ -1,4 +1,4 @@
--- What people ask a warehouse.
+-- Everyday queries of a warehouse.
 
 SELECT s.shipment_id AS id, t.site_name "Site", s.weight_kg * 1000 AS grams
   FROM shipments s, sites t
@@ -59,7 +59,7 @@ SELECT site_id, LISTAGG(status, ', ') WITHIN GROUP (ORDER BY status) AS states,
   FROM shipments
  GROUP BY site_id;
 
--- what next year may bring
+-- forecast for next year
 SELECT region, article, year, sold
   FROM yearly_sales
  MODEL RETURN UPDATED ROWS

@@ -1,4 +1,4 @@
--- The tables of a warehouse, as its developers keep them.
+-- The tables of a warehouse, as its developers maintain them.
 
 CREATE SEQUENCE shipments_seq START WITH 1000 INCREMENT BY 1 CACHE 50 NOCYCLE;
 
@@ -104,7 +104,7 @@ REJECT LIMIT UNLIMITED;
 
 CREATE TABLE shipments_2023 COMPRESS NOLOGGING AS SELECT * FROM shipments PARTITION (p_2023) WHERE status <> 'LOST';
 
--- As the server writes it itself.
+-- In the format of the server's own scripts.
   CREATE TABLE "STORE"."LABELS"
    (	"LABEL_ID" NUMBER(10,0) NOT NULL ENABLE,
 	"TEXT" VARCHAR2(100 BYTE) DEFAULT 'none',

@@ -1,4 +1,4 @@
--- The weekly round of a server: settings, backups, checks, indexes, logins.
+-- The weekly maintenance of a server: settings, backups, checks, indexes, logins.
 USE master;
 GO
 
@@ -37,7 +37,7 @@ GO
 USE Sales;
 GO
 
--- Indexes that are worth the work.
+-- Indexes that should be rebuilt or reorganized.
 DECLARE @Sql nvarchar(max) = N'';
 SELECT @Sql = @Sql + N'ALTER INDEX ' + QUOTENAME(i.name) + N' ON '
        + QUOTENAME(OBJECT_SCHEMA_NAME(i.object_id)) + N'.' + QUOTENAME(OBJECT_NAME(i.object_id))
@@ -55,7 +55,7 @@ DBCC CHECKTABLE ('dbo.Orders') WITH NO_INFOMSGS;
 DBCC DROPCLEANBUFFERS;
 GO
 
--- Logins and what they may do.
+-- Logins and their permissions.
 IF NOT EXISTS (SELECT * FROM sys.server_principals WHERE name = N'reporting')
     CREATE LOGIN reporting WITH PASSWORD = N'change-me-1', DEFAULT_DATABASE = Sales, CHECK_POLICY = ON;
 CREATE LOGIN [CORP\dba] FROM WINDOWS;
@@ -69,7 +69,7 @@ GRANT EXECUTE ON dbo.ArchiveOrders TO reporting WITH GRANT OPTION;
 ALTER ROLE db_datawriter DROP MEMBER reporting;
 GO
 
--- Who waits for whom, and what the server has waited for.
+-- Blocked sessions, and the server's waits.
 SELECT r.session_id, r.blocking_session_id, r.wait_type, r.wait_time / 1000.0 AS wait_seconds, s.login_name, t.text
 FROM sys.dm_exec_requests r
 INNER JOIN sys.dm_exec_sessions s ON s.session_id = r.session_id
@@ -84,7 +84,7 @@ ORDER BY wait_time_ms DESC;
 KILL 57;
 GO
 
--- The old test database makes room for a new one.
+-- Replaces the old test database with a new one.
 IF DB_ID(N'SalesTest') IS NOT NULL
 BEGIN
     ALTER DATABASE SalesTest SET SINGLE_USER WITH ROLLBACK IMMEDIATE;

@@ -6,7 +6,7 @@ SET QUOTED_IDENTIFIER ON;
 GO
 
 -- =============================================
--- Moves closed orders to the archive, one customer region at a time, and brings the daily totals up to date.
+-- Moves closed orders to the archive, one customer region at a time, and updates the daily totals.
 --
 --   EXEC dbo.ArchiveOrders @Before = '2023-01-01', @BatchSize = 5000, @Debug = 1;
 -- =============================================
@@ -199,7 +199,7 @@ CREATE TABLE archive.' + QUOTENAME(@Table) + N'
                 IF XACT_STATE() <> 0
                     ROLLBACK TRANSACTION;
 
-                -- A deadlock or a lock timeout is worth another try.
+                -- Retry after a deadlock or a lock timeout.
                 IF ERROR_NUMBER() IN (1205, 1222) AND @Retries < 5
                 BEGIN
                     SET @Retries = @Retries + 1;
@@ -231,7 +231,7 @@ CREATE TABLE archive.' + QUOTENAME(@Table) + N'
     CLOSE RegionCursor;
     DEALLOCATE RegionCursor;
 
-    -- What each region has left, with its share and its place among the others.
+    -- The remaining orders of each region, with its share and rank.
     ;WITH Remaining AS
     (
         SELECT c.RegionId, COUNT(*) AS Orders, SUM(o.Total) AS Total
@@ -264,7 +264,7 @@ CREATE TABLE archive.' + QUOTENAME(@Table) + N'
     ORDER BY k.Place, r.Name
     OPTION (RECOMPILE);
 
-    -- The totals of the last years, a column for each year that has any.
+    -- The totals of recent years, with a column for each year that has orders.
     DECLARE @Years nvarchar(max), @FirstYear int = YEAR(@Before) - 5;
 
     SELECT @Years = STUFF((
@@ -295,7 +295,7 @@ ORDER BY p.Name;';
     ELSE IF @Debug = 1
         PRINT N'There are no totals since ' + STR(@FirstYear, 4) + N'.';
 
-    -- Whoever asked to be told gets a message.
+    -- Sends a message to all subscribers.
     INSERT INTO dbo.Messages (Recipient, Subject, Body, SendAfter)
     SELECT s.Email,
            N'Archive of ' + CONVERT(nvarchar(10), @Before, 104),

@@ -1,4 +1,4 @@
--- What people ask a shop's database every day.
+-- Everyday queries of a shop.
 SELECT TOP (100) * FROM sales.Orders ORDER BY OrderDate DESC;
 SELECT o.OrderId, o.OrderDate, c.Name
 FROM sales.Orders AS o
