@@ -644,7 +644,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
 
     const numbered: Record<string, string[]> = {
         pgsql: ["int generated always as identity", "numeric(9) default nextval('shared_numbers')"],
-        mysql: ["int auto_increment"],
+        mysql: ["int auto_increment", "int default nextval(shared_numbers)"],
         sqlite: ["integer"],
     };
     test.each(numbered[target]!)("numbers continue after the new rows, and computed columns are left to the database: %s", async (id) => {

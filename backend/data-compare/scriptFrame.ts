@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import type { ChangedTable } from "./scriptGenerator.ts";
 
@@ -26,8 +27,13 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
  * Moves sequences past the new rows, so that the next generated number is free. Others may add rows at the same time, so the sequence is
  * read last and never moves back.
  */
-const countOn = ({ path, columns }: ChangedTable): string[] =>
+const countOn = ({ engine, path, columns }: ChangedTable): string[] =>
     columns.flatMap(({ name, sequence }) => {
+        if (engine === "mysql" && sequence !== undefined) {
+            // MariaDB only accepts a literal number here, and never moves a sequence back.
+            const text = quotedText("mysql", `DO SETVAL(${sequence}, `);
+            return [`SET @last = (SELECT MAX(${name}) FROM ${path})`, `EXECUTE IMMEDIATE CONCAT(${text}, @last, ')')`];
+        }
         const last = `SELECT CASE WHEN seqincrement > 0 THEN (SELECT max(${name}) FROM ${path}) ELSE (SELECT min(${name}) FROM ${path}) END::bigint AS last`;
         return sequence === undefined
             ? []
@@ -47,6 +53,6 @@ export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], fill
             ...(hasMoney ? ["SET LOCAL lc_monetary = 'C'"] : []),
         ],
         after: [commit],
-        last: [...(after === undefined ? [] : [after]), ...(engine === "pgsql" ? filled.flatMap(countOn) : [])],
+        last: [...(after === undefined ? [] : [after]), ...(engine === "pgsql" || engine === "mysql" ? filled.flatMap(countOn) : [])],
     };
 }

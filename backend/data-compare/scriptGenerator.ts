@@ -87,9 +87,9 @@ export function changedTable(
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
             const { value, nullable = true, options } = table?.columns.find((other) => other.name === column.target.name) ?? {};
-            const [, named] = /^nextval\(('(?:[^']|'')+')/.exec(value?.from === "default" ? value.expression : "") ?? [];
+            const [, named] = /^nextval\(('(?:[^']|'')+'|`(?:[^`]|``)+`)/.exec(value?.from === "default" ? value.expression : "") ?? [];
             const own = `pg_get_serial_sequence(${quotedText("pgsql", path)}, ${quotedText("pgsql", column.target.name)})`;
-            const sequence = value?.from === "identity" ? own : named;
+            const sequence = engine === "pgsql" && value?.from === "identity" ? own : named;
             return {
                 ...column,
                 name: nameOf(column.target.name),
