@@ -65,22 +65,22 @@ const routine = /^\s*(?:begin|declare|create\b.{0,60}\b(?:function|package|proce
 
 /** Returns mistakes that the grammar accepts, but every server of the engine rejects. */
 export function laxitiesIn(text: string, engine: EngineId, known?: readonly Word[]): Mistake[] {
-    const mayLackName = (engine === "mssql" || engine === "mysql") && /\b(?:apply|from|join)\s*\(\s*select\b/i.test(text);
-    const mayLackEnd = engine === "mssql" && /\S\s+with\s+[\w[\]"]+\s*(?:\(|as\s*\()/i.test(text);
+    const mayOmitName = (engine === "mssql" || engine === "mysql") && /\b(?:apply|from|join)\s*\(\s*select\b/i.test(text);
+    const mayOmitEnd = engine === "mssql" && /\S\s+with\s+[\w[\]"]+\s*(?:\(|as\s*\()/i.test(text);
     const maySetWrong = engine === "mssql" && /\bset\s+\w+\s+(?:on|off)\b/i.test(text);
     const mayBeOpen =
         engine === "mssql" && /^(?:\s|--[^\n]*\n|\/\*(?:[^*]|\*(?!\/))*\*\/)*(?:create|alter)\b.{0,20}\bproc(?:edure)?\b/is.test(text);
-    const mayLackMark = engine === "oracle" && /\bend(?:\s+\w+)?\s*$/i.test(text) && routine.test(text);
-    if (!mayLackName && !mayLackEnd && !mayBeOpen && !mayLackMark && !maySetWrong) {
+    const mayOmitMark = engine === "oracle" && /\bend(?:\s+\w+)?\s*$/i.test(text) && routine.test(text);
+    if (!mayOmitName && !mayOmitEnd && !mayBeOpen && !mayOmitMark && !maySetWrong) {
         return [];
     }
     const words = known ?? wordsIn(text, engine);
     const open = mayBeOpen ? openBracket(words) : undefined;
     return [
         ...(maySetWrong ? misspeltSettings(words) : []),
-        ...(mayLackName ? unnamedQueries(words) : []),
-        ...(mayLackEnd ? attachedWiths(words, new Set(statementStarts(text, { start: 0, end: text.length }))) : []),
+        ...(mayOmitName ? unnamedQueries(words) : []),
+        ...(mayOmitEnd ? attachedWiths(words, new Set(statementStarts(text, { start: 0, end: text.length }))) : []),
         ...(open ? [at(open.word, open.opens ? "This ( is never closed." : "This ) closes nothing.")] : []),
-        ...(mayLackMark ? [at(words.at(-1)!, `This ${words.at(-1)!.key === "END" ? "end" : "block"} needs a ';' after it.`)] : []),
+        ...(mayOmitMark ? [at(words.at(-1)!, `This ${words.at(-1)!.key === "END" ? "end" : "block"} needs a ';' after it.`)] : []),
     ];
 }

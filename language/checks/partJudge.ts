@@ -81,7 +81,7 @@ export class PartJudge {
         const isInDoubt =
             found.errors.length > 0 && batch.isNew && batch.parts.length > 1 && text.length > longestWhole && text.length < longestRead;
         if (isInDoubt && parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
-            this.pardon(batch);
+            this.acceptParts(batch);
             return this.judgeParts(batch);
         }
         return found;
@@ -94,7 +94,7 @@ export class PartJudge {
     }
 
     /** Remembers that all parts of a text are correct. */
-    private pardon(batch: Batch): void {
+    private acceptParts(batch: Batch): void {
         for (const part of batch.parts) {
             if (!this.partOf(batch, part).isSound) {
                 this.parts.put(this.textOf(batch, part), { isSound: true, mistakes: [] });

@@ -155,7 +155,7 @@ export class ExpectationFinder {
                 lost += mostUnsure;
                 if (repairs < mostRepairs) {
                     repairs++;
-                    stacks = this.mended(parser, stacks, signals.slice(place, place + mostAhead + 1));
+                    stacks = this.repaired(parser, stacks, signals.slice(place, place + mostAhead + 1));
                 }
             }
         }
@@ -166,7 +166,7 @@ export class ExpectationFinder {
      * Repairs a token that doesn't fit: one is missing before it, it is superfluous, or it is the wrong one. The best repair lets most of
      * the next tokens fit.
      */
-    private mended(parser: ScriptParser, stacks: CallStacks, [token, ...ahead]: readonly number[]): CallStacks {
+    private repaired(parser: ScriptParser, stacks: CallStacks, [token, ...ahead]: readonly number[]): CallStacks {
         const { foresight } = parser.predictor;
         this.helpers ??= this.findHelpers(parser);
         const besides = this.helpers.map((helper) => foresight.after(stacks, helper));

@@ -1,4 +1,4 @@
 import { create } from "zustand";
 
-/** The text in the side area's search field. All trees below it show only what matches. */
+/** The text in the sidebar's search field. All trees below it show only what matches. */
 export const useSideFilter = create<{ filter: string }>(() => ({ filter: "" }));

@@ -58,7 +58,7 @@ export function focusContent(): void {
     }
 }
 
-/** Returns the side area, the tabs, and the active tab's regions: bar, content, panel. A tab without any is a region itself. */
+/** Returns the sidebar, the tabs, and the active tab's regions: bar, content, panel. A tab without any is a region itself. */
 function regionsNow(): Element[] {
     const regions = [...document.querySelectorAll("[data-region]")].filter(isThere);
     const content = contentInFront();
