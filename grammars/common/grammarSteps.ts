@@ -38,7 +38,7 @@ export interface GrammarLandmarks {
     readonly closingBracket: number;
 }
 
-/** What a grammar allows in each state, read from the network that the generator made of it. */
+/** What a grammar allows in each state, read from its generated network. */
 export class GrammarSteps {
     public readonly stacks: CallStackTable;
     /** Whether the rule of a decision is left-recursive, as rules for operators are. */

@@ -11,7 +11,7 @@ import type { CallStacks } from "./callStacks.ts";
 import { Foresight, mostStacks, noneFits, type Choice } from "./foresight.ts";
 import type { ScriptParser } from "./scriptParser.ts";
 
-/** The states and transitions that the generator made of a grammar, and what the runtime has cached about them. */
+/** The generated states and transitions of a grammar, and what the runtime has cached about them. */
 export type Network = Pick<ParserATNSimulator, "atn" | "decisionToDFA">;
 
 const foresights = new WeakMap<ATN, Foresight>();
