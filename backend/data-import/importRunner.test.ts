@@ -390,6 +390,60 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(left).toEqual([{ line: 9, why: expect.stringMatching(/notes|column 'text'/) }]);
     });
 
+    const removing = {
+        pgsql: [
+            "create function importing.remove() returns trigger language plpgsql as 'begin delete from importing.thinned where id = 3; return null; end'",
+            "create trigger later after insert on importing.thinned for each row execute function importing.remove()",
+        ],
+        sqlite: ["create trigger later after insert on thinned begin delete from thinned where id = 3; end"],
+    }[engine as string];
+    test.runIf(removing)("the user is told if a trigger deletes rows", async () => {
+        await run(`create table ${path("thinned")} (id int)`, ...removing!);
+        const columns: ImportColumn[] = [{ name: "id", type: { kind: "integer", bits: 32 } }];
+        const { notes } = await runImport(
+            { target, schema, table: "thinned", isNew: false },
+            columns,
+            sourceOf([["2"], ["3"]]),
+            { stopsAtBadRow: false },
+            async () => {},
+            new AbortController().signal,
+        );
+        expect(notes).toEqual(["A trigger has deleted rows of thinned. Some of them may be imported ones."]);
+        expect(await countOf("thinned")).toBe(1);
+    });
+
+    test.runIf(engine === "pgsql")("rows that the table's row security refuses are left out", async () => {
+        await run(
+            "create table importing.secured (id int, amount int not null)",
+            "alter table importing.secured enable row level security, force row level security",
+            "create policy small on importing.secured using (amount is null or amount < 5)",
+            "create role clerk login",
+            "grant usage on schema importing to clerk",
+            "grant all on importing.secured to clerk",
+        );
+        const clerk: Target = { ...target, connection: { ...target.connection, user: "clerk" } };
+        const columns = ["id", "amount"].map((name): ImportColumn => ({ name, type: { kind: "integer", bits: 32 } }));
+        const left: LeftOutRow[] = [];
+        await runImport(
+            { target: clerk, schema, table: "secured", isNew: false },
+            columns,
+            sourceOf([
+                ["1", "1"],
+                ["2", "7"],
+                ["3", null],
+                ["4", "4"],
+            ]),
+            { stopsAtBadRow: false },
+            async ({ leftOut }) => void left.push(...leftOut),
+            new AbortController().signal,
+        );
+        expect(left).toEqual([
+            { line: 3, why: expect.stringContaining("row-level security") },
+            { line: 4, column: "amount", why: "Must not be NULL" },
+        ]);
+        expect(await run("select id from importing.secured")).toEqual([["1"], ["4"]]);
+    });
+
     test("a file that can't be read to the end leaves nothing in the database", async () => {
         await expect(load("part", all, breaking(), { isNew: true })).rejects.toThrow("The file is gone.");
         expect(await isThere("part")).toBe(false);
@@ -483,6 +537,12 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             left: [{ line: 4, column: "id", value: "2", why: "A row with this id already exists" }],
         });
         await expect(load("plain", [id], sourceOf([["4"], ["5"], ["5"], ["6"]]), { stopsAtBadRow: true })).rejects.toThrow(/^Line 4/);
+        await run("create trigger late after insert on plain for each row signal sqlstate '45000' set message_text = 'Too late'");
+        expect(await load("plain", [id], sourceOf([["8"], ["8"]]))).toMatchObject({
+            written: 1,
+            leftOut: 1,
+            notes: ["A trigger failed after 1 row had been added to plain, where it stays: Too late."],
+        });
     });
 });
 

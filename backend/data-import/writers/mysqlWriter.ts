@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { quotedText } from "../../../language/sqlTexts.ts";
+import { counted } from "../../counted.ts";
 import { optionsOf } from "../../metaInfo/schemaModel.ts";
 import { hasTransactions } from "../../mysqlTransactions.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
@@ -30,6 +31,10 @@ const uniqueKeys = `
         select 1 from information_schema.triggers t
         where t.event_object_schema = s.table_schema and t.event_object_table = s.table_name and t.event_manipulation = 'INSERT'))
     order by index_name, seq_in_index`;
+
+const lateTriggers = `
+    select 1 from information_schema.triggers where event_object_schema = database() and event_object_table = ?
+        and event_manipulation = 'INSERT' and action_timing = 'AFTER' limit 1`;
 
 /** The largest part of a statement besides its rows, in bytes. */
 const roomForNames = 100_000;
@@ -126,12 +131,31 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             }
         }
 
+        /** Such a table keeps a row even if a trigger fails after it was added. The server reports only the error. */
+        const mayKeepRefused = !isTransactional && (await ask({ text: lateTriggers, parameters: [target.table] })).length > 0;
+        const countRows = async (): Promise<number> =>
+            mayKeepRefused ? Number((await ask({ text: `select count(*) from ${transaction.path}` }))[0]![0]) : 0;
+        let there = await countRows();
+        let kept = 0;
+        let whyKept = "";
+
+        async function isKept({ why }: Refusal): Promise<boolean> {
+            const before = there;
+            there = await countRows();
+            if (there > before) {
+                kept++;
+                whyKept ||= why;
+            }
+            return there > before;
+        }
+
         /** Some tables keep the rows before the refused one. */
         async function writeSingly(rows: readonly Row[]): Promise<RefusedRow[]> {
             const refused: RefusedRow[] = [];
             for (const row of rows.keys()) {
                 const refusal = await write(rows, row, row + 1);
-                if (refusal) {
+                there += refusal ? 0 : 1;
+                if (refusal && !(await isKept(refusal))) {
                     refused.push({ ...refusal, row });
                 } else {
                     transaction.lastingRows!++;
@@ -142,6 +166,11 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
 
         return {
             refersToItself,
+            async finish() {
+                const stay = kept === 1 ? "it stays" : "they stay";
+                const why = whyKept.replace(/\.?$/, ".");
+                return kept > 0 ? [`A trigger failed after ${counted(kept)} had been added to ${target.table}, where ${stay}: ${why}`] : [];
+            },
             ...gatherRows(columns, (rows) =>
                 isTransactional ? writeAroundRefusals(rows.length, (from, to) => write(rows, from, to)) : writeSingly(rows),
             ),

@@ -5,7 +5,7 @@ import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
 import { CopyBatch, copiedRows, isPlain } from "./copyBatch.ts";
 import { openWriter } from "./openWriter.ts";
-import { writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
+import { deletedByTrigger, writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
 
 /**
  * Which columns the database computes, the sequences of the others, whether these count down, and the checks on a single column. A sequence
@@ -21,10 +21,19 @@ const columnFacts = `
         where exists (select from pg_type where oid = a.atttypid and typcategory = 'N')) s on true
     where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
 
-/** Whether the table refers to itself, and whether it has rules for new rows. COPY fires triggers but ignores rules. */
+/**
+ * Whether the table refers to itself, whether it has rules for new rows, whether its row security applies to the user, and whether it has
+ * triggers. COPY fires triggers but ignores rules, and the server refuses it where row security applies.
+ */
 const tableFacts = `
     select exists (select from pg_constraint where contype = 'f' and conrelid = $1::regclass and confrelid = conrelid),
-        exists (select from pg_rewrite where ev_class = $1::regclass and ev_type = '3' and ev_enabled in ('O', 'A'))`;
+        exists (select from pg_rewrite where ev_class = $1::regclass and ev_type = '3' and ev_enabled in ('O', 'A')),
+        row_security_active($1::regclass), exists (select from pg_trigger where tgrelid = $1::regclass and not tgisinternal)`;
+
+/** Takes the rows first if they can't be copied into the table itself. */
+const staged = "pelquin_rows";
+/** The error code for a row that the table's row security refuses. */
+const noPrivilege = "42501";
 
 export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
     openWriter(target, signal, openEngineSession, async ({ ask, transaction, changedRows }) => {
@@ -49,22 +58,40 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
 
         /** Deferred constraints are checked immediately, so that the refused row is known. */
         await ask({ text: "set constraints all immediate; savepoint part" });
-        const [[refersToItself, hasRules] = []] = await ask({ text: tableFacts, parameters: [path] });
+        const [[refersToItself, hasRules, isSecured, hasTriggers] = []] = await ask({ text: tableFacts, parameters: [path] });
+        const isStaged = isSecured === "true";
+        const insert = `insert into ${path} (${names}) overriding system value select * from pg_temp.${staged}`;
+        if (isStaged) {
+            await ask({ text: `create temporary table ${staged} on commit drop as select ${names} from ${path} with no data` });
+            // Without any rows, this only fails if the user may not add rows at all.
+            await ask({ text: insert });
+        }
         let passedOver = 0;
+        let added = 0;
+
+        async function send(rows: readonly Buffer[]): Promise<void> {
+            // Sent together, these cost one round trip.
+            const text = `release savepoint part; savepoint part; copy ${isStaged ? `pg_temp.${staged}` : path} (${names}) from stdin`;
+            let before = changedRows();
+            await ask({ text, rows });
+            if (isStaged) {
+                before = changedRows();
+                await ask({ text: `${insert}; truncate pg_temp.${staged}` });
+            }
+            added += changedRows() - before;
+        }
 
         async function copy(batch: CopyBatch, from: number, to: number): Promise<Refusal | undefined> {
             try {
-                // Sent together, these cost one round trip.
-                const text = `release savepoint part; savepoint part; copy ${path} (${names}) from stdin`;
-                await ask({ text, rows: batch.rows(from, to) });
+                await send(batch.rows(from, to));
                 return undefined;
             } catch (error) {
-                if (!(error instanceof StatementError) || !isRowsFault(error)) {
+                if (!(error instanceof StatementError) || !(isRowsFault(error) || (isStaged && error.code === noPrivilege))) {
                     throw error;
                 }
                 await ask({ text: "rollback to savepoint part" });
                 return refusalOf(error, from, {
-                    table: target.table,
+                    table: isStaged ? staged : target.table,
                     columnOfCheck,
                     rowWith: (column, value) => batch.rowWith(placeOf(column), value, from),
                 });
@@ -73,7 +100,12 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
 
         /** Advances the sequences. Otherwise the next row that takes its number from the database would collide with an imported one. */
         async function countOn(): Promise<string[]> {
-            const notes = hasRules === "true" ? [`The rules of ${target.table} weren't applied to the rows.`] : [];
+            const notes = hasRules === "true" && !isStaged ? [`The rules of ${target.table} weren't applied to the rows.`] : [];
+            if (hasTriggers === "true") {
+                const deleted = "select pg_stat_get_xact_tuples_deleted($1::regclass)";
+                const [[count] = []] = await ask({ text: deleted, parameters: [path] });
+                notes.push(...(Number(count) > 0 ? [deletedByTrigger(target.table)] : []));
+            }
             for (const [name, , sequence, falls] of facts) {
                 if (sequence && given.some((column) => column.name === name)) {
                     const [highest, isBeyond] = falls === "true" ? ["min", "<="] : ["max", ">="];
@@ -100,9 +132,9 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                 const batch = new CopyBatch(waiting, waitingRows);
                 [waiting, waitingRows] = [[], 0];
                 return async () => {
-                    const before = changedRows();
+                    const before = added;
                     const refused = await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
-                    passedOver += batch.count - refused.length - (changedRows() - before);
+                    passedOver += batch.count - refused.length - (added - before);
                     return refused.map((refusal) => {
                         const at = placeOf(refusal.column);
                         return at < 0 ? refusal : { ...refusal, value: batch.value(refusal.row, at) };

@@ -90,6 +90,9 @@ export async function writeAroundRefusals(
     return refused;
 }
 
+/** For the user, since the number of imported rows doesn't show it. */
+export const deletedByTrigger = (table: string): string => `A trigger has deleted rows of ${table}. Some of them may be imported ones.`;
+
 /** For writers that need the rows of a batch as they came. Adds the value to each refused row. */
 export function gatherRows(
     columns: readonly ImportColumn[],

@@ -3,7 +3,7 @@ import { openSqliteSession } from "../../query-engine-adapters/sqliteSession.ts"
 import type { CanonicalType } from "../../cross-engine/canonicalType.ts";
 import type { ImportColumn } from "../importTypes.ts";
 import { openWriter } from "./openWriter.ts";
-import { gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
+import { deletedByTrigger, gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
 
 type Value = string | number | bigint | Uint8Array | null;
 
@@ -142,6 +142,13 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             return made;
         }
 
+        const triggers = "select 1 from sqlite_schema where type = 'trigger' and tbl_name = ? collate nocase";
+        const hasTriggers = (await ask({ text: triggers, parameters: [target.table] })).length > 0;
+        const countRows = async (): Promise<number> =>
+            hasTriggers ? Number((await ask({ text: `select count(*) from ${transaction.path}` }))[0]![0]) : 0;
+        const before = await countRows();
+        let added = 0;
+
         const refersToItself = foreignKeys.some(({ table }) => table.toLowerCase() === target.table.toLowerCase());
         const writing = gatherRows(columns, async (rows) => {
             const changed: RefusedRow[] = [];
@@ -161,9 +168,14 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
             const refused = session
                 .runForRows(insert, values())
                 .map((refusal) => refusalOf(target.table, { ...refusal, row: tried[refusal.row]! }, foreignKeys));
+            added += tried.length - refused.length;
             // Lets a cancel arrive in between.
             await new Promise(setImmediate);
             return [...changed, ...refused].toSorted((one, other) => one.row - other.row);
         });
-        return { refersToItself, ...writing };
+        return {
+            refersToItself,
+            ...writing,
+            finish: async () => (hasTriggers && (await countRows()) < before + added ? [deletedByTrigger(target.table)] : []),
+        };
     });
