@@ -59,7 +59,7 @@ test.each(["mssql", "oracle", "pgsql", "mysql", "sqlite"] as const)(
             const tooMuch = place.wanted.includes("-") ? found : engine === "sqlite" ? [] : place.unwanted.filter(has);
             if (missing.length > 0 || tooMuch.length > 0) {
                 faults.push(
-                    `${place.marked} lacks ${missing.join(" ") || "nothing"}, has ${tooMuch.slice(0, 5).join(" ") || "nothing"} too much`,
+                    `${place.marked} misses ${missing.join(" ") || "nothing"}, has ${tooMuch.slice(0, 5).join(" ") || "nothing"} too much`,
                 );
             }
             best += place.best.length === 0 || place.best.some((one) => found.slice(0, 3).includes(one)) ? 1 : 0;

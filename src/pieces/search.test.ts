@@ -13,8 +13,8 @@ const found = (typed: string): string[] =>
 
 test.each([
     ["", labels],
-    ["tab ", ["Close the [t][a][b]", "Reopen the [t][a][b] closed last", "Close the other [t][a][b]s"]],
-    ["OL", ["dbo.[O]rder[L]ine", "Re[o]pen the tab closed [l]ast"]],
+    ["tab ", ["Close the [t][a][b]", "Close the other [t][a][b]s", "Reopen the last closed [t][a][b]"]],
+    ["OL", ["dbo.[O]rder[L]ine", "Re[o]pen the [l]ast closed tab"]],
     ["ctt", ["[C]lose [t]he [t]ab", "[C]lose [t]he other [t]abs"]],
     ["xyz", []],
 ])("%j finds %j", (typed, expected) => {
