@@ -184,3 +184,20 @@ test.runIf(hasPostgresql)("rights are copied on request, and missing rights are 
     await expect(clone(reader, "guarded_again")).rejects.toThrow("Your login may not read all rows of public.log.");
     expect(await ask(source, "select 1 from pg_database where datname = 'guarded_again'")).toEqual([]);
 });
+
+test.runIf(testedEngines.includes("mysql"))("rights on a database of MariaDB and its routines come along", async () => {
+    const source = await original("mysql", "our_rights", [
+        "create procedure count_all() select 1",
+        "create or replace user copy_reader@localhost",
+        "grant select on `our\\_rights`.* to copy_reader@localhost",
+        "grant execute on procedure our_rights.count_all to copy_reader@localhost",
+    ]);
+    const { notes } = await clone(source, "our_copy", { withRights: true });
+    expect(notes).toEqual([]);
+    expect((await ask(source, "show grants for copy_reader@localhost")).flat()).toEqual(
+        expect.arrayContaining([
+            "GRANT SELECT ON `our_copy`.* TO `copy_reader`@`localhost`",
+            "GRANT EXECUTE ON PROCEDURE `our_copy`.`count_all` TO `copy_reader`@`localhost`",
+        ]),
+    );
+});

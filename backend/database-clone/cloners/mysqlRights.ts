@@ -1,14 +1,22 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import type { AskRows } from "../../catalogQuery.ts";
+import type { Cell } from "../../sessions/engineSession.ts";
 import { tryEach, type Side } from "./cloner.ts";
 
 /**
  * Rights on the database, on tables, and on columns. These views only show a login its own rights, unless it may read the `mysql` database.
  */
 const rights = `
-    select grantee, privilege_type, is_grantable, null, null from information_schema.schema_privileges where table_schema = database()
+    select grantee, privilege_type, is_grantable, null, null from information_schema.schema_privileges
+        where table_schema in (database(), replace(replace(database(), '_', '\\\\_'), '%', '\\\\%'))
     union all select grantee, privilege_type, is_grantable, table_name, null from information_schema.table_privileges where table_schema = database()
     union all select grantee, privilege_type, is_grantable, table_name, column_name from information_schema.column_privileges where table_schema = database()`;
+
+/** Only this table lists the rights on single routines. */
+const routineRights = `
+    select concat(quote(user), '@', quote(host)), routine_type, routine_name, replace(replace(proc_priv, ',Grant', ''), 'Grant', 'Usage'),
+        find_in_set('Grant', proc_priv) > 0
+    from mysql.procs_priv where db = database() and routine_type in ('FUNCTION', 'PROCEDURE')`;
 
 const name = (text: string): string => nameInSql("mysql", text);
 
@@ -24,6 +32,13 @@ export async function mysqlRights(original: Side, inCopy: AskRows, database: str
         const where = `${name(database)}.${table === null ? "*" : name(String(table))}`;
         return `grant ${what} on ${where} to ${String(grantee)}${isGrantable === "YES" ? " with grant option" : ""}`;
     });
+    const ofRoutines = await original.ask({ text: routineRights }).catch((): Cell[][] => []);
+    texts.push(
+        ...ofRoutines.map(([grantee, type, routine, privileges, isGrantable]) => {
+            const where = `${String(type)} ${name(database)}.${name(String(routine))}`;
+            return `grant ${String(privileges)} on ${where} to ${String(grantee)}${isGrantable === "1" ? " with grant option" : ""}`;
+        }),
+    );
     return [
         ...(isWhole ? [] : ["Your login can only see its own rights, so the rights of others are missing in the copy."]),
         ...(await tryEach(
