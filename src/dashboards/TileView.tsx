@@ -151,7 +151,7 @@ export function TileView({ dashboard, tile, isFirst, isLast }: Props): ReactNode
         });
         forgetReading(id);
         const bringBack = (): void => setTiles(dashboard, (tiles) => tiles.toSpliced(place, 0, tile));
-        tell(`${title} removed.`, { action: { label: "Bring it back", run: bringBack } });
+        tell(`${title} removed.`, { action: { label: "Restore it", run: bringBack } });
     };
     const menu = (): MenuEntries => [
         query && { label: "Refresh", icon: "refresh", run: () => void readTile(query) },

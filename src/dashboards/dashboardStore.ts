@@ -49,7 +49,7 @@ export function removeDashboard(dashboard: Dashboard): void {
     setState(({ dashboards = [] }) => ({ dashboards: dashboards.filter(({ id }) => id !== dashboard.id) }));
     requests.remove(dashboard.id).catch(failed);
     dashboard.tiles.forEach(({ id }) => forgetReading(id));
-    tell(`${dashboard.name} removed.`, { action: { label: "Bring it back", run: () => saveDashboard(dashboard) } });
+    tell(`${dashboard.name} removed.`, { action: { label: "Restore it", run: () => saveDashboard(dashboard) } });
 }
 
 export function setTiles(id: string, change: (tiles: Tile[]) => Tile[]): void {

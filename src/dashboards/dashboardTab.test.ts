@@ -40,6 +40,6 @@ test("tiles show the results of their queries, fail separately, and are still th
     await window.page.getByRole("button", { name: "Sales: query, pace, size…" }).click();
     await window.page.getByRole("menuitem", { name: "Remove" }).click();
     await window.page.getByText("1 tile", { exact: true }).waitFor();
-    await window.page.getByRole("button", { name: "Bring it back" }).click();
+    await window.page.getByRole("button", { name: "Restore it" }).click();
     await tile("Sales").waitFor();
 });

@@ -66,7 +66,7 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
         if (workOf(tabId).secrets === secrets) {
             setSecrets(tabId, {});
         }
-        tell(`${account.name} is saved.`);
+        tell(`${account.name} saved.`);
         readContents(account);
         setNodeOpen(accountNodeId(account.id), true);
         if (useWorkspaceStore.getState().getTab(tabId)?.state === state && Object.keys(workOf(tabId).secrets).length === 0) {
@@ -101,7 +101,7 @@ export async function saveOffered(tabId: string, { environment, signIn }: Accoun
             };
             await storageAccountRequests.save(account, {});
         }
-        tell(fresh.length === 1 ? `${fresh[0]!.name} is saved.` : `${fresh.length} accounts are saved.`);
+        tell(fresh.length === 1 ? `${fresh[0]!.name} saved.` : `${fresh.length} accounts saved.`);
         await closeTab(tabId);
     } catch (error) {
         tell(`The accounts could not be saved: ${(error as Error).message}`, { failed: true });

@@ -52,7 +52,7 @@ export async function removeAccount({ id, name, hasSecret, access }: StorageAcco
         try {
             stopReading(id);
             await storageAccountRequests.remove(id);
-            tell(`${name} is removed.`);
+            tell(`${name} removed.`);
         } catch (error) {
             tell(`${name} could not be removed: ${(error as Error).message}`, { failed: true });
         }

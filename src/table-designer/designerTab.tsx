@@ -68,7 +68,7 @@ function undoAll(id: string): void {
     const { draft, read } = designIn(id)!;
     edit(id, freshDraft(read, draft.schema));
     changeDesign(id, { showsFields: false });
-    tell("All changes undone.", { action: { label: "Bring them back", run: () => designIn(id) && edit(id, draft) } });
+    tell("All changes undone.", { action: { label: "Restore them", run: () => designIn(id) && edit(id, draft) } });
 }
 
 /** Focused fields need these keys for their own text. */

@@ -288,7 +288,7 @@ export function undoAll(model: TableModel): void {
     model.changed();
     tell(`${counted(rows.size, "change")} undone.`, {
         action: {
-            label: rows.size === 1 ? "Bring it back" : "Bring them back",
+            label: rows.size === 1 ? "Restore it" : "Restore them",
             run() {
                 model.changes.restore(new Map([...rows, ...model.changes.rows]));
                 model.changed();

@@ -111,7 +111,7 @@ test("changes stay with their account when the saved one leads to another", asyn
         await page.getByRole("textbox", { name: "Account", exact: true }).fill(connectionString(emulator, name));
         await press("Tab");
         await page.getByRole("button", { name: "Save", exact: true }).click();
-        await page.getByText("shopfiles is saved.").waitFor();
+        await page.getByText("shopfiles saved.").waitFor();
         await page.getByRole("tab", { name: "moving" }).click();
     };
     const change = async (typed: string): Promise<void> => {

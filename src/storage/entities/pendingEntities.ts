@@ -141,7 +141,7 @@ export function undoAll(model: EntityModel): void {
     model.changed();
     tell(`The changes to ${entitiesCounted(rows.size)} have been undone.`, {
         action: {
-            label: "Bring them back",
+            label: "Restore them",
             run() {
                 if (model.entities.address !== address) {
                     tell("These changes were made in another account. Connect to that account again to make them there.", {

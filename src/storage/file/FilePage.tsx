@@ -69,7 +69,7 @@ function Sentence({ place, contents }: { place: FilePlace; contents: readonly Fi
                 <>
                     {nameOf(place.path)} is deleted.
                     <button type="button" className="plain-button" onClick={() => void bringBackFile(place)}>
-                        Bring it back
+                        Restore it
                     </button>
                     <small className="muted">
                         It comes back with its last content

@@ -65,7 +65,7 @@ export async function removeContent(
     }
     const isDone = await change(place, historyRequests.remove(holder, path, { version, snapshot }));
     if (isDone && policy?.days !== undefined && others === 0) {
-        tell(`${name} is deleted.`, { action: { label: "Bring it back", run: () => void bringBackDeleted(place) } });
+        tell(`${name} deleted.`, { action: { label: "Restore it", run: () => void bringBackDeleted(place) } });
     }
 }
 

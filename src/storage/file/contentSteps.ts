@@ -55,7 +55,7 @@ function returnOf(place: FilePlace, contents: readonly FileContent[], content: F
             : others.length === 0
               ? "It comes back as it was. Then it can be read or made the current one."
               : `The service brings back all deleted versions and snapshots of a file at once: this one and ${listed(others)}. Then each can be read or made the current one.`,
-        button: itself ? "Bring back the file" : `Bring back ${counted(deleted.length, "deleted item")}`,
+        button: itself ? "Restore the file" : `Restore ${counted(deleted.length, "deleted item")}`,
         run: () => (itself ? bringBackFile(place) : bringBackDeleted(place)),
     };
 }

@@ -30,7 +30,7 @@ test("earlier contents can be restored and read, and a lease is only broken afte
     await row("price list.csv").dblclick();
 
     await row("Deleted").click();
-    await button("Bring back 1 deleted item").click();
+    await button("Restore 1 deleted item").click();
     await row("Deleted").waitFor({ state: "detached" });
     await row("5 bytes").dblclick();
     await page.getByText("first", { exact: true }).waitFor();

@@ -19,7 +19,7 @@ export function FolderPanel({ tab, holder, items }: { tab: string; holder: Stora
                 {parts.map(({ name, Head }) => Head && <Head key={name} tab={tab} holder={holder} items={there} />)}
                 {areDeleted && (
                     <CommandButton command="bringBackItems" icon="undo" kind="next">
-                        Bring back
+                        Restore
                     </CommandButton>
                 )}
                 <CommandButton command="itemDetails" icon="choose" />

@@ -121,7 +121,7 @@ export const folderCommands: Record<string, FolderCommand> = {
         run: (items, { holder }) => void deleteItems(holder, items),
     },
     bringBackItems: {
-        label: "Bring back deleted items",
+        label: "Restore deleted items",
         group: "change",
         takesDeleted: true,
         applies: (items) => items.some(({ isDeleted }) => isDeleted),

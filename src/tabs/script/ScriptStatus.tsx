@@ -65,7 +65,7 @@ function Problems({ id, language }: { id: string; language: LanguageId }): React
             )}
             {unchecked > 0 && (
                 <span data-hint="They contain SQL the parser doesn't know or text in another language, or come after hundreds of errors">
-                    {counted(unchecked, "statement")} not checked whole
+                    {counted(unchecked, "statement")} not fully checked
                 </span>
             )}
         </>
