@@ -54,7 +54,7 @@ export async function goToLine(tabId: string): Promise<void> {
     const answer = await askValues({
         title: "Go to which line?",
         fields: [{ name: "line", label: "Line", placeholder: `1 to ${lines.toLocaleString("en")}` }],
-        stay: "Stay",
+        stay: "Cancel",
         next: "Go there",
     });
     const [line, column = 1] = (answer?.get("line")?.match(/\d+/g) ?? []).map(Number);

@@ -198,7 +198,7 @@ export function Tree<Item extends TreeNode>({
                     );
                 })}
             </div>
-            {rows.length === 0 && wanted !== "" && <p className="side-hint">Nothing known here matches "{wanted}".</p>}
+            {rows.length === 0 && wanted !== "" && <p className="side-hint">Nothing loaded here matches "{wanted}".</p>}
         </div>
     );
 }

@@ -141,7 +141,7 @@ export function SecretRow({
                             <>
                                 {". "}
                                 <button type="button" className="link" onClick={() => onValue("")}>
-                                    Forget it
+                                    Delete it
                                 </button>
                             </>
                         )}
