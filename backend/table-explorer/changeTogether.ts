@@ -9,7 +9,7 @@ import type { Key } from "./changedRows.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import type { RowEdit } from "./requests.ts";
 
-/** The longest message (in UTF-16 units). Servers have limits. */
+/** The most content in one message (in UTF-16 units). Servers have limits. */
 const longestText = 500_000;
 
 interface Several {
@@ -73,7 +73,8 @@ export async function changeTogether(
     const { engine, columns } = table;
     const way = several[engine];
     const hasFile = ({ values }: RowEdit): boolean => columns.some((column) => fileOf(column, values[column.name] ?? null) !== undefined);
-    if (!way || edits.length < 2 || edits.some(hasFile)) {
+    const length = edits.flatMap(({ values }) => Object.values(values)).reduce((sum, value) => sum + (value?.length ?? 0), 0);
+    if (!way || edits.length < 2 || length > longestText || edits.some(hasFile)) {
         return undefined;
     }
     let text: string;
@@ -83,7 +84,7 @@ export async function changeTogether(
         return undefined;
     }
     // PostgreSQL's messages end at a zero.
-    if (text.length > longestText || text.includes("\0")) {
+    if (text.includes("\0")) {
         return undefined;
     }
     // In a message of its own: the server may refuse the other one as a whole.
