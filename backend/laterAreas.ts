@@ -36,6 +36,7 @@ export function registerLaterAreas(
             ]);
         const annotations = createSchemaAnnotationStore(userData);
         const saves = new SaveNotes(userData);
+        saves.removeUnneeded().catch((error: Error) => console.error(error.message));
         registerTableExplorerIpcHandlers(ipc, createTableExplorer({ saves, processes, files, open, targetOf, metaInfo, annotations }));
     });
     ipc.later("table-designer:", async () => {

@@ -1,6 +1,8 @@
 import { mkdirSync } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createTextFiles } from "../../desktop/safeFiles.ts";
+import { textFolderIn } from "../workspace/workspaceStore.ts";
 import type { Key } from "./changedRows.ts";
 
 /** A row after the transaction. */
@@ -30,17 +32,43 @@ export interface SaveNote {
     };
 }
 
+/** In milliseconds. Until then, a window may still have the id of a save in a text that it couldn't store. */
+const surelyStored = 7 * 24 * 60 * 60_000;
+const ending = ".json";
+
 /** Records the current state of a save. */
 export type NoteSave = (note: SaveNote) => Promise<void>;
 
 /** Records of saves, stored on disk until the window knows their outcome. */
 export class SaveNotes {
     private readonly folder: string;
+    private readonly texts: string;
     private readonly files = createTextFiles();
     private readonly running = new Map<string, Promise<unknown>>();
 
     public constructor(userData: string) {
         this.folder = join(userData, "saves");
+        this.texts = textFolderIn(userData);
+    }
+
+    /**
+     * Removes old records that no tab needs: the window was closed before it could remove them, or their tab can't be reopened any more.
+     * Unsaved changes are stored in the tab's text, with the id of their save.
+     */
+    public async removeUnneeded(): Promise<void> {
+        const names = await readdir(this.folder).catch(() => []);
+        const unneeded = new Set<string>();
+        for (const name of names.filter((each) => each.endsWith(ending))) {
+            if (Date.now() - (await stat(join(this.folder, name))).mtimeMs > surelyStored) {
+                unneeded.add(name.slice(0, -ending.length));
+            }
+        }
+        const texts = unneeded.size > 0 ? await readdir(this.texts) : [];
+        for (const text of texts.filter((each) => each.endsWith(".txt"))) {
+            const bytes = await readFile(join(this.texts, text));
+            unneeded.forEach((id) => bytes.includes(id) && unneeded.delete(id));
+        }
+        await Promise.all([...unneeded].map((id) => this.forget(id)));
     }
 
     /** Runs a save whose outcome can later be requested by its id. */
@@ -82,6 +110,6 @@ export class SaveNotes {
         if (!/^[\da-f-]{36}$/.test(id)) {
             throw new Error(`"${id}" isn't the id of a save.`);
         }
-        return join(this.folder, `${id}.json`);
+        return join(this.folder, id + ending);
     }
 }

@@ -57,10 +57,13 @@ const refusals: Record<string, (folder: string) => string> = {
     ENOENT: (folder) => `A part of ${folder} has been removed.`,
 };
 
+/** The folder with the text of each open or closed tab. */
+export const textFolderIn = (userData: string): string => join(userData, "texts");
+
 /** Stores the work tabs in one file, and the text and undo history of each tab in separate files. */
 export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests> {
     const workspaceFile = join(folder, "workspace.json");
-    const textFolder = join(folder, "texts");
+    const textFolder = textFolderIn(folder);
     mkdirSync(textFolder, { recursive: true, mode: 0o700 });
     const files = createTextFiles({ keepsFailed: true });
     const histories = createHistories();
