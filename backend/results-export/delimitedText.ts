@@ -70,14 +70,17 @@ function isChanged(text: string): boolean {
         : /^[\d.,]+$/.test(text);
 }
 
+/** Whether Excel understands a date or a boolean as what it is. */
+const isPlain = ({ kind }: ResultColumn, text: string): boolean =>
+    (kind === "date" && /^\d{4}-\d\d-\d\d$/.test(text)) || (kind === "boolean" && /^(?:true|false)$/i.test(text));
+
 /**
  * For Excel, which guesses the type of each text. Where numbers are written with a comma, it expects one, and semicolons between the cells.
  */
 export function excelCsvText({ columns, engine, withNames }: TextResult, decimalComma: boolean): TextWriter {
     const separator = decimalComma ? ";" : ",";
     const cell = (text: string): string => (text.includes(separator) || /["\n\r]/.test(text) ? quoted(text) : text);
-    const untouched = (text: string): string =>
-        text.length <= longestInFormula ? cell(`=${quoted(text)}`) : cell(/^\s*[-+=@]/.test(text) ? `'${text}` : text);
+    const untouched = (text: string): string => cell(text.length <= longestInFormula ? `=${quoted(text)}` : `'${text}`);
     const write = (column: ResultColumn, value: Cell): string => {
         const text = plainText(engine, column, value);
         if (text === null || text === "") {
@@ -87,15 +90,13 @@ export function excelCsvText({ columns, engine, withNames }: TextResult, decimal
             case "integer":
             case "number":
                 return isSheetNumber(engine, column, text) ? cell(decimalComma ? text.replace(".", ",") : text) : untouched(text);
-            case "date":
-            case "boolean":
-                return text;
             case "time":
                 return /^[012]\d:\d\d:\d\d$/.test(text) ? text : untouched(text);
             case "timestamp":
                 return /^\d{4}-\d\d-\d\d \d\d:\d\d(?::\d\d)?$/.test(text) ? text : untouched(text);
             default:
-                return isChanged(text) ? untouched(text) : cell(text);
+                // SQLite allows any text in these columns.
+                return isPlain(column, text) || !isChanged(text) ? cell(text) : untouched(text);
         }
     };
     return {

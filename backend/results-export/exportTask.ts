@@ -55,7 +55,8 @@ function textWriterOf(as: Exclude<ExportForm, { form: "xlsx" }>, result: TextRes
 
 interface RowsFile {
     rows(rows: Cell[][], before: number): Promise<void>;
-    end(rows: number): Promise<void>;
+    /** Returns the number of values that were cut off. */
+    end(rows: number): Promise<number>;
 }
 
 function createTextFile(file: FileHandle, writer: TextWriter): RowsFile {
@@ -65,11 +66,14 @@ function createTextFile(file: FileHandle, writer: TextWriter): RowsFile {
             await file.appendFile(begin + rows.map((row, at) => writer.row(row, before + at)).join(""));
             begin = "";
         },
-        end: (rows) => file.appendFile(begin + writer.end(rows)),
+        async end(rows) {
+            await file.appendFile(begin + writer.end(rows));
+            return 0;
+        },
     };
 }
 
-/** Writes all rows in steps. Returns the number of values that were too long for a cell of a sheet. */
+/** Writes all rows in steps. Returns the number of values that were cut off. */
 async function writeRows(
     handle: FileHandle,
     { result, arrangement, columns, engine, rows, file, as }: ExportOrder,
@@ -85,7 +89,6 @@ async function writeRows(
     let waiting: Cell[][] = [];
     let length = 0;
     let written = 0;
-    let tooLong = 0;
     const write = async (): Promise<void> => {
         await target.rows(waiting, written);
         written += waiting.length;
@@ -103,15 +106,13 @@ async function writeRows(
         waiting.push(row);
         for (const value of row) {
             length += value?.length ?? 0;
-            tooLong += value !== null && value.length > longestText ? 1 : 0;
         }
         if (waiting.length >= atOnce || length > lengthAtOnce) {
             await write();
         }
     }
     await write();
-    await target.end(written);
-    return as.form === "xlsx" ? tooLong : 0;
+    return target.end(written);
 }
 
 /** Returns notes on how the file differs from the result. */

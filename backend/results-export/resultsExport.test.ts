@@ -15,6 +15,7 @@ beforeAll(async () => {
     new DatabaseSync(join(folder, "a.db")).close();
     watched = openWatchedSessions(folder, { a: { file: join(folder, "a.db") } });
     await watched.handlers.connect("tab", "a");
+    await watched.handlers.connect("bytes", "a");
     const count = "with recursive n(i) as (select 1 union all select i + 1 from n where i < 200000)";
     const { entries } = await watched.run("tab", `${count} select i, 'text ' || i as t, i % 7 as rest from n`);
     result = (entries[0] as { id: string }).id;
@@ -56,6 +57,12 @@ test("rows are written as filtered and ordered", async () => {
     const written = JSON.parse(readFileSync(file, "utf8")) as { i: number }[];
     expect(written).toHaveLength(rows);
     expect(written.slice(0, 2).map(({ i }) => i)).toEqual([200_000, 199_993]);
+});
+
+test("a workbook tells how many values were cut off, also if their bytes would fit", async () => {
+    const { entries } = await watched.run("bytes", "select zeroblob(20000), zeroblob(10000)");
+    const { notes } = await watched.write((entries[0] as { id: string }).id, join(files, "d.xlsx"), { form: "xlsx" });
+    expect(notes).toEqual([expect.stringContaining("a longer value was cut off")]);
 });
 
 test("an export finishes completely, even if the next run removes its result", async () => {

@@ -48,6 +48,9 @@ test("a CSV file for Excel contains nothing that Excel would change or execute",
     const writer = excelCsvText({ columns: columnsOf("a"), engine: "pgsql", withNames: false }, true);
     expect(Object.keys(texts).map((text) => writer.row([text], 0))).toEqual(Object.values(texts).map((cell) => `${cell}\r\n`));
     const numbers = excelCsvText({ columns: columnsOf("a b c", ["number", "number", "date"]), engine: "pgsql", withNames: true }, true);
+    // SQLite allows any text in a column of dates.
+    expect(numbers.row([null, null, "=1+1"], 1)).toBe(`;;${untouched("=1+1")}\r\n`);
+    expect(numbers.row([null, null, "31 January; noon"], 1)).toBe(`;;"31 January; noon"\r\n`);
     expect(written(numbers, [["1.5", "1234567890.12345678", "2027-01-31"]])).toBe(
         `\uFEFFa;b;c\r\n1,5;${untouched("1234567890.12345678")};2027-01-31\r\n`,
     );
@@ -59,7 +62,7 @@ test("doubles stay numbers that can be summed, and other long numbers keep their
     const row = ["0.30000000000000004", "2.3333333333333333", "326335020369620480"];
     const [, numeric, bigint] = row.map(untouched);
     expect(excelCsvText(result, false).row(row, 0)).toBe(`${row[0]},${numeric},${bigint}\r\n`);
-    expect(row.map((text, at) => xlsxCell("pgsql", columns[at]!, text)!.startsWith("><v>"))).toEqual([true, false, false]);
+    expect(row.map((text, at) => xlsxCell("pgsql", columns[at]!, text).startsWith("><v>"))).toEqual([true, false, false]);
     // The second date doesn't exist, so it has no number.
     const days = ["2024-02-29", "2023-02-29"].map((day) => xlsxCell("sqlite", { name: "d", type: "date", kind: "date" }, day));
     expect(days).toEqual(['s="1"><v>45351</v>', expect.stringContaining(">2023-02-29<")]);

@@ -1,6 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { plainText } from "./delimitedText.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
 import { isSheetNumber } from "./numberDigits.ts";
 
 /** The most that a cell can contain, in UTF-16 units. */
@@ -26,7 +25,7 @@ export const escapeXml = (text: string): string =>
         : text;
 
 const textCell = (text: string): string =>
-    `t="inlineStr"><is><t xml:space="preserve">${escapeXml(text.length > longestText ? `${text.slice(0, longestText - 1)}…` : text)}</t></is>`;
+    `t="inlineStr"><is><t xml:space="preserve">${escapeXml(text.length > longestText ? `${text.slice(0, longestText - 1).replace(/\p{Surrogate}$/u, "")}…` : text)}</t></is>`;
 
 const msInDay = 86_400_000;
 /** Spreadsheets count days from 1900 and include a February 29 that didn't exist. Earlier dates would be off by one day. */
@@ -57,12 +56,8 @@ function timeCell(text: string): string | undefined {
     return day >= firstRightDay ? `s="${style}"><v>${day}</v>` : undefined;
 }
 
-/** The part of a cell after its position. Undefined for NULL. */
-export function xlsxCell(engine: EngineId, column: ResultColumn, value: Cell): string | undefined {
-    const text = plainText(engine, column, value);
-    if (text === null) {
-        return undefined;
-    }
+/** The part of a cell after its position. */
+export function xlsxCell(engine: EngineId, column: ResultColumn, text: string): string {
     switch (column.kind) {
         case "integer":
         case "number":

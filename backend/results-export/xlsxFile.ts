@@ -1,7 +1,8 @@
 import type { FileHandle } from "node:fs/promises";
 import type { EngineId } from "../../language/engines.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { escapeXml, xlsxCell, xlsxName } from "./xlsxCells.ts";
+import { plainText } from "./delimitedText.ts";
+import { escapeXml, longestText, xlsxCell, xlsxName } from "./xlsxCells.ts";
 import { createZipFile, type ZipEntry } from "./zipFile.ts";
 
 /** The most rows in a sheet, including the heading. */
@@ -56,7 +57,8 @@ function otherParts(sheets: string[]): Record<string, string> {
 export interface XlsxFile {
     /** Settles when more rows can be written. When a sheet is full, they continue in another one. */
     rows(rows: Cell[][]): Promise<void>;
-    end(): Promise<void>;
+    /** Returns the number of values that were too long for a cell. */
+    end(): Promise<number>;
 }
 
 /** Writes a workbook with one table. Characters that aren't allowed in the name of a sheet are replaced. */
@@ -64,8 +66,8 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
     const zip = createZipFile(file);
     const title =
         name
-            .replaceAll(/[[\]:*?/\\\p{Cc}]/gu, " ")
             .slice(0, longestName)
+            .replaceAll(/[[\]:*?/\\\p{Cc}\p{Surrogate}]/gu, " ")
             .replaceAll(/^'|'$/g, " ")
             .trim() || "Result";
     // Some programs can't read cells without a position.
@@ -74,6 +76,7 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
     const sheets: string[] = [];
     let sheet!: ZipEntry;
     let count = 0;
+    let tooLong = 0;
 
     async function begin(): Promise<void> {
         sheets.push(sheets.length === 0 ? title : `${title} ${sheets.length + 1}`);
@@ -107,9 +110,11 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
                 count++;
                 text += `<row r="${count}">`;
                 for (const [index, value] of row.entries()) {
-                    const cell = xlsxCell(engine, columns[index]!, value);
-                    if (cell !== undefined) {
-                        text += `${places[index]}${count}" ${cell}</c>`;
+                    const column = columns[index]!;
+                    const shown = plainText(engine, column, value);
+                    if (shown !== null) {
+                        text += `${places[index]}${count}" ${xlsxCell(engine, column, shown)}</c>`;
+                        tooLong += shown.length > longestText ? 1 : 0;
                     }
                 }
                 text += "</row>";
@@ -124,6 +129,7 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
                 await entry.end();
             }
             await zip.end();
+            return tooLong;
         },
     };
 }
