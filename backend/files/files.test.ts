@@ -166,6 +166,7 @@ test("places are the home folder, recent folders and disks; free names are found
     writeFileSync(path, "");
     writeFileSync(join(folder, "orders (2).sql"), "");
     expect(await files.freePath(path)).toBe(join(folder, "orders (3).sql"));
+    expect(await files.freePath(path, [join(folder, "orders (3).sql")])).toBe(join(folder, "orders (4).sql"));
 });
 
 test("changes and removal of a watched file are reported", async () => {

@@ -45,12 +45,12 @@ export async function makeFolder(path: string): Promise<void> {
     await mkdir(path);
 }
 
-export async function freePath(path: string): Promise<string> {
+export async function freePath(path: string, taken: readonly string[] = []): Promise<string> {
     const ending = extname(path);
     const start = path.slice(0, path.length - ending.length);
     for (let number = 1; ; number++) {
         const free = number === 1 ? path : `${start} (${number})${ending}`;
-        if (!(await ifThere(stat(free)))) {
+        if (!taken.includes(free) && !(await ifThere(stat(free)))) {
             return free;
         }
     }

@@ -23,7 +23,7 @@ export function registerFileIpcHandlers(ipc: Ipc, userData: string, files: FileP
         list: (path) => files.ask("list", checked(path)),
         makeFolder: (path) => files.ask("makeFolder", checked(path)),
         look: (path) => files.ask("look", checked(path)),
-        freePath: (path) => files.ask("freePath", checked(path)),
+        freePath: (path, taken) => files.ask("freePath", checked(path), taken),
         readText: (path, encoding) => files.ask("readText", checked(path), encoding),
         writeText(path, text, format, known) {
             if (typeof text !== "string" || (known !== null && typeof known !== "string")) {

@@ -77,8 +77,8 @@ export interface FileRequests {
     makeFolder: (path: string) => void;
     /** Returns null if nothing exists there. */
     look: (path: string) => FileState | null;
-    /** Returns the path itself if it is free, or else one with a number: "Orders (2).sql". */
-    freePath: (path: string) => string;
+    /** Returns the path itself if it is free, or else one with a number: "Orders (2).sql". Paths in `taken` aren't free either. */
+    freePath: (path: string, taken?: readonly string[]) => string;
     /**
      * Fails with the kind "encoding" if the file isn't text in UTF-8 or UTF-16. An old script may be in windows-1252, but only the user can
      * know that.

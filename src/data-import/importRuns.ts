@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { LeftOutRow } from "../../backend/data-import/importTypes.ts";
 import type { ImportChange, ImportRun } from "../../backend/data-import/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
-import { downloadPath } from "../files/fileRequests.ts";
+import { writeDownload } from "../files/fileRequests.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import { ask } from "../pieces/questions.tsx";
@@ -92,10 +92,11 @@ export async function forgetRun(id: string): Promise<void> {
 /** Saves the left-out rows in the user's downloads folder, so that they can be corrected and imported. */
 export async function saveLeftOut(id: string, { plan, leftOut }: ImportRun): Promise<void> {
     try {
-        const file = await downloadPath(`${nameOfPath(plan.file).replace(/\.[^.]+$/, "")}, left out`, "csv");
-        const count = await importRequests.saveLeftOut(id, file);
-        tell(`${count < leftOut ? "The first " : ""}${counted(count)} in ${file}`, {
-            action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+        await writeDownload(`${nameOfPath(plan.file).replace(/\.[^.]+$/, "")}, left out`, "csv", async (file) => {
+            const count = await importRequests.saveLeftOut(id, file);
+            tell(`${count < leftOut ? "The first " : ""}${counted(count)} in ${file}`, {
+                action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+            });
         });
     } catch (error) {
         tell((error as Error).message, { failed: true });

@@ -1,7 +1,7 @@
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { RESULTS_EXPORT_CHANNELS, type ExportForm, type ResultsExportRequests } from "../../backend/results-export/requests.ts";
 import { backend } from "../backend/index.ts";
-import { downloadPath } from "../files/fileRequests.ts";
+import { writeDownload } from "../files/fileRequests.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { askValues } from "../pieces/questions.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
@@ -13,20 +13,21 @@ const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
 /** Writes all rows, as filtered and ordered, to a file in the user's downloads folder. */
 async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm): Promise<void> {
     try {
-        const file = await downloadPath(name, extension);
-        const writing = requests.write(resultModel(entry).shownRows.id ?? entry.id, file, form, false);
-        const shown = tellWork(`Writing ${file}`, () => writing.cancel());
-        try {
-            const { rows, notes } = await writing.onPart(({ rows, of }) =>
-                shown.update(`${counted(rows)} of ${counted(of)} in ${file}`, rows / Math.max(1, of)),
-            );
-            tell(`${counted(rows)} in ${file}`, {
-                action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
-            });
-            notes.forEach((note) => tell(note, { failed: true }));
-        } finally {
-            shown.end();
-        }
+        await writeDownload(name, extension, async (file) => {
+            const writing = requests.write(resultModel(entry).shownRows.id ?? entry.id, file, form, false);
+            const shown = tellWork(`Writing ${file}`, () => writing.cancel());
+            try {
+                const { rows, notes } = await writing.onPart(({ rows, of }) =>
+                    shown.update(`${counted(rows)} of ${counted(of)} in ${file}`, rows / Math.max(1, of)),
+                );
+                tell(`${counted(rows)} in ${file}`, {
+                    action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+                });
+                notes.forEach((note) => tell(note, { failed: true }));
+            } finally {
+                shown.end();
+            }
+        });
     } catch (error) {
         if (!wasCancelled(error)) {
             tell((error as Error).message, { failed: true });

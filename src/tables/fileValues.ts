@@ -2,7 +2,7 @@
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { FILE_VALUE } from "../../backend/table-explorer/requests.ts";
 import { chooseFile } from "../files/chooseFile.ts";
-import { downloadPath } from "../files/fileRequests.ts";
+import { writeDownload } from "../files/fileRequests.ts";
 import { pictureType } from "../grid/viewer/valueForms.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
@@ -37,17 +37,18 @@ async function takeFile(model: TableModel): Promise<void> {
 
 async function saveInFile(tab: string, { place, shape }: TableModel, column: number, { key, value, length }: SavedValue): Promise<void> {
     try {
-        const file = await downloadPath([place.name, ...key, shape.columns[column]!.name].join(" "), endingOf(value!));
-        const writing = tableRequests.valueToFile(tab, place, key, column, file);
-        const shown = tellWork(`Writing ${file}`, () => writing.cancel());
-        try {
-            const bytes = await writing.onPart((written) => shown.update(`Writing ${file}`, written / length));
-            tell(`${counted(bytes, "byte")} in ${file}`, {
-                action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
-            });
-        } finally {
-            shown.end();
-        }
+        await writeDownload([place.name, ...key, shape.columns[column]!.name].join(" "), endingOf(value!), async (file) => {
+            const writing = tableRequests.valueToFile(tab, place, key, column, file);
+            const shown = tellWork(`Writing ${file}`, () => writing.cancel());
+            try {
+                const bytes = await writing.onPart((written) => shown.update(`Writing ${file}`, written / length));
+                tell(`${counted(bytes, "byte")} in ${file}`, {
+                    action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+                });
+            } finally {
+                shown.end();
+            }
+        });
     } catch (error) {
         if (!wasCancelled(error)) {
             tell((error as Error).message, { failed: true });

@@ -3,7 +3,7 @@ import type { SoftDeletePolicy } from "../../../backend/azure-storage/history/po
 import { nameOf, type StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
 import { wasCancelled } from "../../../desktop/cancelled.ts";
 import { sizeText } from "../../files/fileFacts.ts";
-import { downloadPath } from "../../files/fileRequests.ts";
+import { writeDownload } from "../../files/fileRequests.ts";
 import { ask } from "../../pieces/questions.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";
 import { shownMoment } from "../moments.ts";
@@ -75,17 +75,18 @@ export async function saveContent({ holder, path }: FilePlace, content: FileCont
     const name = nameOf(path);
     const [, stem = name, ending = "bin"] = /^(.+)\.([^.]+)$/s.exec(name) ?? [];
     try {
-        const file = await downloadPath(isCurrent ? stem : `${stem} ${shownMoment(written, true).replaceAll(":", ".")}`, ending);
-        const saving = historyRequests.save(holder, path, isCurrent ? {} : { version, snapshot }, file);
-        const shown = tellWork(`Writing ${file}`, () => saving.cancel());
-        try {
-            await saving.onPart((done) => shown.update(`Writing ${file}`, done / size));
-            tell(`${sizeText(size)} in ${file}`, {
-                action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
-            });
-        } finally {
-            shown.end();
-        }
+        await writeDownload(isCurrent ? stem : `${stem} ${shownMoment(written, true).replaceAll(":", ".")}`, ending, async (file) => {
+            const saving = historyRequests.save(holder, path, isCurrent ? {} : { version, snapshot }, file);
+            const shown = tellWork(`Writing ${file}`, () => saving.cancel());
+            try {
+                await saving.onPart((done) => shown.update(`Writing ${file}`, done / size));
+                tell(`${sizeText(size)} in ${file}`, {
+                    action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+                });
+            } finally {
+                shown.end();
+            }
+        });
     } catch (error) {
         if (!wasCancelled(error)) {
             tell((error as Error).message, { failed: true });
