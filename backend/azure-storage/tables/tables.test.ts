@@ -128,6 +128,9 @@ test("an import continues where it stopped unless its file has changed, and repo
             { line: 5, why: "PartitionKey is missing." },
         ],
     });
+
+    writeFileSync(file, "PartitionKey,RowKey,note,note (Int32)\np,1,a,1\n");
+    await expect(checkFile(call, file)).rejects.toThrow("has two columns named note");
 }, 30_000);
 
 test("a batch is written completely or not at all, and never overwrites the changes of others", async () => {

@@ -38,7 +38,7 @@ export class NotBegun extends Error {
 const longestOpening = 5000;
 /** How long another session may take to undo an import after a cancel (ms). It may have to wait for a lock. */
 const longestElsewhere = 15_000;
-/** How long closing a session may take after a cancel (ms). */
+/** How long closing a session may take (ms). */
 const longestClose = 1000;
 
 /** Queries that return a row if the server is working for the session with this number, and not waiting for its next message. */
@@ -110,7 +110,8 @@ export async function openWriter<Session extends EngineSession>(
     }
     async function close(): Promise<void> {
         heedNoCancel();
-        await inTime(signal, session.close(), longestClose);
+        // Everything has been committed or undone by now, so nobody needs to wait for a silent server.
+        await inTime(AbortSignal.abort(), session.close(), longestClose);
     }
     try {
         signal.throwIfAborted();

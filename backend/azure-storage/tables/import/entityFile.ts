@@ -73,6 +73,13 @@ export async function entityFileForm(file: string): Promise<EntityFileForm> {
             `"${wrong.name}" isn't a valid name for a column: use only letters, digits and underscores, and don't start with a digit.`,
         );
     }
+    const given = columns.filter((column) => !isNoValue(column)).map(({ name }) => name);
+    const doubled = given.find((name, at) => given.indexOf(name) !== at);
+    if (doubled !== undefined) {
+        throw new Error(
+            `${basename(file)} has two columns named ${doubled}, but an entity can have only one. Rename or remove one of them.`,
+        );
+    }
     const untyped = columns
         .filter((column, at) => !isNoValue(column) && !/^(?:PartitionKey|RowKey)$/.test(column.name) && column.name === names[at])
         .filter(({ typeFrom }) => typeFrom === undefined)
