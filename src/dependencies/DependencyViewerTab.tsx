@@ -75,7 +75,13 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
             content.current!.querySelector<HTMLElement>("[data-focus]")?.focus();
         }
     }, []);
-    const [choice, setChoice] = useState<{ object: number; line?: number }>();
+    const [picked, setPicked] = useState<{ key: string; line?: number; graph: DependencyGraph }>();
+    // After a refresh, the same number may belong to another object.
+    const choice = useMemo(() => {
+        const at = picked ? objects.findIndex((other) => objectKey(other) === picked.key) : -1;
+        return at < 0 ? undefined : { object: at, line: picked!.graph === graph ? picked!.line : undefined };
+    }, [picked, objects, graph]);
+    const choose = (next: number, line?: number): void => setPicked({ key: objectKey(objects[next]!), line, graph });
     const manySchemas = useMemo(() => new Set(objects.filter(({ kind }) => hasRows(kind)).map(({ schema }) => schema)).size > 1, [objects]);
     const nameOf = useCallback(
         ({ schema, name }: ObjectName): string => (manySchemas && schema !== "" ? `${schema}.${name}` : name),
@@ -129,7 +135,7 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
                         label={`What ${nameAt(centre)} needs, and what needs it`}
                         graph={placed}
                         chosen={String(chosen)}
-                        choose={(next) => setChoice({ object: Number(next) })}
+                        choose={(next) => choose(Number(next))}
                         open={(next) => moveTo(id, state, objects[Number(next)]!)}
                         draw={drawObject}
                         menu={(of) => menuOf(Number(of))}
@@ -146,7 +152,7 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
                         steps={steps}
                         nameOf={nameAt}
                         chosen={choice ?? { object: centre }}
-                        choose={(next, line) => setChoice({ object: next, line })}
+                        choose={choose}
                         open={(next) => moveTo(id, state, objects[next]!)}
                         offer={(event: MouseEvent, of) => openMenu(event, menuOf(of))}
                     />
