@@ -72,15 +72,16 @@ function ReadAs({ map, readAs }: { map: ShapeMap; readAs: (srid: number | undefi
 function ChosenShape({ grid, map }: { grid: GridModel; map: ShapeMap }): ReactNode {
     useGrid(grid);
     const { row } = grid.selection.active;
-    const { wkt } = map;
+    // The previous row's text stays in the map until the next one has arrived.
+    const { text, why } = (map.wkt?.row === row ? map.wkt : undefined) ?? {};
+    const isEmpty = map.wkt?.row === row && text === undefined && why === undefined;
     const name = (map.labels === undefined ? undefined : grid.value(row, map.labels)) ?? `Row ${(row + 1).toLocaleString("en")}`;
-    const text = wkt && "text" in wkt ? wkt.text : undefined;
     return (
         <footer className="map-shape">
             {row < grid.savedRowCount && <b>{name}</b>}
             {text !== undefined && <code className="selectable">{text.slice(0, shownLength)}</code>}
-            {wkt && "why" in wkt && <span className="failed">{wkt.why}</span>}
-            {!wkt && row < grid.savedRowCount && <span className="muted">has no shape</span>}
+            {why !== undefined && <span className="failed">{why}</span>}
+            {isEmpty && row < grid.savedRowCount && <span className="muted">has no shape</span>}
             <button
                 type="button"
                 className="quiet-button push"

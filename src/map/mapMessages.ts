@@ -39,7 +39,7 @@ export type ToMap =
     | { is: "draw"; drawing: Drawing }
     /** Asks for the row at a position on the map. */
     | { is: "pick"; x: number; y: number; slack: number }
-    | { is: "wkt"; values: PackedValues };
+    | { is: "wkt"; row: number; values: PackedValues };
 
 export type FromMap =
     | { is: "standing"; standing: MapStanding }
@@ -47,6 +47,6 @@ export type FromMap =
     | { is: "drawn"; picture: ImageBitmap; view: View; bounds: Bounds }
     | { is: "picked"; row: number | undefined }
     /** The shape's text, or the reason why there is none. */
-    | { is: "wkt"; text: string }
-    | { is: "wkt"; why: string }
+    | { is: "wkt"; row: number; text: string }
+    | { is: "wkt"; row: number; why: string }
     | { is: "failed"; why: string };

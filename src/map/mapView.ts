@@ -356,6 +356,8 @@ export class MapView {
         const { type, kind } = columns[map.column]!;
         this.edition = grid.edition;
         this.given = 0;
+        // Another row may have come to the place of the active one.
+        map.change({ wkt: undefined });
         const srid = await this.declared;
         this.tell({
             is: "source",
@@ -371,16 +373,18 @@ export class MapView {
     private learnText(): void {
         clearTimeout(this.timer);
         this.timer = setTimeout(async () => {
-            const { grid, map, activeRow } = this;
-            const values =
-                activeRow < grid.savedRowCount ? await grid.shownRows.column!(map.column, activeRow, 1).catch(() => undefined) : undefined;
-            if (activeRow !== this.activeRow || !this.hasBegun || this.ended.signal.aborted) {
+            const { grid, map, activeRow: row, edition } = this;
+            const read = row < grid.savedRowCount ? grid.shownRows.column!(map.column, row, 1) : undefined;
+            const values = await read?.catch((error: Error) => error);
+            if (row !== this.activeRow || edition !== this.edition || !this.hasBegun || this.ended.signal.aborted) {
                 return;
             }
-            if (typeof values?.lengths[0] === "number") {
-                this.tell({ is: "wkt", values });
+            if (values instanceof Error) {
+                map.change({ wkt: { row, why: values.message } });
+            } else if (typeof values?.lengths[0] === "number") {
+                this.tell({ is: "wkt", row, values });
             } else {
-                map.change({ wkt: undefined });
+                map.change({ wkt: { row } });
             }
         }, patience);
     }

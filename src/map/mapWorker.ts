@@ -90,9 +90,9 @@ async function take(message: ToMap): Promise<void> {
             const [value] = unpackValues(message.values, areTexts(source));
             try {
                 const shape = decodeShape(source.engine, source.type, value!);
-                tell({ is: "wkt", text: shapeWkt(shape) });
+                tell({ is: "wkt", row: message.row, text: shapeWkt(shape) });
             } catch (error) {
-                tell({ is: "wkt", why: (error as Error).message });
+                tell({ is: "wkt", row: message.row, why: (error as Error).message });
             }
             break;
         }

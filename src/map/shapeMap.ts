@@ -19,8 +19,8 @@ export class ShapeMap {
     public standing: MapStanding | undefined;
     /** Why there is no map. */
     public problem: string | undefined;
-    /** The exact text of the selected shape, or the reason why there is none. */
-    public wkt: { text: string } | { why: string } | undefined;
+    /** The exact text of the shape in a row, or the reason why there is none. Only the row if it has no shape. */
+    public wkt: { row: number; text?: string; why?: string } | undefined;
     public version = 0;
     private readonly listeners = new Set<() => void>();
 
