@@ -51,8 +51,10 @@ export function TileForm({ dashboard, tile }: { dashboard: string; tile: Tile })
     const set = (change: Partial<Draft>): void => setDraft(dashboard, { ...draft, ...change } as Tile);
     const why = whyUnfinished(draft);
     const put = (): void => {
-        const done = finished(draft);
         const { tiles, ...rest } = dashboardOf(dashboard)!;
+        // The tile's menu may have changed its width while the form was open.
+        const { isWide } = tiles.find(({ id }) => id === draft.id) ?? draft;
+        const done = finished({ ...draft, isWide });
         saveDashboard({ ...rest, tiles: isNew ? [...tiles, done] : tiles.map((other) => (other.id === done.id ? done : other)) });
         setDraft(dashboard, undefined);
         // The result of another query must not appear under the new title.

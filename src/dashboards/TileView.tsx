@@ -47,29 +47,41 @@ function Figure({ columns, rows: [row] }: TileRows): ReactNode {
 const rowHeight = 24;
 const mostRowsHigh = 8;
 
-function Rows({ title, columns, rows, total }: TileRows & { title: string }): ReactNode {
+const FirstRows = ({ rows, total }: Pick<TileRows, "rows" | "total">): ReactNode =>
+    total > rows.length && (
+        <small>
+            The first {rows.length.toLocaleString("en")} of {total.toLocaleString("en")} rows
+        </small>
+    );
+
+function Rows({ title, columns, rows, cut, total }: TileRows & { title: string }): ReactNode {
     const model = useMemo(() => {
         const made = new GridModel({
             columns,
             rows: async (first, count, firstColumn, endColumn) => ({
                 rows: rows.slice(first, first + count).map((row) => row.slice(firstColumn, endColumn)),
-                cut: [],
+                cut: cut.flatMap(([row, column, length]) =>
+                    row >= first && row < first + count && column >= firstColumn && column < endColumn
+                        ? [[row - first, column - firstColumn, length]]
+                        : [],
+                ),
             }),
-            value: async (row, column) => rows[row]![column]!,
+            async value(row, column) {
+                if (cut.some(([cutRow, cutColumn]) => cutRow === row && cutColumn === column)) {
+                    throw new Error("A tile only keeps the beginning of long values. Open its query to see all of it.");
+                }
+                return rows[row]![column]!;
+            },
         });
         made.setRowCount(rows.length, true);
         return made;
-    }, [columns, rows]);
+    }, [columns, rows, cut]);
     return (
         <>
             <div className="tile-rows" style={{ height: 28 + rowHeight * Math.min(mostRowsHigh, Math.max(1, rows.length)) + 2 }}>
                 <Grid model={model} label={title} />
             </div>
-            {total > rows.length && (
-                <small>
-                    The first {rows.length.toLocaleString("en")} of {total.toLocaleString("en")} rows
-                </small>
-            )}
+            <FirstRows rows={rows} total={total} />
         </>
     );
 }
@@ -78,7 +90,10 @@ function Plot({ title, ...rows }: TileRows & { title: string }): ReactNode {
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the object around them is a new one each time
     const data = useMemo(() => chartData(rows), [rows.columns, rows.rows]);
     return data ? (
-        <Chart {...data} title={title} />
+        <>
+            <Chart {...data} title={title} />
+            <FirstRows {...rows} />
+        </>
     ) : (
         <p className="muted">{rows.rows.length === 0 ? "No rows" : "A chart needs a column with numbers."}</p>
     );

@@ -3,12 +3,15 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dashboards/dashboardTile.ts";
 import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
+import type { RowWindow } from "../../backend/sessions/requests.ts";
 import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
 import { sessionRequests } from "../sessions/sessionStore.ts";
 
 export interface TileRows {
     columns: readonly ResultColumn[];
     rows: (string | null)[][];
+    /** Values of which only the beginning is kept here. */
+    cut: RowWindow["cut"];
     /** The total number of rows. Only the first ones are kept here. */
     total: number;
     /** In milliseconds since 1970. */
@@ -94,9 +97,9 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
             throw new Error("The query returned no result.");
         }
         const count = Math.min(result.rows, mostRows[tileType]);
-        const { rows } = count > 0 ? await sessionRequests.rows(result.id, 0, count, 0, result.columns.length) : { rows: [] };
+        const { rows, cut } = count > 0 ? await sessionRequests.rows(result.id, 0, count, 0, result.columns.length) : { rows: [], cut: [] };
         if (isNewest()) {
-            put(id, { rows: { columns: result.columns, rows, total: result.rows, at: Date.now() } });
+            put(id, { rows: { columns: result.columns, rows, cut, total: result.rows, at: Date.now() } });
         }
     } catch (error) {
         if (isNewest()) {
