@@ -38,6 +38,10 @@ function oracleTime(text: string, kind: ValueKind): string {
 /** With a space after the date, SQL Server would parse a time by the session's settings. With a "T", the format is fixed. */
 const mssqlTime = (text: string): string => quotedText("mssql", text.replace(/^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d(?:\.\d+)?) ?/, "$1T$2"));
 
+/** Oracle's shapes arrive as the constructor call that creates them. Oracle doesn't convert a text to a shape. */
+const isOracleShape = (text: string): boolean =>
+    text.startsWith("MDSYS.SDO_GEOMETRY(") && /^[(), ]+$/.test(text.replaceAll(/MDSYS\.SDO_\w+|NULL|-?[\d.]+(?:E[-+]?\d+)?/gi, ""));
+
 /** Returns an expression in the engine's SQL that has the same value. */
 export function valueSql(engine: EngineId, { kind }: Pick<ResultColumn, "kind">, value: Cell): string {
     if (value === null) {
@@ -59,6 +63,8 @@ export function valueSql(engine: EngineId, { kind }: Pick<ResultColumn, "kind">,
         case "timestamp":
         case "instant":
             return engine === "oracle" ? oracleTime(value, kind) : engine === "mssql" ? mssqlTime(value) : quotedText(engine, value);
+        case "spatial":
+            return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:
             return textInSql(engine, value);
     }

@@ -93,6 +93,8 @@ test("values are written so that each engine reads them correctly", () => {
     expect(insert("oracle", ["timestamp", "date"], ["2024-03-01 10:00:00", "2024-03-01"])).toBe(
         "SET DEFINE OFF\nINSERT INTO t (\"a]b`c\", \"d\") VALUES\n(timestamp '2024-03-01 10:00:00', date '2024-03-01');\n",
     );
+    const shape = "MDSYS.SDO_GEOMETRY(2001, 8307, MDSYS.SDO_POINT_TYPE(-1.5, 2E-7, NULL), NULL, NULL)";
+    expect(insert("oracle", ["spatial", "spatial"], [shape, `${shape} || x`])).toContain(`(${shape}, '${shape} || x')`);
     expect(insert("sqlite", ["number", "text"], ["007", "a\0b"])).toBe(
         "INSERT INTO t (\"a]b`c\", \"d\") VALUES\n('007', cast(X'610062' as text));\n",
     );
