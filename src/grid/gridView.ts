@@ -462,7 +462,7 @@ export class GridView {
         frozenHead.style.width = frozenWidth;
         this.corner = make("grid-corner", "columnheader", frozenHead);
         this.corner.style.width = `${columns.margin}px`;
-        this.corner.ariaLabel = "Row";
+        make("only-spoken", null, this.corner).textContent = "Row";
         this.frozenHeads = Array.from({ length: columns.frozen }, (_, place) => this.headCell(frozenHead, place));
         this.movingHeads = this.places.map(() => this.headCell(this.head));
 

@@ -90,7 +90,8 @@ export function Split({ name, direction, sized, size, least = 120, leastRest = 1
                 <div
                     role="separator"
                     tabIndex={0}
-                    aria-label={label}
+                    // Names the line without counting as content outside the page's landmarks.
+                    title={label}
                     aria-orientation={direction === "row" ? "vertical" : "horizontal"}
                     aria-valuenow={shown}
                     aria-valuemin={least}

@@ -147,7 +147,7 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
             <div
                 className="structure-list"
                 ref={box}
-                role="listbox"
+                role="grid"
                 aria-label="Compared objects"
                 aria-activedescendant={shown === undefined ? undefined : `object-${tab}-${shown}`}
                 tabIndex={0}
@@ -164,26 +164,28 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
                             const count = changeable.filter((key) => taken.has(key)).length;
                             const name = `${headings[state](names)}, ${group.length.toLocaleString("en")}`;
                             return (
-                                <div key={state} className="structure-group" aria-hidden style={style}>
-                                    {changeable.length > 0 && (
-                                        <input
-                                            type="checkbox"
-                                            tabIndex={-1}
-                                            aria-label={`All of: ${name}`}
-                                            disabled={isBusy}
-                                            checked={count === changeable.length}
-                                            ref={(input) => {
-                                                if (input) {
-                                                    input.indeterminate = count > 0 && count < changeable.length;
-                                                }
-                                            }}
-                                            onChange={({ target: { checked } }) => takeObjects(tab, changeable, checked)}
-                                        />
-                                    )}
-                                    <button type="button" tabIndex={-1} aria-expanded={!folded.has(state)} onClick={() => fold(state)}>
-                                        {name}
-                                        <Icon name={folded.has(state) && search.trim() === "" ? "unfold" : "choose"} />
-                                    </button>
+                                <div key={state} className="structure-group" role="row" style={style}>
+                                    <div role="gridcell">
+                                        {changeable.length > 0 && (
+                                            <input
+                                                type="checkbox"
+                                                tabIndex={-1}
+                                                aria-label={`All of: ${name}`}
+                                                disabled={isBusy}
+                                                checked={count === changeable.length}
+                                                ref={(input) => {
+                                                    if (input) {
+                                                        input.indeterminate = count > 0 && count < changeable.length;
+                                                    }
+                                                }}
+                                                onChange={({ target: { checked } }) => takeObjects(tab, changeable, checked)}
+                                            />
+                                        )}
+                                        <button type="button" tabIndex={-1} aria-expanded={!folded.has(state)} onClick={() => fold(state)}>
+                                            {name}
+                                            <Icon name={folded.has(state) && search.trim() === "" ? "unfold" : "choose"} />
+                                        </button>
+                                    </div>
                                 </div>
                             );
                         }
@@ -193,31 +195,30 @@ export function ObjectList({ tab, comparison, names }: { tab: string; comparison
                             <div
                                 key={object.key}
                                 id={`object-${tab}-${object.key}`}
-                                role="option"
+                                role="row"
                                 aria-selected={object.key === shown}
-                                aria-checked={canBeTaken(object) ? taken.has(object.key) : undefined}
                                 style={style}
                                 onClick={() => showObject(tab, object.key)}
                             >
-                                {canBeTaken(object) && (
-                                    <input
-                                        type="checkbox"
-                                        tabIndex={-1}
-                                        // For the mouse only: the space bar ticks the selected object, which announces its own state.
-                                        aria-hidden
-                                        aria-label={`Make ${objectName(object)} alike`}
-                                        disabled={isBusy}
-                                        checked={taken.has(object.key)}
-                                        onChange={({ target: { checked } }) => takeObjects(tab, [object.key], checked)}
-                                    />
-                                )}
-                                {sign && (
-                                    <b role="img" aria-label={says} data-change={look}>
-                                        {sign}
-                                    </b>
-                                )}
-                                <span data-hint={objectName(object)}>{objectName(object)}</span>
-                                <small>{object.kind}</small>
+                                <div role="gridcell">
+                                    {canBeTaken(object) && (
+                                        <input
+                                            type="checkbox"
+                                            tabIndex={-1}
+                                            aria-label={`Make ${objectName(object)} alike`}
+                                            disabled={isBusy}
+                                            checked={taken.has(object.key)}
+                                            onChange={({ target: { checked } }) => takeObjects(tab, [object.key], checked)}
+                                        />
+                                    )}
+                                    {sign && (
+                                        <b role="img" aria-label={says} data-change={look}>
+                                            {sign}
+                                        </b>
+                                    )}
+                                    <span data-hint={objectName(object)}>{objectName(object)}</span>
+                                    <small>{object.kind}</small>
+                                </div>
                             </div>
                         );
                     })}

@@ -34,7 +34,7 @@ test("the ticked objects of one structure become like the other one's", async ()
     await page.getByRole("button", { name: "Choose a connection" }).click();
     await page.getByRole("menuitemradio", { name: "Shop test" }).click();
 
-    const list = page.getByRole("listbox", { name: "Compared objects" });
+    const list = page.getByRole("grid", { name: "Compared objects" });
     await list.getByText("Different, 3").waitFor();
     // Changes that lose data aren't ticked automatically.
     await page.getByText("Script for 3 objects").waitFor();
@@ -45,7 +45,7 @@ test("the ticked objects of one structure become like the other one's", async ()
     await page.getByRole("button", { name: "Run on Shop live…" }).click();
     await page.getByRole("button", { name: /^Run \d+ statements$/ }).click();
     await list.getByText("Equal, 6").waitFor();
-    await expect.poll(() => list.getByRole("option").allTextContents()).toEqual(["−order_oldtable"]);
+    await expect.poll(() => list.locator("[aria-selected]").allTextContents()).toEqual(["−order_oldtable"]);
 
     const database = new DatabaseSync(join(userData, "live.db"), { returnArrays: true });
     expect(database.prepare("select * from customer").all()).toEqual([
