@@ -125,13 +125,21 @@ export default job(async (order: ExportOrder, send: (written: number) => Promise
     if (!replace && existsSync(file)) {
         refuse();
     }
-    // Another program may create the file while the rows are being written.
-    const put = async (fresh: string, path: string): Promise<void> => void ((await putWhereNothingIs(fresh, path)) || refuse());
+    const put = async (fresh: string, path: string): Promise<void> => {
+        // The user may cancel while the disk is still writing.
+        signal.throwIfAborted();
+        if (replace) {
+            await moveFile(fresh, path);
+        } else if (!(await putWhereNothingIs(fresh, path))) {
+            // Another program has created the file in the meantime.
+            refuse();
+        }
+    };
     let tooLong = 0;
     const write = async (handle: FileHandle): Promise<void> => {
         tooLong = await writeRows(handle, order, send, signal);
     };
-    await explained(dirname(file), () => replaceFile(file, write, usualMode, replace ? moveFile : put));
+    await explained(dirname(file), () => replaceFile(file, write, usualMode, put));
     return tooLong === 0
         ? []
         : [

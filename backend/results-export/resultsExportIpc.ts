@@ -6,6 +6,9 @@ import type { Processes } from "../processes/processes.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { RESULTS_EXPORT_CHANNELS, type ResultsExportRequests } from "./requests.ts";
 
+/** How long a cancelled export may take to remove its unfinished file (ms). It first waits until the disk has written it. */
+const patience = 60_000;
+
 export function createResultsExport(processes: Processes, results: ResultStore): Handlers<ResultsExportRequests> {
     return {
         write: {
@@ -23,6 +26,7 @@ export function createResultsExport(processes: Processes, results: ResultStore):
                         { result: path, arrangement: arrangement?.path, columns, engine, rows, file, as, replace },
                         signal,
                         (written) => void send({ rows: written, of: rows }),
+                        patience,
                     ),
                 );
                 const missing = state === "cut off" ? ["The query was stopped, so the file only contains the rows that had arrived."] : [];
