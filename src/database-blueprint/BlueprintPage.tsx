@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import type { SeenDatabase } from "../../backend/database-clone/requests.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
@@ -129,16 +129,11 @@ function Tables({ state, setState, seen }: TabProps<BlueprintState> & { seen: Se
 /** Shows a database before and after it is written as a blueprint. */
 export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNode {
     const { id, state } = props;
-    const { source, path, withRows } = state;
-    const { database, failure } = useSeenDatabase(id);
+    const { path, withRows } = state;
+    // The connection may have been removed.
+    const source = useConnection(state.source?.connection) && state.source;
+    const { database, failure } = useSeenDatabase(id, source);
     const writing = useWriting(id);
-    const key = JSON.stringify(source);
-    useEffect(() => {
-        if (source) {
-            void lookAt(id, source);
-        }
-        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the place counts, not the value that holds it
-    }, [id, key]);
     const missing = writing.written?.missing ?? database?.missing ?? [];
     return (
         <div className="clone-page">

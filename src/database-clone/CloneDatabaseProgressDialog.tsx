@@ -113,7 +113,8 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
     const name = copyLabel(run);
     const others = differing(tables);
     const labelOf = labelsOf(tables);
-    const taken = tables.filter(({ take }) => take !== "nothing").length;
+    // A table that was removed before the clone started wasn't compared.
+    const taken = tables.filter(({ take, state }) => take !== "nothing" && state === "checked").length;
     const isBuilt = "blueprint" in run.source;
     switch (run.status) {
         case "running":

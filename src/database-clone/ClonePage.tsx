@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import type { SeenDatabase, SeenTable } from "../../backend/database-clone/requests.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
@@ -215,17 +215,10 @@ function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: Se
 
 export default function ClonePage(props: TabProps<CloneState>): ReactNode {
     const { id, state } = props;
-    const { source } = state;
+    // The connection may have been removed.
+    const source = useConnection(state.source?.connection) && state.source;
     const clone = useClone(id);
-    const isChoosing = clone === undefined;
-    const { database, failure } = useSeenDatabase(id);
-    const key = JSON.stringify(source);
-    useEffect(() => {
-        if (source && isChoosing) {
-            void lookAt(id, source);
-        }
-        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the place counts, not the value that holds it
-    }, [id, key, isChoosing]);
+    const { database, failure } = useSeenDatabase(id, clone ? undefined : source);
     if (clone) {
         return <CloneDatabaseProgressDialog id={id} shown={clone} />;
     }

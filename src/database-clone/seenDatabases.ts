@@ -1,5 +1,7 @@
+import { useEffect } from "react";
 import { create } from "zustand";
 import type { ClonePlace, SeenDatabase } from "../../backend/database-clone/requests.ts";
+import { serverBehind } from "../connections/connectionStore.ts";
 import { cloneRequests } from "./cloneRequests.ts";
 
 /** The known contents of the database to copy. */
@@ -13,9 +15,9 @@ const nothing: Seen = {};
 const useSeen = create<{ seen: ReadonlyMap<string, Seen> }>(() => ({ seen: new Map() }));
 
 export const seenIn = (tab: string): Seen => useSeen.getState().seen.get(tab) ?? nothing;
-export const useSeenDatabase = (tab: string): Seen => useSeen(({ seen }) => seen.get(tab) ?? nothing);
 
-const keyOf = ({ connection, database }: ClonePlace): string => JSON.stringify([connection, database ?? null]);
+/** After an edit, the connection may lead to another database. */
+const keyOf = ({ connection, database }: ClonePlace): string => JSON.stringify([connection, serverBehind(connection), database ?? null]);
 
 /** The known copies of a database's file in the same folder. */
 export const copiesOf = (place: ClonePlace): readonly string[] =>
@@ -43,6 +45,19 @@ export async function lookAt(tab: string, place: ClonePlace, isAnew = false): Pr
         looking.delete(tab);
         put(tab, found);
     }
+}
+
+/** Reads the tables of a tab's database, and reads them again when its connection leads elsewhere. */
+export function useSeenDatabase(tab: string, place: ClonePlace | undefined): Seen {
+    const key = place && keyOf(place);
+    const seen = useSeen((state) => state.seen.get(tab));
+    useEffect(() => {
+        if (place) {
+            void lookAt(tab, place);
+        }
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the place counts, not the value that holds it
+    }, [tab, key]);
+    return seen?.place === key ? (seen ?? nothing) : nothing;
 }
 
 export function forgetSeen(tab: string): void {

@@ -64,9 +64,10 @@ interface ContentProps extends TabProps<DependencyState> {
     connection: SavedConnection;
     graph: DependencyGraph;
     centre: number;
+    outdated: string | undefined;
 }
 
-function Content({ id, state, connection, graph, centre }: ContentProps): ReactNode {
+function Content({ id, state, connection, graph, centre, outdated }: ContentProps): ReactNode {
     const { database, steps, view } = state;
     const { objects } = graph;
     const content = useRef<HTMLDivElement>(null);
@@ -204,7 +205,10 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
                         : counted(shown.total, "object")}{" "}
                     within {counted(steps, "step")}
                 </span>
-                <span className="status-position">Read at {shownClock(graph.at)}</span>
+                <span className="status-position">
+                    {outdated !== undefined && <span className="failed">The refresh failed: {outdated} </span>}
+                    Read at {shownClock(graph.at)}
+                </span>
             </footer>
         </>
     );
@@ -213,7 +217,7 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
 export default function DependencyViewerTab(props: TabProps<DependencyState>): ReactNode {
     const { state, setState } = props;
     const connection = useConnection(state.connection);
-    const { graph, failure } = useDependencies(state.connection, state.database);
+    const { graph, failure, outdated } = useDependencies(state.connection, state.database);
     const group = useId();
     const key = objectKey(state.object);
     const centre = useMemo(() => graph?.objects.findIndex((object) => objectKey(object) === key) ?? -1, [graph, key]);
@@ -251,7 +255,7 @@ export default function DependencyViewerTab(props: TabProps<DependencyState>): R
             {problem !== undefined ? (
                 <FailedNotice why={problem} />
             ) : graph && connection ? (
-                <Content key={key} {...props} connection={connection} graph={graph} centre={centre} />
+                <Content key={key} {...props} connection={connection} graph={graph} centre={centre} outdated={outdated} />
             ) : (
                 <p className="opening muted" role="status">
                     <Ring /> Reading the database's structure

@@ -3,6 +3,7 @@ import { create } from "zustand";
 import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
 import { DEPENDENCY_CHANNELS, type DependencyRequests } from "../../backend/dependencies/requests.ts";
 import { backend } from "../backend/index.ts";
+import { onRedirected } from "../connections/connectionStore.ts";
 import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 
 const requests = backend.client<DependencyRequests>(DEPENDENCY_CHANNELS);
@@ -38,8 +39,19 @@ async function read(key: string, connection: string, database: string | undefine
     }
 }
 
-/** The dependencies in a database, based on its latest known structure. Both values are undefined during the first read. */
-export function useDependencies(connection: string, database: string | undefined): Pick<Read, "graph" | "failure"> {
+onRedirected((connection) =>
+    useGraphs.setState(({ graphs }) => ({
+        graphs: new Map([...graphs].filter(([key]) => (JSON.parse(key) as string[])[0] !== connection)),
+    })),
+);
+
+interface Dependencies extends Pick<Read, "graph" | "failure"> {
+    /** Why the structure couldn't be refreshed. The graph is older then. */
+    outdated?: string;
+}
+
+/** The dependencies in a database, based on its latest known structure. All values are undefined during the first read. */
+export function useDependencies(connection: string, database: string | undefined): Dependencies {
     const key = JSON.stringify([connection, database]);
     const { provenance, failure } = useMetaInfoStore(() => databaseOf(connection, database));
     const known = useGraphs(({ graphs }) => graphs.get(key));
@@ -50,5 +62,5 @@ export function useDependencies(connection: string, database: string | undefined
             void read(key, connection, database, stamp);
         }
     }, [key, connection, database, stamp]);
-    return known ?? { failure: stamp === undefined ? failure?.message : undefined };
+    return known ? { ...known, outdated: failure?.message } : { failure: stamp === undefined ? failure?.message : undefined };
 }
