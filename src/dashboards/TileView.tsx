@@ -1,4 +1,5 @@
 import { useMemo, type ReactNode } from "react";
+import { changeText } from "../files/fileFacts.ts";
 import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dashboards/dashboardTile.ts";
 import { engines } from "../../language/engines.ts";
 import { connectionOf, useConnection } from "../connections/connectionStore.ts";
@@ -9,7 +10,6 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { EngineSign, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { shownClock } from "../pieces/shownTimes.ts";
 import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
 import { Chart } from "./Chart.tsx";
 import { chartData } from "./chartData.ts";
@@ -112,7 +112,7 @@ function Reading({ tile, reading }: { tile: QueryTile; reading: TileReading | un
                 </p>
                 <small>
                     {engine && `${engines[engine].name}. `}
-                    {rows && `Last read at ${shownClock(rows.at)}.`}
+                    {rows && `Last read at ${changeText(rows.at)}.`}
                 </small>
                 <p>
                     <button type="button" className="plain-button" onClick={() => openQuery(tile)}>
@@ -189,7 +189,8 @@ export function TileView({ dashboard, tile, isFirst, isLast }: Props): ReactNode
                 {engine ? <EngineSign engine={engine} /> : <Icon name={query ? "lost" : "note"} />}
                 <h2>{title}</h2>
                 <small>
-                    {stop && rows ? <Ring label="Reading" /> : failure ? `failed ${shownClock(failure.at)}` : rows && shownClock(rows.at)}
+                    {stop && rows && <Ring label="Reading" />}
+                    {failure ? `failed ${changeText(failure.at)}` : rows && changeText(rows.at)}
                 </small>
                 <MenuButton entries={menu} align="end">
                     <IconButton icon="more" label={`${title}: query, pace, size…`} />

@@ -1,11 +1,12 @@
 import type { ReactNode } from "react";
+import { changeText } from "../files/fileFacts.ts";
 import type { CompareOptions } from "../../backend/data-compare/compareTypes.ts";
 import { useComparePinCapture } from "../compare-pins/useComparePinCapture.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
-import { counted, shownClock, shownDuration } from "../pieces/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { CompareBar } from "./CompareBar.tsx";
 import { CompareChoices } from "./CompareChoices.tsx";
@@ -45,7 +46,7 @@ function Status({ comparison }: { comparison: Comparison }): ReactNode {
             {equal.length > 0 && <span data-rare>{equal.join(", ")}</span>}
             {phase === "compared" && ms !== undefined && compared && (
                 <span className="status-position">
-                    Compared at {shownClock(began)} in {shownDuration(ms)}
+                    Compared at {changeText(began)} in {shownDuration(ms)}
                 </span>
             )}
         </footer>

@@ -1,4 +1,5 @@
 import { useEffect, useState, type ReactNode } from "react";
+import { changeText } from "../files/fileFacts.ts";
 import { ScriptButtons } from "../connections/ScriptButtons.tsx";
 import { takenCount, type DifferenceKind, type ShownScript } from "../../backend/data-compare/compareTypes.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
@@ -9,7 +10,7 @@ import { ask } from "../pieces/questions.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
 import { keepFree, tell } from "../pieces/toasts.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
-import { counted, shownClock } from "../pieces/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { wasCancelled } from "../../desktop/cancelled.ts";
@@ -98,7 +99,7 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
                         {target.production && <Badge kind="error">Production</Badge>}{" "}
                         {does.join(", ").replace(/^./, (letter) => letter.toUpperCase())}
                         {database !== undefined && ` in ${database}`}. If a statement doesn't change exactly one row, nothing changes.
-                        Changes that others have made to these rows since {shownClock(comparison.began)} are overwritten.
+                        Changes that others have made to these rows since {changeText(comparison.began)} are overwritten.
                     </p>
                     {notes.map((note) => (
                         <p key={note}>{note}</p>

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useId, useMemo, useRef, useState, type MouseEvent, type ReactNode } from "react";
+import { changeText } from "../files/fileFacts.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
 import { objectKey, type ObjectName } from "../../backend/metaInfo/schemaModel.ts";
@@ -12,7 +13,7 @@ import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { MenuButton, openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { shortText } from "../pieces/shortText.ts";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted, shownClock } from "../pieces/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { mayTakeKeys } from "../workspace/focus.ts";
@@ -207,7 +208,7 @@ function Content({ id, state, connection, graph, centre, outdated }: ContentProp
                 </span>
                 <span className="status-position">
                     {outdated !== undefined && <span className="failed">The refresh failed: {outdated} </span>}
-                    Read at {shownClock(graph.at)}
+                    Read at {changeText(graph.at)}
                 </span>
             </footer>
         </>

@@ -1,13 +1,12 @@
 import { useEffect, type ReactNode } from "react";
 import type { Disk } from "../../backend/azure-disks/diskPort.ts";
-import { sizeText } from "../files/fileFacts.ts";
+import { changeText, sizeText } from "../files/fileFacts.ts";
 import { CommandButton } from "../pieces/buttons.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { MenuButton, openMenu } from "../pieces/menus.tsx";
 import { EngineSign, Ring, Track } from "../pieces/Signs.tsx";
-import { shownClock } from "../pieces/shownTimes.ts";
 import { useAzureSettings } from "../storage/azureSettings.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { keepFree } from "../pieces/toasts.tsx";
@@ -156,7 +155,7 @@ function Disks({ state, setState }: TabProps<DisksTabState>): ReactNode {
                     </span>
                 )}
                 <span className="status-position">
-                    {at !== undefined && `Read at ${shownClock(at)}`}
+                    {at !== undefined && `Read at ${changeText(at)}`}
                     {user && `, as ${user}`}
                 </span>
             </footer>

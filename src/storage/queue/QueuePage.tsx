@@ -1,11 +1,12 @@
 import type { ReactNode } from "react";
+import { changeText } from "../../files/fileFacts.ts";
 import type { QueueMessage } from "../../../backend/azure-storage/queues/queuePort.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
 import { FailedNotice } from "../../pieces/FailedNotice.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
 import { ListTable, type ListColumn } from "../../pieces/ListTable.tsx";
 import { Ring } from "../../pieces/Signs.tsx";
-import { counted, shownClock } from "../../pieces/shownTimes.ts";
+import { counted } from "../../pieces/shownTimes.ts";
 import { AccountLabel } from "../AccountLabel.tsx";
 import { shownMoment } from "../moments.ts";
 import type { TabProps } from "../../tabs/tabKind.ts";
@@ -163,7 +164,7 @@ function Messages({ state, setState }: TabProps<QueueTabState>): ReactNode {
                 )}
                 {at !== undefined && (
                     <span className="status-position">
-                        Read at {shownClock(at)}, times in {Intl.DateTimeFormat().resolvedOptions().timeZone}
+                        Read at {changeText(at)}, times in {Intl.DateTimeFormat().resolvedOptions().timeZone}
                     </span>
                 )}
             </footer>

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { changeText } from "../../files/fileFacts.ts";
 import { engines } from "../../../language/engines.ts";
 import { useConnection, useConnectionStore } from "../../connections/connectionStore.ts";
 import { connectionItem } from "../../connections/connectionItem.tsx";
@@ -11,7 +12,7 @@ import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
 import { Badge, EngineSign } from "../../pieces/Signs.tsx";
 import { PlanButtons } from "../../plan/PlanButtons.tsx";
-import { counted, shownClock } from "../../pieces/shownTimes.ts";
+import { counted } from "../../pieces/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
 import { setTabState } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
@@ -95,7 +96,7 @@ function Standing({ id }: { id: string }): ReactNode {
         return (
             <div className="transaction" role="alert">
                 <Icon name="lost" />
-                <span data-hint={why}>{server === undefined ? why : `Session lost at ${shownClock(lostAt ?? Date.now())}`}</span>
+                <span data-hint={why}>{server === undefined ? why : `Session lost at ${changeText(lostAt ?? Date.now())}`}</span>
                 <CommandButton command="connectAgain" icon="refresh" kind="plain">
                     Connect again
                 </CommandButton>
