@@ -42,6 +42,14 @@ export function learnDatabase(tabId: string): void {
     placeOf(tabId);
 }
 
+/** Reads the structure of the tab's database again. */
+export function refreshDatabase(tabId: string): void {
+    const place = placeOf(tabId);
+    if (place) {
+        metaInfoRequests.renew(place.connection.id, place.database);
+    }
+}
+
 const isSame = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
 
 /** Better matches have lower numbers. Infinity means no match. */

@@ -1,5 +1,5 @@
 import { connectionOf } from "../../connections/connectionStore.ts";
-import { metaInfoRequests } from "../../metaInfo/metaInfoStore.ts";
+import { refreshDatabase } from "../../metaInfo/databaseNames.ts";
 import { openNamedMenu } from "../../pieces/menus.tsx";
 import { hasRealPlans, toggleRealPlans } from "../../plan/realPlans.ts";
 import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
@@ -75,6 +75,6 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
     refreshStructure: {
         label: "Refresh the database's structure",
         applies: (_, { connection }) => connectionOf(connection) !== undefined,
-        run: (_, { connection, database }) => void metaInfoRequests.renew(connection!, database),
+        run: refreshDatabase,
     },
 };

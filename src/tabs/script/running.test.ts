@@ -129,24 +129,23 @@ test("completion offers the connected database's tables, and their columns after
     await keyboard.insertText("select 1;");
     await keyboard.press("F5");
     await cell("1").waitFor();
+    // Completion doesn't wait for a slow database. Typing the last letter again asks again.
+    const isOffered = async (text: string, lastLetter: string): Promise<void> => {
+        const ask = async (): Promise<boolean> => {
+            const isThere = await suggestion(text).isVisible();
+            if (!isThere) {
+                await keyboard.press("Backspace");
+                await keyboard.type(lastLetter);
+            }
+            return isThere;
+        };
+        await expect.poll(ask, { interval: 500 }).toBe(true);
+    };
     await keyboard.type("\nselect * from prod");
-    await suggestion("product").waitFor();
+    await isOffered("product", "d");
     await keyboard.press("Tab");
     await keyboard.type(" p where p.pr");
-    // Completion doesn't wait for a slow database. Typing the next letter asks again.
-    await expect
-        .poll(
-            async () => {
-                const isThere = await suggestion("price").isVisible();
-                if (!isThere) {
-                    await keyboard.press("Backspace");
-                    await keyboard.type("r");
-                }
-                return isThere;
-            },
-            { interval: 500 },
-        )
-        .toBe(true);
+    await isOffered("price", "r");
     await keyboard.press("Tab");
     await window.page.locator(".view-line", { hasText: "select * from product p where p.price" }).waitFor();
 });
