@@ -95,7 +95,10 @@ test("without a keyring, the user is asked once and told why", async ({ skip }) 
     const refused = store.target("a");
     await expect.poll(async () => (await store.state()).questions).toMatchObject([{ why: expect.stringContaining("refused") as string }]);
     await store.answer("a", null);
-    await expect(refused).rejects.toThrow("no password was given for Shop");
+    await expect(refused).rejects.toMatchObject({
+        message: expect.stringContaining("no password was given for Shop") as string,
+        category: "sign-in",
+    });
 
     // After an unrelated change, the connection is still known to have a password.
     const later = start();

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
+import { errorOf } from "../../desktop/openQuestions.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { isWrongPassword } from "./refusals.ts";
 import { createConnectionFile, hasId } from "./connectionFile.ts";
@@ -225,7 +226,9 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             }
             const given = await answered;
             if (!given) {
-                throw new Error(`Not connected: no password was given for ${connection.name}.`);
+                // The category tells pages not to try again automatically, which would repeat the question.
+                const message = `Not connected: no password was given for ${connection.name}.`;
+                throw errorOf({ message, category: "sign-in" });
             }
             return targetOf((await find(id)) ?? connection, given);
         },

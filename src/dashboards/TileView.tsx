@@ -117,7 +117,12 @@ function Reading({ tile, reading }: { tile: QueryTile; reading: TileReading | un
                 <p>
                     <button type="button" className="plain-button" onClick={() => openQuery(tile)}>
                         Open its query
-                    </button>
+                    </button>{" "}
+                    {failure.isFinal && (
+                        <button type="button" className="plain-button" onClick={() => void readTile(tile)}>
+                            Try again
+                        </button>
+                    )}
                 </p>
             </>
         );

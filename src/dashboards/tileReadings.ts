@@ -4,6 +4,8 @@ import { create } from "zustand";
 import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dashboards/dashboardTile.ts";
 import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
 import type { RowWindow } from "../../backend/sessions/requests.ts";
+import { outageAfter } from "../backend/outages.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
 import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
 import { sessionRequests } from "../sessions/sessionStore.ts";
 
@@ -21,7 +23,12 @@ export interface TileRows {
 export interface TileReading {
     rows?: TileRows;
     /** Why the latest refresh failed. The previous result stays. */
-    failure?: { text: string; at: number };
+    failure?: {
+        text: string;
+        at: number;
+        /** Only the user may try again: repeated logins could lock the account, or ask for a password again and again. */
+        isFinal: boolean;
+    };
     /** Cancels the query that is running. */
     stop?: () => void;
 }
@@ -103,7 +110,8 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
         }
     } catch (error) {
         if (isNewest()) {
-            put(id, { rows: readingOf(id).rows, failure: { text: (error as Error).message, at: Date.now() } });
+            const isFinal = connectionOf(connection)?.engine !== "sqlite" && outageAfter(error, undefined).nextTry === undefined;
+            put(id, { rows: readingOf(id).rows, failure: { text: (error as Error).message, at: Date.now(), isFinal } });
         }
     } finally {
         endTurn?.();
@@ -120,7 +128,7 @@ function readWhatIsDue(tiles: readonly Tile[]): void {
     for (const tile of tiles.filter(isQueryBackedTile)) {
         const { rows, failure, stop } = readingOf(tile.id);
         const latest = Math.max(rows?.at ?? 0, failure?.at ?? 0);
-        if (!stop && tile.pace > 0 && Date.now() - latest >= tile.pace * 1000) {
+        if (!stop && !failure?.isFinal && tile.pace > 0 && Date.now() - latest >= tile.pace * 1000) {
             void readTile(tile);
         }
     }

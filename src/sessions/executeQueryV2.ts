@@ -1,14 +1,8 @@
 import type { Statement } from "../../backend/sessions/engineSession.ts";
-import {
-    connectSession,
-    forgetSession,
-    ownWork,
-    runEnded,
-    runStatements,
-    sessionOf,
-    sessionRequests,
-    type Session,
-} from "./sessionStore.ts";
+import { explainedFailure } from "../../backend/connections/refusals.ts";
+import type { Failure } from "../../desktop/requests.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { forgetSession, ownWork, runEnded, runStatements, sessionOf, sessionRequests, type Session } from "./sessionStore.ts";
 
 /**
  * Returns an id for an execution by a part of the window other than a script. It can be used to cancel the execution and to read its
@@ -28,7 +22,8 @@ interface Execution {
 
 /**
  * Runs one statement for a part of the window and settles when it has ended, with its session. The session's entries contain the ids of the
- * results, which can be read until `endExecution`. Rejects with the server's message if the statement failed.
+ * results, which can be read until `endExecution`. Rejects with the server's message if the statement failed, and with a failure that
+ * `outageAfter` can judge if no session could be opened.
  */
 export async function executeQueryV2(
     statement: string | Statement,
@@ -38,11 +33,14 @@ export async function executeQueryV2(
     const cancel = (): void => void cancelExecution(id);
     signal?.addEventListener("abort", cancel, { once: true });
     try {
-        const isOpen = sessionOf(id).state.phase === "idle" || (await connectSession(id, connection, database, onlyReads));
-        signal?.throwIfAborted();
-        if (!isOpen) {
-            throw new Error(sessionOf(id).state.why ?? "The connection could not be opened.");
+        if (sessionOf(id).state.phase !== "idle") {
+            await sessionRequests.connect(id, connection, database, onlyReads).catch((error: Error & Failure) => {
+                signal?.throwIfAborted();
+                const engine = connectionOf(connection)?.engine;
+                throw engine ? explainedFailure(engine, error) : error;
+            });
         }
+        signal?.throwIfAborted();
         await runStatements(id, [typeof statement === "string" ? { text: statement } : statement]);
         const session = await runEnded(id);
         signal?.throwIfAborted();
