@@ -2,6 +2,7 @@ import type { FileHandle } from "node:fs/promises";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { explained } from "../files/problems.ts";
+import { putWhereNothingIs } from "../files/textFiles.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, Sink, Statement } from "../sessions/engineSession.ts";
@@ -65,7 +66,14 @@ export default job(
                 throw failure ?? new Error("This row no longer exists. Refresh the table.");
             }
         };
-        await explained(file, () => replaceFile(file, write, usualMode));
+        const put = async (fresh: string, path: string): Promise<void> => {
+            // The user may cancel while the disk is still writing, and another program may create the file in the meantime.
+            signal.throwIfAborted();
+            if (!(await putWhereNothingIs(fresh, path))) {
+                throw new Error(`${path} already exists.`);
+            }
+        };
+        await explained(file, () => replaceFile(file, write, usualMode, put));
         await session.close();
         return written;
     },
