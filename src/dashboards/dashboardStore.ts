@@ -1,7 +1,8 @@
 import { create } from "zustand";
-import type { Dashboard, Tile } from "../../backend/dashboards/dashboardTile.ts";
+import { isQueryBackedTile, type Dashboard, type Tile } from "../../backend/dashboards/dashboardTile.ts";
 import { DASHBOARD_CHANNELS, type DashboardRequests } from "../../backend/dashboards/requests.ts";
 import { backend } from "../backend/index.ts";
+import { onRedirected } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { forgetReading } from "./tileReadings.ts";
 
@@ -69,6 +70,14 @@ export const setDraft = (dashboard: string, draft: Tile | undefined): void =>
         }
         return { drafts: next };
     });
+
+// The tiles must not continue to show the previous server's figures.
+onRedirected((connection) =>
+    getState()
+        .dashboards?.flatMap(({ tiles }) => tiles.filter(isQueryBackedTile))
+        .filter((tile) => tile.connection === connection)
+        .forEach(({ id }) => forgetReading(id)),
+);
 
 /** The defaults of a new tile. */
 export const newTile = (connection: string | undefined): Tile => ({

@@ -16,7 +16,7 @@ import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { blueprintName, type BlueprintState } from "./blueprintState.ts";
-import { useWriting, writeBlueprint, type Writing } from "./writings.ts";
+import { forgetWriting, useWriting, writeBlueprint, writingOf, type Writing } from "./writings.ts";
 import "../database-clone/databaseClone.css";
 import { keepFree } from "../pieces/toasts.tsx";
 
@@ -50,6 +50,10 @@ function BlueprintBar({ id, state, setState }: TabProps<BlueprintState>): ReactN
                 hint="Choose the database"
                 choose={(place) => {
                     setState({ path: state.path, source: place, withRows: [] });
+                    if (writingOf(id).share === undefined) {
+                        // The outcome belongs to the previous database.
+                        forgetWriting(id);
+                    }
                     setTabSubject(id, place.database ?? "Blueprint");
                 }}
             />

@@ -31,7 +31,7 @@ export const isUnderWay = ({ status }: CloneRun): boolean => status === "running
 
 export const copyLabel = ({ copy }: CloneRun): string => (copy.connection === undefined ? nameOfPath(copy.name) : copy.name);
 
-/** The connection to the copy. A SQLite file gets a new one. */
+/** The connection to the copy. A SQLite file gets a new one. Tells the user if it can't be saved. */
 async function connectionToCopy({ copy }: CloneRun): Promise<SavedConnection | undefined> {
     if (copy.connection !== undefined) {
         return connectionOf(copy.connection);
@@ -41,19 +41,20 @@ async function connectionToCopy({ copy }: CloneRun): Promise<SavedConnection | u
         return known;
     }
     const connection: SavedConnection = { id: crypto.randomUUID(), engine: "sqlite", name: nameOfPath(copy.name), file: copy.name };
-    await connectionRequests.save(connection, {});
-    return connection;
+    try {
+        await connectionRequests.save(connection, {});
+        return connection;
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+        return undefined;
+    }
 }
 
 /** Opens a script on the copy. */
 export async function openCopy(run: CloneRun): Promise<void> {
-    try {
-        const connection = await connectionToCopy(run);
-        if (connection) {
-            openScriptOn(connection, run.copy.connection === undefined ? undefined : run.copy.name);
-        }
-    } catch (error) {
-        tell((error as Error).message, { failed: true });
+    const connection = await connectionToCopy(run);
+    if (connection) {
+        openScriptOn(connection, run.copy.connection === undefined ? undefined : run.copy.name);
     }
 }
 
