@@ -23,7 +23,7 @@ function Lines({ title, labels, series }: ChartData & { title: string }): ReactN
     const top = roundBound(Math.max(0, ...all));
     const last = Math.max(1, labels.length - 1);
     const readingsAt = (at: number): string =>
-        series.map(({ name, values }) => `${series.length > 1 ? `${name} ` : ""}${values[at] ?? "nothing"}`).join(", ");
+        series.map(({ name, texts }) => `${series.length > 1 ? `${name} ` : ""}${texts[at] ?? "nothing"}`).join(", ");
     return (
         <LineChart
             lines={series.map((each) => lineOf(each, last))}
@@ -56,7 +56,7 @@ function Bars({ title, labels, series }: ChartData & { title: string }): ReactNo
                                 />
                             ))}
                         </td>
-                        <td>{series.map(({ values }) => values[at] ?? "NULL").join(", ")}</td>
+                        <td>{series.map(({ texts }) => texts[at] ?? "NULL").join(", ")}</td>
                     </tr>
                 ))}
             </tbody>

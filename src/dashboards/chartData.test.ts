@@ -8,14 +8,14 @@ const columns = (...kinds: ValueKind[]) => kinds.map((kind, at) => ({ name: `c${
 test("times and numbers are drawn as lines and names as bars, and rows without numbers have no chart", () => {
     const rows = [
         ["2026-01-01", "5", null],
-        ["2026-01-02", "x", "-2.5"],
+        ["2026-01-02", "NaN", "-2.50"],
     ];
     expect(chartData({ columns: columns("date", "number", "number"), rows })).toEqual({
         form: "lines",
         labels: ["2026-01-01", "2026-01-02"],
         series: [
-            { name: "c1", values: [5, null] },
-            { name: "c2", values: [null, -2.5] },
+            { name: "c1", values: [5, null], texts: ["5", "NaN"] },
+            { name: "c2", values: [null, -2.5], texts: [null, "-2.50"] },
         ],
     });
     expect(chartData({ columns: columns("number", "text"), rows: [["3", "Kiel"]] })).toMatchObject({ form: "bars", labels: ["Kiel"] });

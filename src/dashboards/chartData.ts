@@ -5,6 +5,8 @@ export interface Series {
     name: string;
     /** Null is a gap. */
     values: (number | null)[];
+    /** The values with all their digits. */
+    texts: (string | null)[];
 }
 
 export interface ChartData {
@@ -39,6 +41,7 @@ export function chartData({ columns, rows }: Pick<TileRows, "columns" | "rows">)
         labels,
         series: shown.map((at) => ({
             name: columns[at]!.name,
+            texts: rows.map((row) => row[at] ?? null),
             values: rows.map((row) => (row[at] === null ? null : Number(row[at]))).map((value) => (Number.isFinite(value) ? value : null)),
         })),
     };
