@@ -55,6 +55,9 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     const client = connected.client as Client;
     client.on("error", (error) => lifeline.lose(whyLost(connected.stream, error)));
     client.on("end", () => lifeline.lose(whyLost(connected.stream)));
+    // If the connection breaks during a query, the driver tells only that query.
+    connected.stream.once("error", (error) => lifeline.lose(whyLost(connected.stream, error)));
+    connected.stream.once("close", () => lifeline.lose(whyLost(connected.stream)));
     // Selects the server's default collation for this character set, which isn't possible during sign-in.
     await lifeline.whileAlive(ask(client, "set names utf8mb4"));
     // In seconds. By default, a client that pauses the server for a minute would lose the connection and the remaining rows.

@@ -6,5 +6,5 @@ import { rm, truncate } from "node:fs/promises";
  */
 export async function removeDatabaseFile(path: string): Promise<void> {
     await Promise.all([path, `${path}-wal`].map((file) => truncate(file).catch(() => {})));
-    await Promise.all(["", "-wal", "-shm"].map((end) => rm(path + end, { force: true }).catch(() => {})));
+    await Promise.all(["", "-wal", "-shm", "-journal"].map((end) => rm(path + end, { force: true }).catch(() => {})));
 }
