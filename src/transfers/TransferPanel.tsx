@@ -48,7 +48,7 @@ async function cancel({ id, title, kind, state, files }: Transfer): Promise<void
 
 /** Shows why a transfer can't continue, and what the user can do about it. */
 function Problem({ transfer }: { transfer: Transfer }): ReactNode {
-    const { id, state, why, files } = transfer;
+    const { id, kind, state, why, files } = transfer;
     const [names, setNames] = useState<readonly string[]>();
     const readNames = async (): Promise<readonly string[]> =>
         state === "asks" ? transferRequests.taken(id) : (await transferRequests.failures(id)).map(({ path, why }) => `${path}: ${why}`);
@@ -63,26 +63,30 @@ function Problem({ transfer }: { transfer: Transfer }): ReactNode {
     );
     const list = names && <pre className="transfer-failures selectable">{names.join("\n")}</pre>;
     if (state === "asks") {
+        const isTable = kind === "copyTable";
+        const [it, is] = files.there === 1 ? ["it", "it is"] : ["them", "they are"];
         return (
             <>
                 <p className="transfer-problem">
                     <Icon name="warning" />
                     <span>
-                        {counted(files.there, "file")} with the same name already {files.there === 1 ? "exists" : "exist"}.
+                        {isTable
+                            ? "The table already exists. Its entities stay, except those whose keys are in the copied table as well."
+                            : `${counted(files.there, "file")} with the same name already ${files.there === 1 ? "exists" : "exist"}.`}
                     </span>
                     <button
                         type="button"
                         className="plain-button"
                         onClick={() => void inTransfers(() => transferRequests.answer(id, "replace"))}
                     >
-                        Replace {files.there === 1 ? "it" : "them"}
+                        {isTable ? "Copy and replace them" : `Replace ${it}`}
                     </button>
                     <button
                         type="button"
                         className="plain-button"
                         onClick={() => void inTransfers(() => transferRequests.answer(id, "skip"))}
                     >
-                        Leave {files.there === 1 ? "it" : "them"} as {files.there === 1 ? "it is" : "they are"}
+                        {isTable ? "Copy and keep them" : `Leave ${it} as ${is}`}
                     </button>
                     {files.all > 1 && whichOnes}
                 </p>

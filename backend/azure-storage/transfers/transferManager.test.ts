@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import { afterAll, expect, test } from "vitest";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { randomNumbers } from "../../../language/testSupport.ts";
 import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
 import { createTransferManager, type TransferManager } from "./transferManager.ts";
@@ -20,10 +21,10 @@ const order = (to: string): TransferOrder => ({
 });
 /** The places to which the accounts lead. */
 let places = "here";
-const open = (name: string, backend: Partial<TransferBackend>): Promise<TransferManager> =>
+const open = (name: string, backend: Partial<TransferBackend>, kind: TransferOrder["kind"] = "download"): Promise<TransferManager> =>
     createTransferManager({
         folder: join(folder, name),
-        backends: { download: { atOnce: 4, cleanUp: async () => {}, ...backend } } as never,
+        backends: { [kind]: { atOnce: 4, cleanUp: async () => {}, ...backend } } as never,
         ready: (given) => ((given as { to: string }).to === "locked" ? new Promise<never>(() => {}) : Promise.resolve(places)),
         pauses: { first: 1, longest: 1 },
     });
@@ -184,10 +185,21 @@ test("a transfer whose account was edited doesn't continue elsewhere until the u
         async *plan() {
             yield ["one", "two", "three"].map((path): TransferItem => ({ path, size: 5 }));
         },
-        async run(_, { path }, { ifThere }) {
+        async run(_, { path }, { ifThere, facts, keep }) {
             went.push(`${path} ${places} ${ifThere}`);
-            places = "there";
+            if (path === "two" && places === "here") {
+                keep({ until: 3 });
+                places = "there";
+                throw new StorageRefusal(storageError("unreachable", "It can't be reached."));
+            }
+            expect(facts).toBeUndefined();
             return "done";
+        },
+        async cleanUp(_, { path }) {
+            went.push(`${path} cleaned up`);
+        },
+        async finish() {
+            went.push(`finish ${places}`);
         },
     });
     const id = manager.start({ ...order("x"), ifThere: "replace" } as TransferOrder, "x", "");
@@ -196,7 +208,32 @@ test("a transfer whose account was edited doesn't continue elsewhere until the u
     expect(stateOf(manager, id)).toMatchObject({ files: { done: 1, failed: 0 }, why: expect.stringContaining("now leads elsewhere") });
     manager.retry(id);
     await state("done");
-    expect(went).toEqual(["one here replace", "two there ask", "three there ask"]);
+    expect(went).toEqual(["one here replace", "two here replace", "two cleaned up", "two there ask", "three there ask", "finish there"]);
+    await manager.end();
+});
+
+test("stopping an upload whose account was edited says that its unfinished files are elsewhere", async () => {
+    const cleaned: string[] = [];
+    const backend: Partial<TransferBackend> = {
+        async *plan() {
+            yield [{ path: "one", size: 5 }];
+        },
+        async run(_, __, { keep }) {
+            keep({ until: 3 });
+            throw new Error("The disk can't be read.");
+        },
+        cleanUp: async (_, { path }) => void cleaned.push(path),
+    };
+    const manager = await open("elsewhere", backend, "upload");
+    places = "here";
+    const id = manager.start({ kind: "upload", options: {} } as TransferOrder, "x", "");
+    await expect.poll(() => stateOf(manager, id)!.state).toBe("failed");
+    places = "there";
+    await manager.cancel(id);
+    expect(stateOf(manager, id)).toMatchObject({ state: "paused", why: expect.stringContaining("in the earlier account") });
+    places = "here";
+    await manager.cancel(id);
+    expect([stateOf(manager, id), cleaned]).toEqual([undefined, ["one"]]);
     await manager.end();
 });
 

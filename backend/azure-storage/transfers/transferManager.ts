@@ -166,10 +166,14 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
     }
 
     /** Removes all unfinished files. */
-    async function cleanUp({ kept, manifest: { order } }: Listed): Promise<void> {
+    async function cleanUp({ kept, manifest: { order, places } }: Listed): Promise<void> {
         const broken = kept.itemsWithFacts();
         if (broken.length === 0) {
             return;
+        }
+        const areOnService = order.kind === "upload" || order.kind === "copy";
+        if (areOnService && places !== undefined && (await ready(order)) !== places) {
+            throw new Error("They are in the earlier account, and the saved account now leads elsewhere.");
         }
         const items = kept.openItems();
         try {

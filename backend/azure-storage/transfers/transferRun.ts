@@ -106,11 +106,9 @@ export class TransferRun {
                 if (!mayMove) {
                     throw new LeadsElsewhere();
                 }
+                await this.beginAgain();
                 Object.assign(manifest, { places, isMoved: true });
-                if (manifest.order.kind === "delete") {
-                    // These say which changed files the user wants to delete, but at the earlier place.
-                    kept.itemsWithFacts().forEach((at) => kept.keepFacts(at, undefined));
-                }
+                kept.writeManifest(manifest);
             }
             await (manifest.isPlanned ? this.takeUp(again) : this.patience.repeat(() => this.plan()));
             await this.doItems();
@@ -125,6 +123,37 @@ export class TransferRun {
                 this.items.close();
                 this.items = undefined;
             }
+        }
+    }
+
+    /** Forgets how far unfinished items got, since that only applies to the earlier place. */
+    private async beginAgain(): Promise<void> {
+        const { kept, manifest, backend } = this.surroundings;
+        const broken = kept.itemsWithFacts();
+        if (broken.length === 0) {
+            return;
+        }
+        const items = kept.openItems();
+        try {
+            for (const at of broken) {
+                const facts = kept.readFacts(at);
+                if (facts !== undefined) {
+                    // What is on this computer or in an unchanged account can still be removed. The rest is out of reach.
+                    await this.patience.repeat(() => backend.cleanUp(manifest.order, items.read(at), facts)).catch(() => {});
+                    this.stopping.signal.throwIfAborted();
+                }
+                kept.keepFacts(at, undefined);
+            }
+        } finally {
+            items.close();
+        }
+    }
+
+    /** An account may be changed at any time. */
+    private async checkPlaces(): Promise<void> {
+        const { manifest, ready } = this.surroundings;
+        if ((await ready(manifest.order)) !== manifest.places) {
+            throw new LeadsElsewhere();
         }
     }
 
@@ -186,16 +215,14 @@ export class TransferRun {
     }
 
     private async doItem(at: number): Promise<void> {
-        const { kept, manifest, backend, changed, isAgain, ready } = this.surroundings;
+        const { kept, manifest, backend, changed, isAgain } = this.surroundings;
         const items = this.items!;
         const item = items.read(at);
         let state: ItemState;
         try {
             state = await this.patience.repeat(async (tries) => {
                 this.underWay.set(at, 0);
-                if ((await ready(manifest.order)) !== manifest.places) {
-                    throw new LeadsElsewhere();
-                }
+                await this.checkPlaces();
                 return backend.run(manifest.order, item, this.itemRun(at, item, isAgain || tries > 0));
             });
         } catch (error) {
@@ -247,7 +274,12 @@ export class TransferRun {
         const { kept, manifest, backend } = this.surroundings;
         const { failed, there } = this.items!.counts;
         if (failed.items === 0 && there.items === 0) {
-            await this.patience.repeat(async () => backend.finish?.(manifest.order, this.stopping.signal));
+            if (backend.finish) {
+                await this.patience.repeat(async () => {
+                    await this.checkPlaces();
+                    await backend.finish!(manifest.order, this.stopping.signal);
+                });
+            }
             return { state: "done" };
         }
         const why = failed.items === 1 && this.items!.length === 1 ? kept.failures()[0]?.why : undefined;

@@ -1,4 +1,5 @@
-import type { TableCopyOrder } from "../../transfers/transferManagerTypes.ts";
+import type { ItemOutcome } from "../../transfers/transferItemSeams.ts";
+import type { IfThere, TableCopyOrder } from "../../transfers/transferManagerTypes.ts";
 import { createEntityBatchWriter } from "../import/batchWriter.ts";
 import type { TablePort } from "../tablePort.ts";
 
@@ -7,6 +8,8 @@ export interface TableCopyFacts {
     next?: string;
     /** The number of entities that have been processed. */
     done: number;
+    /** What was decided about existing entities with the same keys. */
+    existing?: "keep" | "replace";
 }
 
 const pageSize = 1000;
@@ -24,19 +27,29 @@ export async function isTableThere(tables: TablePort, table: string, signal: Abo
     }
 }
 
-/** Copies a table's entities with their types, continuing where an earlier attempt ended. Calls `note` after each page. */
+/**
+ * Copies a table's entities with their types, continuing where an earlier attempt ended. Calls `note` after each page. With "ask", nothing is
+ * copied into an existing table.
+ */
 export async function runCopyAttempt(
-    { from, to, ifThere }: TableCopyOrder,
+    { from, to }: TableCopyOrder,
+    ifThere: IfThere,
     tablesOf: (account: string) => TablePort,
     facts: TableCopyFacts | undefined,
     signal: AbortSignal,
     note: (facts: TableCopyFacts) => void,
-): Promise<void> {
+): Promise<Extract<ItemOutcome, "done" | "there">> {
     const [source, target] = [tablesOf(from.account), tablesOf(to.account)];
-    if (!facts && !(await isTableThere(target, to.table, signal))) {
-        await target.create(to.table);
+    const existing = facts?.existing ?? (ifThere === "replace" ? "replace" : "keep");
+    if (!facts) {
+        if (!(await isTableThere(target, to.table, signal))) {
+            await target.create(to.table);
+        } else if (ifThere === "ask") {
+            return "there";
+        }
+        note({ done: 0, existing });
     }
-    const writer = createEntityBatchWriter(target, to.table, ifThere === "replace" ? "replace" : "keep", signal);
+    const writer = createEntityBatchWriter(target, to.table, existing, signal);
     let { next, done } = facts ?? { done: 0 };
     do {
         signal.throwIfAborted();
@@ -44,6 +57,7 @@ export async function runCopyAttempt(
         await writer.write(page.entities);
         next = page.next;
         done += page.entities.length;
-        note({ next, done });
+        note({ next, done, existing });
     } while (next !== undefined);
+    return "done";
 }
