@@ -83,8 +83,8 @@ export async function changeTogether(
     } catch {
         return undefined;
     }
-    // PostgreSQL's messages end at a zero.
-    if (text.includes("\0")) {
+    // MySQL's texts grow up to six times when they are written. PostgreSQL's messages end at a zero.
+    if (text.length > longestText || text.includes("\0")) {
         return undefined;
     }
     // In a message of its own: the server may refuse the other one as a whole.

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ChangedTable } from "./changeGenerator/changeUtils.ts";
-import { ChangedRows, type Key } from "./changedRows.ts";
+import { ChangedRows, nameOf, type Key } from "./changedRows.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import type { RowEdit, Saved, SaveOutcome } from "./requests.ts";
 import type { LeftRow, SaveNote } from "./saveNotes.ts";
@@ -21,7 +21,10 @@ export function rowsToLookFor(edits: readonly RowEdit[], keys: ReadonlyMap<strin
             .filter((edit) => edit.does === does && (does === "delete" || values.has(edit.name)))
             .slice(0, mostLeft)
             .map(({ name, key }) => ({ name, key: keys.get(name) ?? key, values: values.get(name) }));
-    return [of("insert"), of("update"), of("delete")].find((left) => left.length > 0) ?? [];
+    const added = of("insert");
+    // An update alone proves nothing if it left the row as it was, such as 5.0 for 5.00.
+    const stillUsed = new Set([...keys.values()].map(nameOf));
+    return added.length > 0 ? added : [...of("update"), ...of("delete").filter(({ key }) => !stillUsed.has(nameOf(key)))];
 }
 
 async function look(
