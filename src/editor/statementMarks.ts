@@ -20,7 +20,7 @@ interface Shown {
     editor: CodeEditor;
     model: Model;
     drawn: Map<Stretch, Drawn>;
-    following: monaco.IDisposable;
+    following: monaco.IDisposable[];
 }
 
 const shownByTab = new Map<string, Shown>();
@@ -87,14 +87,6 @@ function drawNote({ editor, follow, remove }: Drawn, message: string, lineNow: (
         }
     });
     measuring.observe(note);
-    // Keeps the message visible when a long line is scrolled sideways.
-    const keepInSight = (): void => {
-        const { contentWidth, verticalScrollbarWidth } = editor.getLayoutInfo();
-        note.style.width = `${contentWidth - verticalScrollbarWidth}px`;
-        note.style.transform = `translateX(${editor.getScrollLeft()}px)`;
-    };
-    keepInSight();
-    const following = [editor.onDidScrollChange(keepInSight), editor.onDidLayoutChange(keepInSight)];
     follow.push(() => {
         const line = lineNow();
         if (line !== zone.afterLineNumber) {
@@ -104,7 +96,6 @@ function drawNote({ editor, follow, remove }: Drawn, message: string, lineNow: (
     });
     remove.push(() => {
         measuring.disconnect();
-        following.forEach((listener) => listener.dispose());
         editor.changeViewZones((zones) => zones.removeZone(id));
     });
 }
@@ -146,7 +137,19 @@ const takeDown = ({ remove }: Drawn): void => remove.forEach((take) => take());
 
 function showIn(editor: CodeEditor, model: Model): Shown {
     const drawn = new Map<Stretch, Drawn>();
-    const following = model.onDidChangeContent(() => drawn.forEach(({ follow }) => follow.forEach((go) => go())));
+    /** Keeps all messages visible when a long line is scrolled sideways. */
+    const keepInSight = (): void => {
+        const { contentWidth, verticalScrollbarWidth } = editor.getLayoutInfo();
+        const { style } = editor.getContainerDomNode();
+        style.setProperty("--note-width", `${contentWidth - verticalScrollbarWidth}px`);
+        style.setProperty("--note-left", `${editor.getScrollLeft()}px`);
+    };
+    keepInSight();
+    const following = [
+        model.onDidChangeContent(() => drawn.forEach(({ follow }) => follow.forEach((go) => go()))),
+        editor.onDidScrollChange(({ scrollLeftChanged }) => scrollLeftChanged && keepInSight()),
+        editor.onDidLayoutChange(keepInSight),
+    ];
     return { editor, model, drawn, following };
 }
 
@@ -157,7 +160,7 @@ function drawMarks(tabId: string): void {
     let shown = shownByTab.get(tabId);
     if (shown && (shown.editor !== editor || shown.model !== model)) {
         shown.drawn.forEach(takeDown);
-        shown.following.dispose();
+        shown.following.forEach((listener) => listener.dispose());
         shownByTab.delete(tabId);
         shown = undefined;
     }

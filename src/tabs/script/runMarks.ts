@@ -34,9 +34,9 @@ onTabClosed(({ id }) => forget(id));
 type Failure = Entry & { kind: "message" };
 
 function markFailure(tabId: string, run: ShownRun, { statement, text, place }: Failure): void {
-    const stretch = run.stretches[statement];
+    const stretch = run.failed.has(statement) ? undefined : run.stretches[statement];
     const part = stretch?.part();
-    if (!stretch || !part || run.failed.has(statement)) {
+    if (!stretch || !part) {
         return;
     }
     run.failed.add(statement);
