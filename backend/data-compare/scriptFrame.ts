@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { quotedText } from "../../language/sqlTexts.ts";
+import { continueNumbers } from "../ddl/continueNumbers.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import type { ChangedTable } from "./scriptGenerator.ts";
 
@@ -23,28 +23,15 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
     sqlite: { before: "PRAGMA foreign_keys = ON", after: "PRAGMA foreign_keys = OFF" },
 };
 
-/**
- * Moves sequences past the new rows, so that the next generated number is free. Others may add rows at the same time, so the sequence is
- * read last and never moves back.
- */
-const countOn = ({ engine, path, columns }: ChangedTable): string[] =>
-    columns.flatMap(({ name, sequence }) => {
-        if (engine === "mysql" && sequence !== undefined) {
-            // MariaDB only accepts a literal number here, and never moves a sequence back.
-            const text = quotedText("mysql", `DO SETVAL(${sequence}, `);
-            return [`SET @last = (SELECT MAX(${name}) FROM ${path})`, `EXECUTE IMMEDIATE CONCAT(${text}, @last, ')')`];
-        }
-        const last = `SELECT CASE WHEN seqincrement > 0 THEN (SELECT max(${name}) FROM ${path}) ELSE (SELECT min(${name}) FROM ${path}) END::bigint AS last`;
-        return sequence === undefined
-            ? []
-            : `SELECT setval(seqrelid, last) FROM pg_sequence, LATERAL (${last}) AS numbers WHERE seqrelid = ${sequence}::regclass AND (last - nextval(seqrelid)) * sign(seqincrement) > 0`;
-    });
-
 /** `all` are the tables that change, and `filled` those that get new rows. */
 export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], filled: readonly ChangedTable[]): ScriptFrame {
     const { begin, commit } = explorerProviders[engine];
     const { before, after } = settings[engine] ?? {};
     const hasMoney = engine === "pgsql" && all.some(({ columns }) => columns.some(({ target }) => /^money\b/.test(target.type)));
+    const numbers = (counted: "pgsql" | "mysql"): string[] =>
+        filled.flatMap(({ path, columns }) =>
+            columns.flatMap(({ name, sequence }) => (sequence === undefined ? [] : continueNumbers(counted, sequence, path, name))),
+        );
     return {
         before: [
             ...(before === undefined ? [] : [before]),
@@ -53,6 +40,6 @@ export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], fill
             ...(hasMoney ? ["SET LOCAL lc_monetary = 'C'"] : []),
         ],
         after: [commit],
-        last: [...(after === undefined ? [] : [after]), ...(engine === "pgsql" || engine === "mysql" ? filled.flatMap(countOn) : [])],
+        last: [...(after === undefined ? [] : [after]), ...(engine === "pgsql" || engine === "mysql" ? numbers(engine) : [])],
     };
 }

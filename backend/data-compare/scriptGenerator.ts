@@ -1,8 +1,8 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
-import { quotedText } from "../../language/sqlTexts.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
+import { sequenceOf } from "../ddl/continueNumbers.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { ComparedColumn, WrittenChange } from "./compareTypes.ts";
@@ -86,10 +86,9 @@ export function changedTable(
         hasKey: known.length > 0,
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
-            const { value, nullable = true, options } = table?.columns.find((other) => other.name === column.target.name) ?? {};
-            const [, named] = /^nextval\(('(?:[^']|'')+'|`(?:[^`]|``)+`)/.exec(value?.from === "default" ? value.expression : "") ?? [];
-            const own = `pg_get_serial_sequence(${quotedText("pgsql", path)}, ${quotedText("pgsql", column.target.name)})`;
-            const sequence = engine === "pgsql" && value?.from === "identity" ? own : named;
+            const own = table?.columns.find((other) => other.name === column.target.name);
+            const { value, nullable = true, options } = own ?? {};
+            const sequence = own && sequenceOf(engine, path, own);
             return {
                 ...column,
                 name: nameOf(column.target.name),

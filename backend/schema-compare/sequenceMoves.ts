@@ -2,7 +2,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { grouped } from "../metaInfo/foundObjects.ts";
 import type { SchemaObject, Sequence, Table } from "../metaInfo/schemaModel.ts";
-import { countsDown } from "../ddl/pgsqlTableDdl.ts";
+import { continueNumbers } from "../ddl/continueNumbers.ts";
 import { isTable, type ChangeScope } from "./changeScope.ts";
 import { ownerOfSequence } from "./pgsqlObjectWords.ts";
 
@@ -47,14 +47,8 @@ function callersIn(tables: readonly Table[]): (sequence: SchemaObject) => readon
 function continueAfter(sequence: Sequence, { table, column }: Owner): string[] {
     const { type = "" } = table.columns.find(({ name }) => name === column) ?? {};
     const path = pathInSql("pgsql", sequence.schema, sequence.name);
-    const [last, orBeyond] = countsDown(sequence.options) ? ["min", "<="] : ["max", ">="];
-    const number = `${last}(${nameInSql("pgsql", column)})${type.startsWith("numeric") ? "::bigint" : ""}`;
     const rows = pathInSql("pgsql", table.schema, table.name);
-    return /^(?:text|character)/.test(type)
-        ? []
-        : [
-              `SELECT setval(${textInSql("pgsql", path)}, ${number}) FROM ${rows} HAVING ${number} ${orBeyond} (SELECT last_value FROM ${path})`,
-          ];
+    return /^(?:text|character)/.test(type) ? [] : continueNumbers("pgsql", textInSql("pgsql", path), rows, nameInSql("pgsql", column));
 }
 
 export interface SequenceMoves {

@@ -1,6 +1,7 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { quotedText } from "../../../language/sqlTexts.ts";
 import { counted } from "../../counted.ts";
+import { continueNumbers } from "../../ddl/continueNumbers.ts";
 import { optionsOf } from "../../metaInfo/schemaModel.ts";
 import { hasTransactions } from "../../mysqlTransactions.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
@@ -19,6 +20,11 @@ const strictly = "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZER
 const computedColumns = `
     select column_name from information_schema.columns
     where table_schema = database() and table_name = ? and generation_expression <> ''`;
+
+/** Texts such as ORD-17 don't say how far a sequence is. */
+const sequences = `
+    select column_name, substr(column_default, 9, char_length(column_default) - 9) from information_schema.columns
+    where table_schema = database() and table_name = ? and column_default like 'nextval(%' and numeric_precision is not null`;
 
 const ownKeys = `
     select 1 from information_schema.key_column_usage
@@ -164,12 +170,31 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             return refused;
         }
 
+        /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
+        async function countOn(): Promise<string[]> {
+            const notes: string[] = [];
+            const numbered = (await ask({ text: sequences, parameters: [target.table] })) as [string, string][];
+            for (const [name, sequence] of numbered.filter(([column]) => names.has(column))) {
+                try {
+                    for (const text of continueNumbers("mysql", sequence, transaction.path, nameInSql("mysql", name))) {
+                        await ask({ text });
+                    }
+                } catch (error) {
+                    notes.push(`${name} doesn't continue from the imported rows: ${(error as Error).message}.`);
+                }
+            }
+            return notes;
+        }
+
         return {
             refersToItself,
             async finish() {
+                const notes = await countOn();
                 const stay = kept === 1 ? "it stays" : "they stay";
                 const why = whyKept.replace(/\.?$/, ".");
-                return kept > 0 ? [`A trigger failed after ${counted(kept)} had been added to ${target.table}, where ${stay}: ${why}`] : [];
+                return kept > 0
+                    ? [...notes, `A trigger failed after ${counted(kept)} had been added to ${target.table}, where ${stay}: ${why}`]
+                    : notes;
             },
             ...gatherRows(columns, (rows) =>
                 isTransactional ? writeAroundRefusals(rows.length, (from, to) => write(rows, from, to)) : writeSingly(rows),

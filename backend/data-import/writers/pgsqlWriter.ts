@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { quotedText } from "../../../language/sqlTexts.ts";
+import { continueNumbers } from "../../ddl/continueNumbers.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
@@ -8,11 +9,11 @@ import { openWriter } from "./openWriter.ts";
 import { deletedByTrigger, writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
 
 /**
- * Which columns the database computes, the sequences of the others, whether these count down, and the checks on a single column. A sequence
- * doesn't always belong to its column, and may count within texts such as ORD-17, which don't say how far it is.
+ * Which columns the database computes, the sequences of the others, and the checks on a single column. A sequence doesn't always belong to
+ * its column, and may count within texts such as ORD-17, which don't say how far it is.
  */
 const columnFacts = `
-    select a.attname, a.attgenerated <> '', s.name, (select seqincrement < 0 from pg_sequence where seqrelid = s.name::regclass),
+    select a.attname, a.attgenerated <> '', s.name,
         (select json_agg(c.conname) from pg_constraint c where c.conrelid = a.attrelid and c.contype = 'c' and c.conkey = array[a.attnum])
     from pg_attribute a left join lateral (select coalesce(pg_get_serial_sequence($1, a.attname), (
         select c.oid::regclass::text from pg_attrdef v join pg_depend d on d.classid = 'pg_attrdef'::regclass and d.objid = v.oid
@@ -41,9 +42,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         await transaction.begin(target.isNew ? columns : undefined);
         const facts = (await ask({ text: columnFacts, parameters: [path] })) as [string, ...(string | null)[]][];
         const columnOfCheck = new Map(
-            facts.flatMap(([name, , , , checks]) =>
-                (JSON.parse(checks ?? "[]") as string[]).map((check): [string, string] => [check, name]),
-            ),
+            facts.flatMap(([name, , , checks]) => (JSON.parse(checks ?? "[]") as string[]).map((check): [string, string] => [check, name])),
         );
         const computed = new Set(facts.filter(([, isComputed]) => isComputed === "true").map(([name]) => name));
         const given = columns.flatMap(({ name, type }, at) =>
@@ -106,12 +105,10 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                 const [[count] = []] = await ask({ text: deleted, parameters: [path] });
                 notes.push(...(Number(count) > 0 ? [deletedByTrigger(target.table)] : []));
             }
-            for (const [name, , sequence, falls] of facts) {
+            for (const [name, , sequence] of facts) {
                 if (sequence && given.some((column) => column.name === name)) {
-                    const [highest, isBeyond] = falls === "true" ? ["min", "<="] : ["max", ">="];
-                    const last = `select ${highest}(${nameInSql("pgsql", name)})::bigint as last from ${path}`;
-                    const text = `savepoint count; select setval(${quotedText("pgsql", sequence)}, last) from (${last}) as rows, ${sequence} as numbers where last ${isBeyond} last_value`;
-                    await ask({ text }).catch(async (error: Error) => {
+                    const [count] = continueNumbers("pgsql", quotedText("pgsql", sequence), path, nameInSql("pgsql", name));
+                    await ask({ text: `savepoint count; ${count}` }).catch(async (error: Error) => {
                         await ask({ text: "rollback to savepoint count" });
                         notes.push(`${name} doesn't continue from the imported rows: ${error.message}.`);
                     });

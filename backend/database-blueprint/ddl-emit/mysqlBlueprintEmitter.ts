@@ -1,5 +1,5 @@
-import { quotedText } from "../../../language/sqlTexts.ts";
 import { quoteBacktickIdentifier } from "../../data-compare/scriptGenerator.ts";
+import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { schemaDdl } from "../../ddl/schemaDdl.ts";
 import type { BlueprintEmitter } from "./blueprintEmitter.ts";
 
@@ -25,16 +25,10 @@ export const mysqlBlueprintEmitter: BlueprintEmitter = {
     // 0 is inserted as it is, and timestamps are in UTC.
     settings: ["SET time_zone = '+00:00', sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,ALLOW_INVALID_DATES'"],
     exactColumn: (column, type) => (/^float/i.test(type) ? `${name(column)} + 0e0 AS ${name(column)}` : name(column)),
-    // The next number must be a literal in the statement. The server never sets it back.
     countOn: (table) =>
         table.columns.flatMap((column) => {
-            const [, sequence] = (column.value.from === "default" && /^\(?nextval\((.+?)\)\)?$/i.exec(column.value.expression)) || [];
-            return sequence === undefined
-                ? []
-                : [
-                      `SET @last = (SELECT MAX(${name(column.name)}) FROM ${name(table.name)})`,
-                      `EXECUTE IMMEDIATE CONCAT(${quotedText("mysql", `DO SETVAL(${sequence}, `)}, @last, ')')`,
-                  ];
+            const sequence = sequenceOf("mysql", name(table.name), column);
+            return sequence === undefined ? [] : continueNumbers("mysql", sequence, name(table.name), name(column.name));
         }),
     empty: (table) => `DELETE FROM ${name(table.name)}`,
 };

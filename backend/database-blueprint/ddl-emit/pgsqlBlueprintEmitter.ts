@@ -1,6 +1,5 @@
 import { pathInSql, quotedName } from "../../../language/sqlNames.ts";
-import { textInSql } from "../../../language/sqlTexts.ts";
-import { countsDown } from "../../ddl/pgsqlTableDdl.ts";
+import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { schemaDdl } from "../../ddl/schemaDdl.ts";
 import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import { qualifiedBlueprintName } from "../dataUpsert.ts";
@@ -48,23 +47,11 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
             after: key.length > 0 ? `ON CONFLICT (${key.map((name) => quotedName("pgsql", name)).join(", ")}) ${change}` : "",
         };
     },
-    countOn(table) {
-        return table.columns.flatMap(({ name, value }) => {
-            const isFalling = value.from === "identity" && countsDown(value.options);
-            // The cast is needed for decimal columns, which can have sequences, too.
-            const last = `${isFalling ? "min" : "max"}(${quotedName("pgsql", name)})::bigint`;
-            const [, shared] = (value.from === "default" && /^nextval\('((?:[^']|'')+)'::regclass\)$/.exec(value.expression)) || [];
-            if (shared !== undefined) {
-                // Other tables may already have used higher numbers.
-                const isLater = `${last} >= (SELECT last_value FROM ${shared.replaceAll("''", "'")})`;
-                return [`SELECT setval('${shared}', ${last}) FROM ${nameOf(table)} HAVING ${isLater}`];
-            }
-            const own = [nameOf(table), name].map((text) => textInSql("pgsql", text)).join(", ");
-            return value.from === "identity"
-                ? [`SELECT setval(pg_get_serial_sequence(${own}), ${last}) FROM ${nameOf(table)} HAVING ${last} IS NOT NULL`]
-                : [];
-        });
-    },
+    countOn: (table) =>
+        table.columns.flatMap((column) => {
+            const sequence = sequenceOf("pgsql", nameOf(table), column);
+            return sequence === undefined ? [] : continueNumbers("pgsql", sequence, nameOf(table), quotedName("pgsql", column.name));
+        }),
     source: (table) => `ONLY ${nameOf(table)}`,
     empty: (table) => `DELETE FROM ONLY ${nameOf(table)}`,
 };

@@ -1,0 +1,53 @@
+import type { EngineId } from "../../language/engines.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
+import { engineTypes } from "../cross-engine/engineTypes.ts";
+import type { Column } from "../metaInfo/schemaModel.ts";
+
+const calls: Partial<Record<EngineId, RegExp>> = {
+    pgsql: /^nextval\(('(?:[^']|'')+')/,
+    mysql: /^\(*nextval\(((?:`(?:[^`]|``)+`|[^`()])+)\)/i,
+};
+
+/**
+ * The sequence that numbers a column's new rows, as `continueNumbers` expects it. It doesn't always belong to the column. Texts such as
+ * ORD-17 don't say how far a sequence is, so text columns have none. `path` is the table's, as written in a statement.
+ */
+export function sequenceOf(engine: EngineId, path: string, { name, type, value }: Column): string | undefined {
+    if (engine === "pgsql" && value.from === "identity") {
+        return `pg_get_serial_sequence(${quotedText("pgsql", path)}, ${quotedText("pgsql", name)})`;
+    }
+    const called = value.from === "default" ? calls[engine]?.exec(value.expression)?.[1] : undefined;
+    return called === undefined || engineTypes[engine].toCanonical(type).kind === "text" ? undefined : called;
+}
+
+/** Whether the last number in the rows is at or beyond another one, in the direction in which the sequence counts. */
+const reaches = (number: string): string => `(last - ${number}) * sign(seqincrement) >= 0`;
+
+/**
+ * Moves a sequence past the numbers in a column, so that the next generated number is free. It never moves back, because other tables may
+ * use it, too. Numbers beyond its limits are ignored. `path` and `column` are as written in a statement, and so is `sequence` in MariaDB.
+ * In PostgreSQL, `sequence` is its path as a literal, or an expression that finds it.
+ */
+export function continueNumbers(engine: "pgsql" | "mysql", sequence: string, path: string, column: string): string[] {
+    const rows = (limits: string): string => `FROM ${path} AS filled WHERE ${column} BETWEEN ${limits}`;
+    if (engine === "mysql") {
+        // The server only accepts a literal number, and never moves a sequence back.
+        const within = rows("counter.minimum_value AND counter.maximum_value");
+        const last = `IF(increment < 0, (SELECT MIN(${column}) ${within}), (SELECT MAX(${column}) ${within}))`;
+        const text = quotedText("mysql", `DO SETVAL(${sequence}, `);
+        return [
+            `SET @next = (SELECT CONCAT(${text}, CAST(${last} AS SIGNED), ')') FROM ${sequence} AS counter)`,
+            "EXECUTE IMMEDIATE COALESCE(@next, 'DO 0')",
+        ];
+    }
+    const last = `(CASE WHEN counter.seqincrement > 0 THEN max(${column}) ELSE min(${column}) END)::bigint AS last`;
+    const known = /^'([^]+)'$/.exec(sequence)?.[1]!.replaceAll("''", "'");
+    // Without its path, only `nextval` tells whether an unused sequence was restarted at a later number. This may skip one number.
+    const isTaken =
+        known === undefined
+            ? `coalesce(${reaches("pg_sequence_last_value(seqrelid) - seqincrement")}, CASE WHEN ${reaches("seqstart")} THEN ${reaches("nextval(seqrelid)")} END)`
+            : `(SELECT ${reaches("last_value - CASE WHEN is_called THEN seqincrement ELSE 0 END")} FROM ${known})`;
+    return [
+        `SELECT setval(seqrelid, last) FROM pg_sequence AS counter, LATERAL (SELECT ${last} ${rows("counter.seqmin AND counter.seqmax")}) AS numbers WHERE seqrelid = ${sequence}::regclass AND ${isTaken}`,
+    ];
+}
