@@ -17,8 +17,8 @@ test.each<[EngineId, string, string, string[]]>([
     ["oracle", "exec p(&x);", "p(12)", ["x"]],
     [
         "pgsql",
-        "select :x, :'y', :'path', :\"z\", a[1:x], b::x, ':x', $$:x$$, :{?x}, :{?q}, :q;",
-        "select 12, 'it''s',  E'c:\\\\d', \"a\"\"b\", a[1:x], b::x, ':x', $$:x$$, TRUE, FALSE, :q",
+        "select :x, :'y', :'path', :\"z\", a[1:x], a[l_:x], b::x, ':x', $$:x$$, :{?x}, :{?q}, :q;",
+        "select 12, 'it''s',  E'c:\\\\d', \"a\"\"b\", a[1:x], a[l_:x], b::x, ':x', $$:x$$, TRUE, FALSE, :q",
         ["x", "y", "path", "z", "x", "q", "q"],
     ],
     ["mssql", "USE [$(db)];\n:setvar q $(x)\nSELECT $(x) -- $(x)", "USE [Shop];\n\nSELECT 12 -- $(x)", ["db", "x"]],

@@ -20,8 +20,8 @@ const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g,
 /** The groups are the mark of a form, and the name. */
 const patterns: Record<string, RegExp> = {
     "$(": /\$\(()(\w+)\)/g,
-    // Excludes casts and the bounds of an array. `sales_:year`, however, is a table for each year.
-    ":": /(?<![^\W_]|[:)\]]):(?:(['"])(\w+)\1|(\{)\?(\w+)\}|()([a-z_]\w*))/gi,
+    // Excludes casts and the bounds of an array, such as `a[low_:high]`. `sales_:year`, however, is a table for each year.
+    ":": /(?<![^\W_]|[:)\]]):(?<!\[[^\][]{0,100}_:)(?:(['"])(\w+)\1|(\{)\?(\w+)\}|()([a-z_]\w*))/gi,
 };
 
 const forms: Record<string, Variable["form"]> = { "'": "string", '"': "name", "{": "existence" };
