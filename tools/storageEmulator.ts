@@ -109,6 +109,17 @@ export async function addStorageAccount(page: Page, emulator: StorageEmulator, n
     await page.getByRole("treeitem").filter({ hasText: name }).waitFor();
 }
 
+/** Edits the saved account "shopfiles" so that it leads to another one of the emulator, as a user would. */
+export async function leadAccountTo(page: Page, emulator: StorageEmulator, name: EmulatorAccount): Promise<void> {
+    await page.getByRole("treeitem", { name: "shopfiles" }).click();
+    await page.keyboard.press("F2");
+    await page.getByRole("textbox", { name: "Account", exact: true }).fill(connectionString(emulator, name));
+    await page.keyboard.press("Tab");
+    const save = page.getByRole("button", { name: "Save", exact: true });
+    await save.click();
+    await save.waitFor({ state: "detached" });
+}
+
 /** The storage process's clients for accounts of the emulator, by name. */
 export const emulatorClients = (emulator: StorageEmulator, leases?: NamedLeases): StorageClients =>
     createStorageClients(async (account) => emulatorAccess(emulator, account as EmulatorAccount), leases);

@@ -6,7 +6,7 @@ import type { EntityValue } from "../../../backend/azure-storage/tables/entityVa
 import { createSdkTablePort } from "../../../backend/azure-storage/tables/sdkTablePort.ts";
 import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
-import { connectionString, emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { emulatorAccess, emulatorClients, leadAccountTo } from "../../../tools/storageEmulator.ts";
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
@@ -105,14 +105,8 @@ test("changes stay with their account when the saved one leads to another", asyn
     await backup.create("moving");
     await backup.write("moving", [{ does: "add", partition: "other", row: "1", values: { note: noted } }], signal);
     const leadTo = async (name: "shopfiles" | "shopbackup"): Promise<void> => {
-        const { page } = window;
-        await page.getByRole("treeitem", { name: "shopfiles" }).click();
-        await press("F2");
-        await page.getByRole("textbox", { name: "Account", exact: true }).fill(connectionString(emulator, name));
-        await press("Tab");
-        await page.getByRole("button", { name: "Save", exact: true }).click();
-        await page.getByText("shopfiles saved.").waitFor();
-        await page.getByRole("tab", { name: "moving" }).click();
+        await leadAccountTo(window.page, emulator, name);
+        await window.page.getByRole("tab", { name: "moving" }).click();
     };
     const change = async (typed: string): Promise<void> => {
         await cell(0, 2).click();

@@ -4,7 +4,7 @@ import type { ContainerClient } from "@azure/storage-blob";
 import { expect, test } from "vitest";
 import { accessPolicies } from "../../../backend/azure-storage/properties/sdkPropertiesPort.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
-import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { emulatorAccess, emulatorClients, leadAccountTo } from "../../../tools/storageEmulator.ts";
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
@@ -79,6 +79,30 @@ test("changes that haven't been applied survive closing the window", async () =>
     await expect.poll(() => from().inputValue()).toBe("other");
     await window.page.getByRole("row", { name: "one.txt" }).click();
     await window.page.getByRole("button", { name: /^Change \d/ }).waitFor({ state: "detached" });
+}, 60_000);
+
+test("changes that haven't been applied stay with the account in which they were made", async () => {
+    await filledContainer();
+    const otherContainer = (await emulatorClients(emulator).blob("shopbackup")).getContainerClient(name);
+    await otherContainer.createIfNotExists();
+    await otherContainer.getBlockBlobClient("one.txt").upload("one", 3, { metadata: { from: "elsewhere" } });
+    await openWithAccount(window, emulatorAccess(emulator));
+    const { page } = window;
+    const from = page.getByRole("textbox", { name: "from" });
+    await page.getByRole("row", { name: "one.txt" }).click();
+    await from.fill("typed");
+    for (const [account, shown, other] of [
+        ["shopbackup", "elsewhere", "detached"],
+        ["shopfiles", "typed", "visible"],
+    ] as const) {
+        await leadAccountTo(page, emulator, account);
+        await page.getByRole("tab", { name }).click();
+        // Only one of the accounts has this file, so this shows whose folder is listed.
+        await page.getByRole("row", { name: "two.txt" }).waitFor({ state: other });
+        await page.getByRole("row", { name: "one.txt" }).click();
+        await expect.poll(() => from.inputValue()).toBe(shown);
+    }
+    await otherContainer.delete();
 }, 60_000);
 
 test("a signed address is copied to the clipboard, and unchanged access settings can't be saved", async () => {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { STORAGE_ACCOUNT_CHANNELS, type StorageAccountRequests } from "../../../backend/azure-storage/accounts/requests.ts";
 import { connectToApp } from "../../../tools/backendTest.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
-import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { emulatorAccess, emulatorClients, leadAccountTo } from "../../../tools/storageEmulator.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
 const emulator = (await databaseServer("storage"))!;
@@ -50,5 +50,10 @@ test("messages are read, added, taken and cleared, as text and as Base64", async
     await page.getByRole("button", { name: "Add the message" }).click();
     await page.getByText("About 1 message.").waitFor();
     expect((await queue.peekMessages()).peekedMessageItems[0]!.messageText).toBe("two\nlines & more");
+
+    // The other account has no such queue, so the messages of this one mustn't be shown there.
+    await leadAccountTo(page, emulator, "shopbackup");
+    await page.getByRole("tab", { name: "window-orders" }).click();
+    await page.getByRole("button", { name: "Try again" }).waitFor();
     await queue.delete();
 }, 60_000);
