@@ -1,4 +1,6 @@
 import type { Handlers } from "../../../desktop/requests.ts";
+import { checkPlaces } from "../accounts/checkPlaces.ts";
+import { placesOf } from "../accounts/storageAccount.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import { watchState } from "../../watchState.ts";
 import { createAclRecursiveHandler, checkAclChange } from "./acl/aclStart.ts";
@@ -25,9 +27,11 @@ export function createS8Handlers({ clients }: Pick<StorageTools, "clients">): Ha
         readAccess: async ({ account, name }, path) => createHnsAclOps(await portOf(account)).read(name, path),
         saveAccess: async ({ account, name }, path, read, wanted) => createHnsAclOps(await portOf(account)).save(name, path, read, wanted),
         changeBelow: createAclRecursiveHandler(portOf),
-        startBelow(change, failed) {
+        async startBelow(change, failed) {
             checkAclChange(change);
-            return runs.start(change, failed);
+            const places = placesOf((await clients.access(change.holder.account)).account);
+            checkPlaces(change.places, places);
+            return runs.start({ ...change, places }, failed);
         },
         watchBelow: watchState(runs.list, runs.onChange),
         cancelBelow: runs.cancel,

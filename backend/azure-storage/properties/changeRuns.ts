@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { BackgroundRuns, endingOf } from "../../backgroundRuns.ts";
 import { Listeners } from "../../watchState.ts";
+import { checkPlaces } from "../accounts/checkPlaces.ts";
 import { serviceError, serviceMessage } from "../serviceErrors.ts";
 import { StorageRefusal } from "../storageErrors.ts";
 import { chosenFiles } from "./chosenFiles.ts";
@@ -28,10 +29,15 @@ export interface ChangeRuns {
 interface Running {
     shown: ChangeRun;
     failedPaths: string[];
+    /** Where the account led when the user decided on the change. */
+    places?: string;
 }
 
 /** Changes many files. A run continues without a window, and ends with the program. */
-export function createChangeRuns(portOf: (account: string, container: string) => Promise<PropertiesPort>): ChangeRuns {
+export function createChangeRuns(
+    portOf: (account: string, container: string) => Promise<PropertiesPort>,
+    placesNow: (account: string) => Promise<string>,
+): ChangeRuns {
     const runs = new BackgroundRuns<Running>();
     const changed = new Listeners();
     let waiting: NodeJS.Timeout | undefined;
@@ -42,8 +48,12 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
         }, betweenReports);
     };
 
-    async function run({ shown, failedPaths }: Running, paths: readonly string[], seen: Record<string, string>, signal: AbortSignal) {
+    async function run(running: Running, paths: readonly string[], seen: Record<string, string>, signal: AbortSignal) {
+        const { shown, failedPaths } = running;
         const { items, change } = shown;
+        const places = await placesNow(items.account);
+        checkPlaces(running.places, places);
+        running.places = places;
         const port = await portOf(items.account, items.container);
         const properties = createPropertiesOps(port);
         const tiers = createTierOps(port);
@@ -101,9 +111,14 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
         }
     }
 
-    function begin(given: Pick<ChangeRun, "id" | "items" | "change" | "expected">, paths: readonly string[], seen: Record<string, string>) {
+    function begin(
+        given: Pick<ChangeRun, "id" | "items" | "change" | "expected">,
+        paths: readonly string[],
+        seen: Record<string, string>,
+        places?: string,
+    ) {
         const shown: ChangeRun = { ...given, state: "running", changed: 0, same: 0, failures: [], failed: 0 };
-        const running: Running = { shown, failedPaths: [] };
+        const running: Running = { shown, failedPaths: [], places };
         runs.start(shown.id, running, async (signal) => {
             tell();
             Object.assign(shown, await endingOf(signal, () => run(running, paths, seen, signal), serviceMessage));
@@ -124,7 +139,7 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
             const before = runs.get(id);
             if (before && !runs.isUnderWay(id)) {
                 const { items, change } = before.shown;
-                begin({ id, items, change, expected: before.failedPaths.length }, before.failedPaths, {});
+                begin({ id, items, change, expected: before.failedPaths.length }, before.failedPaths, {}, before.places);
             }
         },
         forget(id) {
