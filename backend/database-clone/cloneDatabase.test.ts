@@ -183,6 +183,13 @@ test.runIf(hasPostgresql)("rights are copied on request, and missing rights are 
     const reader = { ...source, connection: { ...source.connection, user: "copyist" } };
     await expect(clone(reader, "guarded_again")).rejects.toThrow("Your login may not read all rows of public.log.");
     expect(await ask(source, "select 1 from pg_database where datname = 'guarded_again'")).toEqual([]);
+
+    // A login often has rights on all tables, but none on sequences.
+    await ask(source, "grant select on all tables in schema public to copyist", "create table numbered (id serial, size int)");
+    await ask(source, "insert into numbered (size) values (1), (2)", "grant select on numbered to copyist");
+    const again = await clone(reader, "guarded_again");
+    expect(again.notes).toContainEqual(expect.stringMatching(/^Your login may not read .*numbered_id_seq/));
+    expect(await ask(again.target, "insert into numbered (size) values (3) returning id")).toEqual([["3"]]);
 });
 
 test.runIf(testedEngines.includes("mysql"))("rights on a database of MariaDB and its routines come along", async () => {

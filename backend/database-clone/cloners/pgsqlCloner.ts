@@ -1,9 +1,10 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { textInSql } from "../../../language/sqlTexts.ts";
-import type { Table } from "../../metaInfo/schemaModel.ts";
+import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import { makePgsqlDatabase } from "../newDatabase.ts";
+import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { pgsqlUnwritten } from "../../ddl/pgsqlUnwritten.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";
 import { copyStream } from "./copyStream.ts";
@@ -29,7 +30,8 @@ const unreadable = `
 
 /** All sequences, with the means to find each in the copy. The sequence of an identity column may have another name there. */
 const sequences = `
-    select c.oid::regclass::text, coalesce(d.refobjid::regclass::text, c.oid::regclass::text), a.attname
+    select c.oid::regclass::text, coalesce(d.refobjid::regclass::text, c.oid::regclass::text), a.attname,
+        has_sequence_privilege(c.oid, 'select')
     from pg_class c
     left join pg_depend d on d.classid = 'pg_class'::regclass and d.objid = c.oid and d.deptype = 'i' and d.refobjsubid > 0
     left join pg_attribute a on a.attrelid = d.refobjid and a.attnum = d.refobjsubid
@@ -64,15 +66,52 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
     const [[facts] = []] = await original.ask({ text: databaseFacts });
     const ofBytes = new Set((await original.ask({ text: tablesOfBytes })).map(([namespace, name]) => `${namespace}.${name}`));
 
-    async function copySequences(): Promise<string[]> {
-        const known = (await original.ask({ text: sequences })) as [string, string, string | null][];
-        const notes: string[] = [];
+    await original.ask({ text: "savepoint reading" });
+    /**
+     * Tables that have been read would stay locked until the transaction ends, and a server only has room for some thousands of locks. After
+     * an error, the transaction can continue.
+     */
+    async function lettingGo<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+        try {
+            return await work();
+        } finally {
+            // If this fails, so does the next question.
+            await original.ask({ text: "rollback to savepoint reading" }).catch(() => {});
+        }
+    }
+
+    /** Moves the copy's sequences past the numbers in its rows, if the login can't read how far the original's are. */
+    async function continueAfterRows(unread: readonly string[], objects: readonly SchemaObject[]): Promise<string[]> {
+        const moves = objects.flatMap((object) =>
+            object.kind === "table" && !("foreign" in object.options)
+                ? object.columns.flatMap((column) => {
+                      const sequence = sequenceOf("pgsql", path(object), column);
+                      return sequence === undefined
+                          ? []
+                          : continueNumbers("pgsql", sequence, path(object), nameInSql("pgsql", column.name));
+                  })
+                : [],
+        );
+        return [
+            `Your login may not read ${unread.join(", ")}. In the copy, numbers continue after the highest ones in the rows.`,
+            ...(await tryEach(
+                moves,
+                (move) => inCopy({ text: move }),
+                (move) => `A sequence may repeat numbers (${move})`,
+            )),
+        ];
+    }
+
+    async function copySequences(objects: readonly SchemaObject[]): Promise<string[]> {
+        const all = (await original.ask({ text: sequences })) as [string, string, string | null, string][];
+        const known = all.filter(([, , , isReadable]) => isReadable === "true");
+        const unread = all.filter((one) => !known.includes(one)).map(([name]) => name);
+        const notes = unread.length > 0 ? await continueAfterRows(unread, objects) : [];
         for (let at = 0; at < known.length; at += sequencesAtOnce) {
             const some = known.slice(at, at + sequencesAtOnce);
             try {
-                const states = await original.ask({
-                    text: some.map(([name], number) => `select ${number}, last_value, is_called from ${name}`).join(" union all "),
-                });
+                const positions = some.map(([name], number) => `select ${number}, last_value, is_called from ${name}`).join(" union all ");
+                const states = await lettingGo(() => original.ask({ text: positions }));
                 const texts = states.map(([number, last, isCalled]) => {
                     const [, owner, column] = some[Number(number)]!;
                     const found =
@@ -87,14 +126,6 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             }
         }
         return notes;
-    }
-
-    /** Tables that have been read would stay locked until the transaction ends, and a server only has room for some thousands of locks. */
-    async function lettingGo<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-        await original.ask({ text: "savepoint reading" });
-        const answer = await work();
-        await original.ask({ text: "rollback to savepoint reading" });
-        return answer;
     }
 
     async function checkRights(withRows: readonly Table[]): Promise<void> {
@@ -140,8 +171,8 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 ),
             );
         },
-        async finish() {
-            const notes = await copySequences();
+        async finish(objects) {
+            const notes = await copySequences(objects);
             const settings = await original.ask({ text: ownSettings, parameters: [nameInSql("pgsql", copy.name)] });
             notes.push(
                 ...(await tryEach(
