@@ -25,7 +25,8 @@ const act = (name: "pause" | "goOn" | "retry", { id }: Transfer): void => void i
 async function cancel({ id, title, kind, state, files }: Transfer): Promise<void> {
     const isOver = state === "done" || (state === "failed" && files.done === 0) || state === "stuck";
     const question: Question<"stop"> =
-        state === "failed"
+        // Without failed files, the transfer itself has failed and could still continue.
+        state === "failed" && files.failed > 0
             ? {
                   title: `Remove ${title} from the list?`,
                   text: `You won't be able to see which ${counted(files.failed, "file")} failed or try ${files.failed === 1 ? "it" : "them"} again.`,
