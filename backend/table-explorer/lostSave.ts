@@ -1,5 +1,6 @@
 // Determines the outcome of a save whose commit got no response.
 import { setTimeout as wait } from "node:timers/promises";
+import { encodeApart } from "../result-cache/sqliteTypeEncoding.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ChangedTable } from "./changeGenerator/changeUtils.ts";
 import { ChangedRows, nameOf, type Key } from "./changedRows.ts";
@@ -13,18 +14,35 @@ const pause = 100;
 /** A transaction is committed as a whole, so it is enough to check a few rows. */
 const mostLeft = 50;
 
-/** The rows to check if the response to the commit is lost. */
-export function rowsToLookFor(edits: readonly RowEdit[], keys: ReadonlyMap<string, Key>, rows: Saved["rows"]): LeftRow[] {
+/** The part of a value that the window shows. */
+const shownPart = (value: string | null): string | Uint8Array | null => value && encodeApart(value).shown;
+
+/**
+ * The rows to check if the response to the commit is lost. An updated row proves nothing if it looks the same as before: only the end of a
+ * long value may have changed, or the database may have stored 5.0 as 5.00 again.
+ */
+export function rowsToLookFor(
+    { columns }: Pick<ChangedTable, "columns">,
+    edits: readonly RowEdit[],
+    keys: ReadonlyMap<string, Key>,
+    rows: Saved["rows"],
+): LeftRow[] {
     const values = new Map(rows.map((row) => [row.name, row.values]));
+    const stillUsed = new Set([...keys.values()].map(nameOf));
+    const isProof = ({ name, does, key, before }: RowEdit): boolean => {
+        const now = values.get(name);
+        if (does === "delete") {
+            return !stillUsed.has(nameOf(key));
+        }
+        const looksOther = (column: string, at: number): boolean => column in before && shownPart(before[column]!) !== shownPart(now![at]!);
+        return now !== undefined && (does === "insert" || columns.some((column, at) => looksOther(column.name, at)));
+    };
     const of = (does: RowEdit["does"]): LeftRow[] =>
         edits
-            .filter((edit) => edit.does === does && (does === "delete" || values.has(edit.name)))
+            .filter((edit) => edit.does === does && isProof(edit))
             .slice(0, mostLeft)
             .map(({ name, key }) => ({ name, key: keys.get(name) ?? key, values: values.get(name) }));
-    const added = of("insert");
-    // An update alone proves nothing if it left the row as it was, such as 5.0 for 5.00.
-    const stillUsed = new Set([...keys.values()].map(nameOf));
-    return added.length > 0 ? added : [...of("update"), ...of("delete").filter(({ key }) => !stillUsed.has(nameOf(key)))];
+    return [of("insert"), of("update"), of("delete")].find((left) => left.length > 0) ?? [];
 }
 
 async function look(
@@ -38,6 +56,9 @@ async function look(
         while ((await session.rows(lostSession.end(lost), { signal })).length > 0) {
             await wait(pause, undefined, { signal });
         }
+    }
+    if (left.length === 0) {
+        return { saved: [], unclear: added };
     }
     if (begin) {
         await session.query(begin, { signal });
@@ -60,7 +81,8 @@ export async function findOutcome(
     table: ChangedTable,
     open: () => Promise<BackendSession>,
 ): Promise<SaveOutcome> {
-    if (!sent || sent.left.length === 0) {
+    // Even if there is nothing to check, the lost session may still lock the rows.
+    if (!sent || (sent.left.length === 0 && sent.session === undefined)) {
         return { saved, unclear: sent?.added ?? [] };
     }
     const session = await open();

@@ -100,7 +100,7 @@ export class ChangeRun {
             }
             const rows = await this.rows.readBack(keys);
             if (takesBack) {
-                await this.note({ saved: [], sent: { together, added, left: rowsToLookFor(inOrder, keys, rows), session } });
+                await this.note({ saved: [], sent: { together, added, left: rowsToLookFor(this.table, inOrder, keys, rows), session } });
             }
             this.signal.throwIfAborted();
             isCommitting = true;

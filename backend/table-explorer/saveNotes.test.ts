@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { createWorkspaceStore } from "../workspace/workspaceStore.ts";
 import { rowsToLookFor } from "./lostSave.ts";
+import type { RowEdit } from "./requests.ts";
 import { SaveNotes } from "./saveNotes.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
@@ -27,22 +28,31 @@ test("only old records of saves that no tab refers to are removed", async () => 
     expect(readdirSync(join(folder, "saves")).toSorted()).toEqual([`${recent}.json`, `${needed}.json`].toSorted());
 });
 
-test("an update that may have left its row as it was doesn't prove that other rows were deleted", () => {
-    const edit = { values: {}, before: {} };
+test("only rows that look different after a save can prove that it was committed", () => {
+    const column = { type: "text", kind: "text", nullable: true, hasDefault: false, isIndexed: false } as const;
+    const columns = ["id", "price", "note"].map((name) => ({ ...column, name }));
+    const long = "word ".repeat(200);
     const edits = [
-        { ...edit, name: "gone", does: "delete", key: ["1"] },
-        { ...edit, name: "replaced", does: "delete", key: ["2"] },
-        { ...edit, name: "changed", does: "update", key: ["3"] },
-    ] as const;
-    const rows = [{ name: "changed", values: ["2", "5.00"], cut: [] }];
-    expect(
+        { name: "gone", does: "delete", key: ["1"], before: {} },
+        { name: "replaced", does: "delete", key: ["2"], before: {} },
+        { name: "moved", does: "update", key: ["3"], before: { id: "3" } },
+        { name: "same", does: "update", key: ["4"], before: { price: "5.00" } },
+        { name: "longer", does: "update", key: ["5"], before: { note: long } },
+    ].map((edit) => ({ values: {}, ...edit }) as RowEdit);
+    const rows = [
+        { name: "moved", values: ["2", "5.00", null], cut: [] },
+        { name: "same", values: ["4", "5.00", null], cut: [] },
+        { name: "longer", values: ["5", null, long.slice(0, 500)], cut: [] },
+    ];
+    const keys = new Map(rows.map(({ name, values }) => [name, [values[0]!]]));
+    const proofOf = (...names: string[]): string[] =>
         rowsToLookFor(
-            edits.map((each) => ({ ...each, key: [...each.key] })),
-            new Map([["changed", ["2"]]]),
+            { columns },
+            edits.filter(({ name }) => names.includes(name)),
+            keys,
             rows,
-        ),
-    ).toEqual([
-        { name: "changed", key: ["2"], values: ["2", "5.00"] },
-        { name: "gone", key: ["1"], values: undefined },
-    ]);
+        ).map(({ name }) => name);
+    expect(proofOf("gone", "replaced", "moved", "same", "longer")).toEqual(["moved"]);
+    expect(proofOf("gone", "replaced", "same", "longer")).toEqual(["gone"]);
+    expect(proofOf("same", "longer")).toEqual([]);
 });

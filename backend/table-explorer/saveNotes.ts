@@ -23,8 +23,8 @@ export interface SaveNote {
         /** The new rows, which could otherwise be added twice. */
         added: string[];
         /**
-         * Some rows of the transaction: the new ones if their keys are known, otherwise changed and deleted ones. If the table matches all
-         * of them, the transaction was committed.
+         * Some rows of the transaction that look different since: new ones if their keys are known, otherwise changed or deleted ones. If
+         * the table matches all of them, the transaction was committed.
          */
         left: LeftRow[];
         /** The server's identifier for the session. */
