@@ -103,7 +103,7 @@ export function buildBundle(fetcher: SchemaFetcher, hasRows: (table: Table) => b
             }
         }
         for (const [path, table] of emitter ? withRows : []) {
-            const text = await dataText(fetcher, emitter!, table);
+            const text = await fetcher.lettingGo(() => dataText(fetcher, emitter!, table));
             if (text !== "") {
                 yield { path: path.replace(/^\w+/, dataFolder), text };
             }

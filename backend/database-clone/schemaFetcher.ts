@@ -12,6 +12,11 @@ export interface SchemaFetcher {
     session: EngineSession;
     ask: AskRows;
     schema: DatabaseSchema;
+    /**
+     * Reads rows with `work`. In PostgreSQL, tables that have been read would stay locked until the transaction ends, and a server only has
+     * room for some thousands of locks. After an error, the transaction can continue.
+     */
+    lettingGo<Answer>(work: () => Promise<Answer>): Promise<Answer>;
 }
 
 /**
@@ -33,7 +38,26 @@ export async function openSchemaFetcher({ connection, ...more }: Target): Promis
         for (const text of beginnings[connection.engine]) {
             await ask({ text });
         }
-        return { session, ask, schema: await schemaReaders[connection.engine](ask) };
+        const schema = await schemaReaders[connection.engine](ask);
+        const hasLocks = connection.engine === "pgsql";
+        if (hasLocks) {
+            await ask({ text: "savepoint reading" });
+        }
+        return {
+            session,
+            ask,
+            schema,
+            async lettingGo(work) {
+                try {
+                    return await work();
+                } finally {
+                    if (hasLocks) {
+                        // If this fails, so does the next question.
+                        await ask({ text: "rollback to savepoint reading" }).catch(() => {});
+                    }
+                }
+            },
+        };
     } catch (error) {
         await session.close();
         throw error;

@@ -59,26 +59,12 @@ const columnsOf = ({ columns }: Table, withComputed: boolean): string =>
 
 export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
     const original = await openSchemaFetcher(source);
-    const { schema } = original;
+    const { schema, lettingGo } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
 
     const [[facts] = []] = await original.ask({ text: databaseFacts });
     const ofBytes = new Set((await original.ask({ text: tablesOfBytes })).map(([namespace, name]) => `${namespace}.${name}`));
-
-    await original.ask({ text: "savepoint reading" });
-    /**
-     * Tables that have been read would stay locked until the transaction ends, and a server only has room for some thousands of locks. After
-     * an error, the transaction can continue.
-     */
-    async function lettingGo<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-        try {
-            return await work();
-        } finally {
-            // If this fails, so does the next question.
-            await original.ask({ text: "rollback to savepoint reading" }).catch(() => {});
-        }
-    }
 
     /** Moves the copy's sequences past the numbers in its rows, if the login can't read how far the original's are. */
     async function continueAfterRows(unread: readonly string[], objects: readonly SchemaObject[]): Promise<string[]> {
