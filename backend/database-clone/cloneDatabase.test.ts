@@ -154,6 +154,25 @@ test.runIf(testedEngines.includes("mysql"))("the history of MariaDB's rows is co
     }
 });
 
+test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
+    "copied tables can be altered while the clone runs: %s",
+    async (engine) => {
+        const source = await original(engine, "altered", [
+            "create table a (id int primary key)",
+            "create table b (id int)",
+            "insert into a values (1)",
+        ]);
+        const patience = engine === "pgsql" ? "set lock_timeout = '1s'" : "set lock_wait_timeout = 1";
+        const { parts } = await clone(source, "altered_copy", {
+            onPart: (part) =>
+                part.is === "copying" && part.table.name === "b" && !part.isDone
+                    ? ask(source, patience, `alter table a drop ${engine === "pgsql" ? "constraint a_pkey" : "primary key"}`)
+                    : undefined,
+        });
+        expect(parts.filter(({ is }) => is === "checked")).toHaveLength(2);
+    },
+);
+
 test.runIf(hasPostgresql)("rights are copied on request, and missing rights are reported before anything is created", async () => {
     const source = await original("pgsql", "guarded", [
         ...shop,

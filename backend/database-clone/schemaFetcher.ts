@@ -13,8 +13,8 @@ export interface SchemaFetcher {
     ask: AskRows;
     schema: DatabaseSchema;
     /**
-     * Reads rows with `work`. In PostgreSQL, tables that have been read would stay locked until the transaction ends, and a server only has
-     * room for some thousands of locks. After an error, the transaction can continue.
+     * Reads rows with `work`. Otherwise, nobody could alter the tables that have been read until the transaction ends, and PostgreSQL only has
+     * room for some thousands of such locks. After an error, the transaction can continue.
      */
     lettingGo<Answer>(work: () => Promise<Answer>): Promise<Answer>;
 }
@@ -39,7 +39,7 @@ export async function openSchemaFetcher({ connection, ...more }: Target): Promis
             await ask({ text });
         }
         const schema = await schemaReaders[connection.engine](ask);
-        const hasLocks = connection.engine === "pgsql";
+        const hasLocks = connection.engine === "pgsql" || connection.engine === "mysql";
         if (hasLocks) {
             await ask({ text: "savepoint reading" });
         }

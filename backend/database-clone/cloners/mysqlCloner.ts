@@ -4,6 +4,7 @@ import type { Column, Table } from "../../metaInfo/schemaModel.ts";
 import { valueSql } from "../../sqlValues.ts";
 import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
 import { makeMysqlDatabase } from "../newDatabase.ts";
 import { historyColumns } from "../../metaInfo/mysqlHistory.ts";
 import { mysqlRights } from "./mysqlRights.ts";
@@ -36,7 +37,7 @@ const sumOf = ({ columns }: Table): string => {
 
 export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
     const original = await openSchemaFetcher(source);
-    const { schema } = original;
+    const { schema, lettingGo } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /** Whether the copy can store earlier versions of rows. Newer servers write the end of time differently from older ones. */
@@ -83,51 +84,52 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                 );
             }
         },
-        async copyRows(table, told) {
-            const columns = table.columns.filter((column) => !isComputed(column));
-            const history = historyOf(table).map(name);
-            const names = [...columns.map((column) => name(column.name)), ...history].join(", ");
-            const insert = `insert into ${name(table.name)} (${names}) values `;
-            const asked = [...columns.map(exactColumn), ...history].join(", ");
-            const rows = await openRowStream(original.session, `select ${asked} from ${allRows(table)}`);
-            let waiting: string[] = [];
-            let length = 0;
-            let written = 0;
-            /** The server inserts one batch while the next one is being read. */
-            let writing = Promise.resolve();
-            const write = async (): Promise<void> => {
-                const [count, text] = [waiting.length, insert + waiting.join(",")];
-                [waiting, length] = [[], 0];
-                await writing;
-                writing = (async () => {
-                    await inCopy({ text });
-                    written += count;
-                    await told(written);
-                })();
-                // The error is handled when the promise is awaited later.
-                writing.catch(() => {});
-            };
-            try {
-                await inCopy({ text: "start transaction" });
-                for (let block = await rows.next(); block; block = await rows.next()) {
-                    for (const row of block) {
-                        const values = row.map((value, at) => valueSql("mysql", rows.columns[at]!, value)).join(",");
-                        waiting.push(`(${values})`);
-                        length += values.length;
-                        if (waiting.length === batch.rows || length > batch.length) {
-                            await write();
+        copyRows: (table, told) =>
+            lettingGo(async () => {
+                const columns = table.columns.filter((column) => !isComputed(column));
+                const history = historyOf(table).map(name);
+                const names = [...columns.map((column) => name(column.name)), ...history].join(", ");
+                const insert = `insert into ${name(table.name)} (${names}) values `;
+                const asked = [...columns.map(exactColumn), ...history].join(", ");
+                const rows = await openRowStream(original.session, `select ${asked} from ${allRows(table)}`);
+                let waiting: string[] = [];
+                let length = 0;
+                let written = 0;
+                /** The server inserts one batch while the next one is being read. */
+                let writing = Promise.resolve();
+                const write = async (): Promise<void> => {
+                    const [count, text] = [waiting.length, insert + waiting.join(",")];
+                    [waiting, length] = [[], 0];
+                    await writing;
+                    writing = (async () => {
+                        await inCopy({ text });
+                        written += count;
+                        await told(written);
+                    })();
+                    // The error is handled when the promise is awaited later.
+                    writing.catch(() => {});
+                };
+                try {
+                    await inCopy({ text: "start transaction" });
+                    for (let block = await rows.next(); block; block = await rows.next()) {
+                        for (const row of block) {
+                            const values = row.map((value, at) => valueSql("mysql", rows.columns[at]!, value)).join(",");
+                            waiting.push(`(${values})`);
+                            length += values.length;
+                            if (waiting.length === batch.rows || length > batch.length) {
+                                await write();
+                            }
                         }
                     }
+                    if (waiting.length > 0) {
+                        await write();
+                    }
+                    await writing;
+                    await inCopy({ text: "commit" });
+                } finally {
+                    await rows.stop();
                 }
-                if (waiting.length > 0) {
-                    await write();
-                }
-                await writing;
-                await inCopy({ text: "commit" });
-            } finally {
-                await rows.stop();
-            }
-        },
+            }),
         async finish(objects) {
             const restarts: string[] = [];
             for (const { kind, name: sequence } of objects) {
@@ -159,8 +161,19 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                 const [[rows] = []] = await inCopy(question);
                 return { rows: Number(rows) };
             }
-            const [[one], [other]] = await Promise.all([original.ask(question), inCopy(question)]);
-            return compareSums(one, other);
+            const [found, [other]] = await Promise.all([
+                lettingGo(() => original.ask(question)).catch((error: unknown) => {
+                    if (error instanceof StatementError) {
+                        return error;
+                    }
+                    throw error;
+                }),
+                inCopy(question),
+            ]);
+            // The original may have been altered after it was copied.
+            return found instanceof StatementError
+                ? { rows: Number(other![0]), difference: `The original can't be compared: ${found.message}` }
+                : compareSums(found[0], other);
         },
         cancel() {
             original.session.cancel();
