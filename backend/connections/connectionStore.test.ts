@@ -200,6 +200,7 @@ test("a secret that couldn't be deleted from a locked keyring is never used agai
     await start.write("c", "new");
     await start.write("a", "new");
     expect(await startAgain().readAll(["a", "b", "c"])).toEqual(["new", undefined, "new"]);
+    await expect.poll(() => readFileSync(outdated, "utf8")).toBe("[]");
 });
 
 test("entries that the program doesn't understand stay in the file", async () => {
