@@ -1,11 +1,26 @@
 import type { AskRows } from "../catalogQuery.ts";
 import { StatementError } from "../sessions/backendSession.ts";
-import type { Cell, EngineSession, Message } from "../sessions/engineSession.ts";
+import type { Cell, EngineSession, Message, Sink } from "../sessions/engineSession.ts";
 
 /** The error code of MySQL and MariaDB after waiting too long for a locked table. */
 export const lockTimeout = "1205";
 const incomplete =
     "Another session has locked a table, so the server can't return the complete structure. Try again when that session has finished.";
+
+/** Adds the rows of each result to a list. */
+const resultsIn =
+    (results: (Cell[][] | undefined)[]): Sink["result"] =>
+    () => {
+        const rows: Cell[][] = [];
+        results.push(rows);
+        return {
+            add(row) {
+                rows.push(row);
+                return undefined;
+            },
+            end() {},
+        };
+    };
 
 /** The number of statements that are sent to the server at once. */
 const atOnce = 50;
@@ -20,17 +35,7 @@ export const askEach =
             const worked = await session.run(
                 { text: texts.slice(answers.length, answers.length + atOnce).join(";\n") },
                 {
-                    result() {
-                        const rows: Cell[][] = [];
-                        answers.push(rows);
-                        return {
-                            add(row) {
-                                rows.push(row);
-                                return undefined;
-                            },
-                            end() {},
-                        };
-                    },
+                    result: resultsIn(answers),
                     message(message) {
                         if (message.severity === "error") {
                             refusal ??= message;
@@ -62,17 +67,7 @@ export const askSession =
         let failure: Error | undefined;
         let isIncomplete = false;
         const worked = await session.run(statement, {
-            result() {
-                const rows: Cell[][] = [];
-                results.push(rows);
-                return {
-                    add(row) {
-                        rows.push(row);
-                        return undefined;
-                    },
-                    end() {},
-                };
-            },
+            result: resultsIn(results),
             message(message) {
                 if (message.severity === "error") {
                     failure ??= new StatementError(message);

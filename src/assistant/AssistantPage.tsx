@@ -115,7 +115,7 @@ function AgentSettings({ server, agent, choose }: { server: McpServerState; agen
             </p>
             {needsToken && (
                 <p className="muted">
-                    The agent reads the token from the environment variable <code>{tokenVariable}</code>. Whoever has it can do what you
+                    The agent reads the token from the environment variable <code>{tokenVariable}</code>. Anyone who has it can do what you
                     allow above.{" "}
                     <button type="button" className="link" onClick={() => void told(renewToken())}>
                         Create a new one…
