@@ -115,7 +115,7 @@ export async function leadAccountTo(page: Page, emulator: StorageEmulator, name:
     await page.keyboard.press("F2");
     await page.getByRole("textbox", { name: "Account", exact: true }).fill(connectionString(emulator, name));
     await page.keyboard.press("Tab");
-    const save = page.getByRole("button", { name: "Save", exact: true });
+    const save = page.locator("button[type=submit]", { hasText: "Save" });
     await save.click();
     await save.waitFor({ state: "detached" });
 }
