@@ -1,11 +1,18 @@
+import { tmpdir } from "node:os";
 import { expect, test } from "vitest";
 import { valueIn, type EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
+import { createS4Handlers, S4_CHANNELS } from "../../../backend/azure-storage/tables/ipcHandlers.ts";
+import type { TableRequests } from "../../../backend/azure-storage/tables/requests.ts";
 import { createSdkTablePort } from "../../../backend/azure-storage/tables/sdkTablePort.ts";
+import { openBackend } from "../../../tools/backendTest.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { backend } from "../../backend/index.ts";
 import { entityFilter } from "./entityFilter.ts";
+import { EntityModel } from "./entityModel.ts";
 
-const tables = createSdkTablePort(emulatorClients((await databaseServer("storage"))!), "shopfiles");
+const clients = emulatorClients((await databaseServer("storage"))!);
+const tables = createSdkTablePort(clients, "shopfiles");
 const { signal } = new AbortController();
 
 const columns: Record<string, EntityType> = {
@@ -64,4 +71,28 @@ test("text typed above a column becomes the right filter", async () => {
     expect(() => entityFilter({ name: "weight", type: "Double" }, "heavy")).toThrow(`"heavy" isn't one`);
     expect(() => entityFilter({ name: "weight", type: "Double" }, "missing")).toThrow("The service can't look for missing values.");
     expect(entityFilter({ name: "weight", type: "Double" }, "3 Int32")).toBe("weight eq 3");
+});
+
+test("a filter stays when another one or a refresh follows before its entities have arrived", async () => {
+    await tables.create("narrowed");
+    const rows = ["a", "ab", "b"].flatMap((row) => ["p", "q"].map((partition) => ({ does: "add" as const, partition, row, values: {} })));
+    for (const partition of ["p", "q"]) {
+        await tables.write(
+            "narrowed",
+            rows.filter((row) => row.partition === partition),
+            signal,
+        );
+    }
+    const end = await openBackend(backend, (ipc) =>
+        ipc.handle<TableRequests>(S4_CHANNELS, createS4Handlers({ clients, folder: tmpdir() })),
+    );
+    const model = new EntityModel({ account: "shopfiles", table: "narrowed", filters: [], where: "" });
+    await model.refresh();
+    await Promise.all([model.filterBy(0, "q"), model.filterBy(1, "a"), model.setWhere("RowKey ne 'a'"), model.refresh()]);
+    expect([...model.filters]).toEqual([
+        [0, "q"],
+        [1, "a"],
+    ]);
+    expect([model.entities.count, model.value(0, 1)]).toEqual([1, "ab"]);
+    await end();
 });

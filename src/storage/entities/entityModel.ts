@@ -1,11 +1,18 @@
 import type { EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
 import type { TableAddress } from "../../../backend/azure-storage/tables/requests.ts";
 import type { Order } from "../../../backend/sessions/requests.ts";
-import type { GridModel } from "../../grid/gridModel.ts";
+import type { Arrangement, GridModel } from "../../grid/gridModel.ts";
 import { PagedModel } from "../../grid/pagedModel.ts";
 import { entityFilter } from "./entityFilter.ts";
 import type { EntityState } from "./entityState.ts";
 import { EntityRows, TIMESTAMP } from "./entityRows.ts";
+
+/** How many entities below the user's position are read again during a refresh. */
+const entitiesBelow = 1000;
+
+interface WantedEntities extends Arrangement {
+    where: string;
+}
 
 /** The entities of a table in a grid. The service filters them, and returns them page by page as the user scrolls. */
 export class EntityModel extends PagedModel {
@@ -21,6 +28,7 @@ export class EntityModel extends PagedModel {
     public onWanted: (wanted: Pick<EntityState, "filters" | "where">) => void = () => {};
     /** Called when the account leads to different tables. `before` is the address of the previous ones. */
     public onOtherTables: (before: string) => void = () => {};
+    declare protected coming: WantedEntities | undefined;
 
     public constructor({ account, table, filters, where }: EntityState) {
         const entities = new EntityRows(account, table);
@@ -41,6 +49,10 @@ export class EntityModel extends PagedModel {
         return { account: this.account, table: this.table, address: this.entities.address };
     }
 
+    public override get wanted(): WantedEntities {
+        return this.coming ?? this;
+    }
+
     /** Returns the filter for the service. Throws an error if a filter is invalid. */
     public filterText(filters: GridModel["filters"] = this.filters, where = this.where): string {
         const conditions = [...filters].map(([column, typed]) => entityFilter(this.entities.columns[column]!, typed));
@@ -50,11 +62,12 @@ export class EntityModel extends PagedModel {
 
     /** Reads the entities again. Scroll position, selection and unsaved changes stay. */
     public async refresh(): Promise<void> {
-        await this.read(this.filters, this.where, this.entities.count);
+        // Only the entities up to the user's position are read now. Others follow when they are needed.
+        await this.read({}, Math.min(this.entities.count, this.lastUsed + entitiesBelow));
     }
 
     public async setWhere(where: string): Promise<void> {
-        if (await this.read(this.filters, where)) {
+        if (await this.read({ where })) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
     }
@@ -81,7 +94,7 @@ export class EntityModel extends PagedModel {
     }
 
     public async showAll(): Promise<void> {
-        if (await this.read(new Map(), "")) {
+        if (await this.read({ filters: new Map(), where: "" })) {
             this.showsWhere = false;
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
@@ -91,13 +104,24 @@ export class EntityModel extends PagedModel {
         if (order.length > 0) {
             this.problem = "The service only returns entities in the order of their keys.";
             this.changed(0, 0);
-        } else if (await this.read(filters, this.where)) {
+        } else if (await this.read({ filters })) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
     }
 
-    /** Returns whether the entities have arrived. */
-    private async read(filters: GridModel["filters"], where: string, atLeast?: number): Promise<boolean> {
+    /** Reads entities with some changed settings. The others stay as last requested. Returns whether the entities have arrived. */
+    private async read(change: Partial<WantedEntities>, atLeast?: number): Promise<boolean> {
+        const { order, filters, where } = this.wanted;
+        const coming = { order, filters, where, ...change };
+        this.coming = coming;
+        const hasCome = await this.readWanted(coming, atLeast);
+        if (this.coming === coming) {
+            this.coming = undefined;
+        }
+        return hasCome;
+    }
+
+    private async readWanted({ filters, where }: WantedEntities, atLeast?: number): Promise<boolean> {
         const hasCome = await this.work(
             "Reading entities",
             async (signal) => {
@@ -106,6 +130,7 @@ export class EntityModel extends PagedModel {
                 if (before !== undefined && before !== this.entities.address) {
                     this.onOtherTables(before);
                 }
+                this.hasOtherRows ||= filters !== this.filters || where !== this.where;
                 Object.assign(this, { filters, where, hasBegun: true });
                 this.takeRows();
                 return true;

@@ -12,8 +12,6 @@ import { entityRequests } from "./entityRequests.ts";
 const pageEntities = 200;
 /** The service returns at most this many entities at once. */
 const mostAtOnce = 1000;
-/** The most entities that a refresh reads before it shows them. */
-const mostAgain = 5000;
 
 const kinds: Record<EntityType, ValueKind> = {
     String: "text",
@@ -119,7 +117,7 @@ export class EntityRows implements PagedSource {
 
     /** Reads the first entities. The old ones stay until the new ones have arrived. */
     public async begin(filter: string, signal: AbortSignal, atLeast = 0): Promise<void> {
-        const read = await this.read(filter, undefined, Math.min(atLeast, mostAgain), signal);
+        const read = await this.read(filter, undefined, atLeast, signal);
         Object.assign(this, { filter, loaded: [], byName: new Map(), address: read.address });
         this.take(read);
     }
