@@ -9,7 +9,6 @@ interface Standing {
     walk: AsyncGenerator<StorageItem[]>;
     /** A page that was being read when the search was stopped. */
     next?: Promise<IteratorResult<StorageItem[], void>>;
-    found: StorageItem[];
     looked: number;
 }
 
@@ -44,7 +43,7 @@ export function createSearchHandlers(tools: Pick<StorageTools, "clients">): Hand
     async function begin({ holder, folder }: StorageSearch): Promise<Standing> {
         const provider = await providerOf(tools, holder);
         // The walk may outlive the request that started it, so it has its own signal.
-        return { walk: provider.walk(holder.name, folder, new AbortController().signal), found: [], looked: 0 };
+        return { walk: provider.walk(holder.name, folder, new AbortController().signal), looked: 0 };
     }
 
     function keep(key: string, standing: Standing): void {
@@ -58,15 +57,13 @@ export function createSearchHandlers(tools: Pick<StorageTools, "clients">): Hand
 
     return {
         search: {
-            async lasting({ signal, send }, search, isAnew) {
+            async lasting({ signal, send }, search, goesOn) {
                 const key = searchFingerprint(search);
                 const wanted = plain(search.part);
-                const before = isAnew ? undefined : stopped.get(key);
+                const before = goesOn ? stopped.get(key) : undefined;
                 stopped.delete(key);
                 const standing = before ?? (await begin(search));
-                if (before) {
-                    await send({ found: [...before.found], looked: before.looked });
-                }
+                await send({ found: [], looked: standing.looked });
                 while (!signal.aborted) {
                     standing.next ??= standing.walk.next();
                     await untilAborted(standing.next, signal);
@@ -77,7 +74,6 @@ export function createSearchHandlers(tools: Pick<StorageTools, "clients">): Hand
                         }
                         standing.next = undefined;
                         const found = value.filter(({ path }) => plain(nameOf(path)).includes(wanted));
-                        standing.found.push(...found);
                         standing.looked += value.length;
                         await send({ found, looked: standing.looked });
                     }

@@ -16,8 +16,11 @@ export interface SearchStep {
 }
 
 export interface StorageSearchRequests {
-    /** Ends when everything has been searched. A cancelled search continues where it stopped, unless `isAnew` is set. */
-    search: (search: StorageSearch, isAnew: boolean) => Lasting<SearchStep>;
+    /**
+     * Ends when everything has been searched. With `goesOn`, a cancelled search continues where it stopped, if that is still known. The first
+     * part tells how many files and folders had been searched by then. If that is 0, the search begins again.
+     */
+    search: (search: StorageSearch, goesOn: boolean) => Lasting<SearchStep>;
 }
 
 export const STORAGE_SEARCH_CHANNELS = { search: "storage:search" } as const satisfies Channels<StorageSearchRequests>;

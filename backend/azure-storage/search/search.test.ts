@@ -26,7 +26,7 @@ const name = "storage-search";
 const { search } = createSearchHandlers({ clients });
 const wanted: StorageSearch = { holder: { account: "shopfiles", kind: "container", name }, folder: "shop/", part: "CAFÉ" };
 
-const run = async (isAnew: boolean, stopAfter = Infinity): Promise<SearchStep[]> => {
+const run = async (goesOn: boolean, stopAfter = Infinity): Promise<SearchStep[]> => {
     const steps: SearchStep[] = [];
     const stop = new AbortController();
     const send = async (step: SearchStep): Promise<void> => {
@@ -34,10 +34,12 @@ const run = async (isAnew: boolean, stopAfter = Infinity): Promise<SearchStep[]>
             stop.abort(new Error("Stopped."));
         }
     };
-    const ending = search.lasting({ signal: stop.signal, send }, wanted, isAnew);
+    const ending = search.lasting({ signal: stop.signal, send }, wanted, goesOn);
     await (stopAfter === Infinity ? ending : expect(ending).rejects.toThrow("Stopped."));
     return steps;
 };
+
+const pathsIn = (steps: SearchStep[]): string[] => steps.flatMap(({ found }) => found.map(({ path }) => path));
 
 test("a search finds any part of a name, and continues where it was stopped", async () => {
     const container = real.getContainerClient(name);
@@ -45,12 +47,17 @@ test("a search finds any part of a name, and continues where it was stopped", as
     for (const path of ["café.txt", "shop/a/Café Morgenrot.pdf", "shop/a/b.txt", "shop/cafe\u0301s/list.txt", "shop/tea.txt"]) {
         await container.getBlockBlobClient(path).upload("", 0);
     }
-    const [first] = await run(false, 1);
-    expect(first).toMatchObject({ found: [{ path: "shop/a/Café Morgenrot.pdf" }] });
-    const rest = await run(false);
-    expect(rest[0]).toEqual(first);
-    expect(rest.flatMap(({ found }) => found.map(({ path }) => path))).toEqual(["shop/a/Café Morgenrot.pdf", "shop/cafe\u0301s/"]);
+    const first = await run(false, 2);
+    expect(pathsIn(first)).toEqual(["shop/a/Café Morgenrot.pdf"]);
+    const rest = await run(true);
+    expect(rest[0]).toEqual({ found: [], looked: first.at(-1)!.looked });
+    expect(pathsIn(rest)).toEqual(["shop/cafe\u0301s/"]);
     // Four files and two folders.
     expect(rest.at(-1)!.looked).toBe(6);
-    expect((await run(true))[0]!.looked).toBe(first!.looked);
+
+    // Files may have come and gone since, so only "Continue" relies on an earlier search.
+    await run(false, 2);
+    await container.getBlockBlobClient("shop/a/Café Morgenrot.pdf").delete();
+    const again = await run(false);
+    expect([again[0]!.looked, pathsIn(again)]).toEqual([0, ["shop/cafe\u0301s/"]]);
 });

@@ -62,11 +62,11 @@ export function chosenItems(tab: string): readonly StorageItem[] {
 export const keyOf = ({ holder, way, at, showsDeleted = false }: FolderState): string => JSON.stringify([holder, way[at], showsDeleted]);
 
 /** Requests what the tab shows. `take` gets each page, and how many items have been processed so far. */
-function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
+function ask(state: FolderState, goesOn: boolean, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
     const { holder } = state;
     const { folder, search } = shownIn(state);
     if (search !== undefined) {
-        return storageSearch.search({ holder, folder, part: search }, isAnew).onPart(({ found, looked }) => take(found, looked));
+        return storageSearch.search({ holder, folder, part: search }, goesOn).onPart(({ found, looked }) => take(found, looked));
     }
     let read = 0;
     return storageFolders.list(holder, folder, state.showsDeleted ?? false).onPart((page) => take(page, (read += page.length)));
@@ -79,7 +79,7 @@ function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], lo
 export async function readFolder(
     tab: string,
     state: FolderState,
-    { cursor, goesOn }: { cursor?: string; goesOn?: boolean } = {},
+    { cursor, goesOn = false }: { cursor?: string; goesOn?: boolean } = {},
 ): Promise<void> {
     readings.get(tab)?.cancel();
     const key = keyOf(state);
@@ -93,12 +93,17 @@ export async function readFolder(
             : { key, items: [], order, state: "reading", read: 0, chosen, cursor, anchor: cursor };
     useLists.setState(({ lists }) => ({ lists: new Map(lists).set(tab, list) }));
 
-    let items: readonly StorageItem[] = [];
+    let items = goesOn ? list.items : [];
     let end: Pick<FolderList, "state" | "failure"> & { items?: [] } = { state: "whole" };
     const current = (): FolderList | undefined => (readings.get(tab) === own ? folderListOf(tab) : undefined);
-    const reading = ask(state, isAnew, (page, read) => {
+    const reading = ask(state, goesOn, (page, read) => {
         const now = current();
-        if (now && end.state === "whole") {
+        // Pages that were sent before a search stopped still belong to it: it continues after them.
+        if (now && end.state !== "full") {
+            if (read === 0) {
+                // The search can't continue and begins again.
+                items = [];
+            }
             // If the user has sorted the list in the meantime, `now.items` has the new order.
             items = mergeItems(isAnew || items.length === 0 ? items : now.items, page, comparerOf(now.order));
             changeList(tab, { read, ...(!isAnew && { items }) });
