@@ -42,7 +42,7 @@ export interface StorageTools {
     clients: StorageClients;
     /** Returns the access for an account that isn't saved, or has unsaved changes. Secrets that aren't given are taken from the keyring. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
-    saveAccount(account: StorageAccount, secrets: StorageSecrets): Promise<void>;
+    saveAccount(account: StorageAccount, secrets: StorageSecrets): Promise<StorageAccount>;
     credentials: Credentials;
     /** For requests to other services of Azure. */
     httpClient: HttpClient;

@@ -4,7 +4,7 @@ import type { BlobServiceClient, PipelineLike } from "@azure/storage-blob";
 import type { DataLakeServiceClient } from "@azure/storage-file-datalake";
 import type { ShareServiceClient } from "@azure/storage-file-share";
 import type { QueueServiceClient } from "@azure/storage-queue";
-import { endpointOf, placesOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
+import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
 import { noteServiceTime } from "./serviceClock.ts";
 import { nameLeases, type NamedLeases } from "./leases/leaseNaming.ts";
 import { withTexts } from "./queues/messageTexts.ts";
@@ -112,9 +112,7 @@ function connect<Client>(
         repeatReads(pipeline);
     }
     if (leases && service !== "queue") {
-        const places = placesOf(account);
-        const here: NamedLeases = { leaseIdOf: (holder, path) => leases.leaseIdOf(holder, path, places) };
-        nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, here);
+        nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, leases);
     }
     const shareOptions = {
         // File shares only accept a token if the program declares that it ignores access lists, as the role allows.

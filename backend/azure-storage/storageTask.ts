@@ -18,7 +18,7 @@ import { serviceError } from "./serviceErrors.ts";
 export interface StorageQuestions {
     access: (account: string) => StorageAccess;
     accessOf: (account: StorageAccount, given: StorageSecrets) => StorageAccess;
-    saveAccount: (account: StorageAccount, secrets: StorageSecrets) => void;
+    saveAccount: (account: StorageAccount, secrets: StorageSecrets) => StorageAccount;
     signIn: (id: string) => SignIn;
     saveSignIn: (signIn: SignIn) => void;
     /** Returns the tokens of a sign-in by its id. */

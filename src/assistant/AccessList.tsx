@@ -12,7 +12,7 @@ interface PlaceProps {
     engine: SignedId;
     name: string;
     access: AssistantAccess | undefined;
-    choose: (access: AssistantAccess | undefined) => Promise<void>;
+    choose: (access: AssistantAccess | undefined) => Promise<unknown>;
     production?: boolean;
     readOnly?: boolean;
     children?: ReactNode;

@@ -57,11 +57,11 @@ export async function tryDraft(tabId: string, draft: AccountDraft): Promise<void
 export async function saveDraft(tabId: string, draft: AccountDraft): Promise<void> {
     // The assistant's permissions are changed elsewhere, possibly after the form was opened.
     const saved = useStorageAccounts.getState().accounts.find(({ id }) => id === draft.id);
-    const account = { ...completed(draft), assistant: saved?.assistant };
+    const completeDraft = { ...completed(draft), assistant: saved?.assistant };
     const { secrets } = workOf(tabId);
     const state = useWorkspaceStore.getState().getTab(tabId)?.state;
     try {
-        await storageAccountRequests.save(account, secrets);
+        const account = await storageAccountRequests.save(completeDraft, secrets);
         // The saved secrets are no longer needed here, but those typed in the meantime are.
         if (workOf(tabId).secrets === secrets) {
             setSecrets(tabId, {});
@@ -73,7 +73,7 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
             await closeTab(tabId);
         }
     } catch (error) {
-        tell(`${account.name} could not be saved: ${(error as Error).message}`, { failed: true });
+        tell(`${completeDraft.name} could not be saved: ${(error as Error).message}`, { failed: true });
     }
 }
 

@@ -5,10 +5,12 @@ import {
     type StorageAccountRequests,
     type StorageAccountsState,
 } from "../../backend/azure-storage/accounts/requests.ts";
-import { placesOf, type StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { savedIdOf, type StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts";
 import { backend } from "../backend/index.ts";
 import { askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
 
 export const storageAccountRequests = backend.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS);
 
@@ -53,20 +55,28 @@ function askForSecrets({ accounts, questions }: StorageAccountsState): void {
     }
 }
 
-const movedListeners = new Set<(account: string) => void>();
-
-/** Calls back with the id of an account that has been edited and now leads elsewhere. */
-export const onAccountMoved = (listener: (account: string) => void): unknown => movedListeners.add(listener);
+/** Tabs follow an edited account to where it leads now. Tables stay with the earlier one, since they may have unsaved changes. */
+function moveTabs(before: string, now: string): void {
+    for (const { id, kind, state } of useWorkspaceStore.getState().tabs) {
+        const { account, holder } = (state ?? {}) as { account?: string; holder?: StorageHolder };
+        if (kind !== "entities" && account === before) {
+            setTabState(id, { ...(state as object), account: now });
+        } else if (holder?.account === before) {
+            setTabState(id, { ...(state as object), holder: { ...holder, account: now } });
+        }
+    }
+}
 
 export function followStorageAccounts(): void {
     storageAccountRequests
         .watch()
         .onPart((state) => {
-            const before = new Map(useStorageAccounts.getState().accounts.map((account) => [account.id, placesOf(account)]));
+            const before = new Map(useStorageAccounts.getState().accounts.map(({ id }) => [savedIdOf(id), id]));
             useStorageAccounts.setState({ accounts: state.accounts });
-            for (const account of state.accounts.filter(({ id }) => before.has(id))) {
-                if (before.get(account.id) !== placesOf(account)) {
-                    movedListeners.forEach((listener) => listener(account.id));
+            for (const { id } of state.accounts) {
+                const earlier = before.get(savedIdOf(id)) ?? id;
+                if (earlier !== id) {
+                    moveTabs(earlier, id);
                 }
             }
             askForSecrets(state);
@@ -75,6 +85,6 @@ export function followStorageAccounts(): void {
         .catch(() => {});
 }
 
-/** Undefined if the account has been removed. */
+/** Undefined if the account has been removed, or no longer leads where its id says. */
 export const useStorageAccount = (id: string): StorageAccount | undefined =>
     useStorageAccounts(({ accounts }) => accounts.find((account) => account.id === id));

@@ -49,7 +49,7 @@ async function cancel({ id, title, kind, state, files }: Transfer): Promise<void
 
 /** Shows why a transfer can't continue, and what the user can do about it. */
 function Problem({ transfer }: { transfer: Transfer }): ReactNode {
-    const { id, kind, state, why, files } = transfer;
+    const { id, state, why, files } = transfer;
     const [names, setNames] = useState<readonly string[]>();
     const readNames = async (): Promise<readonly string[]> =>
         state === "asks" ? transferRequests.taken(id) : (await transferRequests.failures(id)).map(({ path, why }) => `${path}: ${why}`);
@@ -64,30 +64,26 @@ function Problem({ transfer }: { transfer: Transfer }): ReactNode {
     );
     const list = names && <pre className="transfer-failures selectable">{names.join("\n")}</pre>;
     if (state === "asks") {
-        const isTable = kind === "copyTable";
-        const [it, is] = files.there === 1 ? ["it", "it is"] : ["them", "they are"];
         return (
             <>
                 <p className="transfer-problem">
                     <Icon name="warning" />
                     <span>
-                        {isTable
-                            ? "The table already exists. Its entities stay, except those whose keys are in the copied table as well."
-                            : `${counted(files.there, "file")} with the same name already ${files.there === 1 ? "exists" : "exist"}.`}
+                        {counted(files.there, "file")} with the same name already {files.there === 1 ? "exists" : "exist"}.
                     </span>
                     <button
                         type="button"
                         className="plain-button"
                         onClick={() => void inTransfers(() => transferRequests.answer(id, "replace"))}
                     >
-                        {isTable ? "Copy and replace them" : `Replace ${it}`}
+                        Replace {files.there === 1 ? "it" : "them"}
                     </button>
                     <button
                         type="button"
                         className="plain-button"
                         onClick={() => void inTransfers(() => transferRequests.answer(id, "skip"))}
                     >
-                        {isTable ? "Copy and keep them" : `Leave ${it} as ${is}`}
+                        Leave {files.there === 1 ? "it" : "them"} as {files.there === 1 ? "it is" : "they are"}
                     </button>
                     {files.all > 1 && whichOnes}
                 </p>

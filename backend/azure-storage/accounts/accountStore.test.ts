@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSecretStore } from "../../connections/secretStore.ts";
 import { createStorageAccountStore } from "./accountStore.ts";
-import type { StorageAccount } from "./storageAccount.ts";
+import { ACCOUNT_MOVED, type StorageAccount } from "./storageAccount.ts";
 
 const account: StorageAccount = { id: "shop", name: "Shop", environment: "public", account: "shopfiles", access: "key" };
 let folder: string;
@@ -34,6 +34,26 @@ test("a key is kept through all changes of its account except the kind of access
     expect((await store.access("shop")).secrets).toEqual({});
     await store.save(account, {});
     expect((await store.access("shop")).secrets).toEqual({});
+});
+
+test("an account that leads elsewhere has another id, so nothing that was begun for the earlier place happens there", async () => {
+    const store = start();
+    const ids = async (): Promise<string[]> => (await store.state()).accounts.map(({ id }) => id);
+    await store.save(account, { key: "secret" });
+    expect(await store.save({ ...account, name: "Shop files" }, {})).toMatchObject({ id: "shop" });
+    const moved = await store.save({ ...account, account: "backup" }, {});
+    expect(moved.id).not.toBe("shop");
+    expect(await ids()).toEqual([moved.id]);
+    await expect(store.access("shop")).rejects.toMatchObject({ code: ACCOUNT_MOVED, message: expect.stringContaining("leads elsewhere") });
+    expect(await store.access(moved.id)).toMatchObject({ account: moved, secrets: { key: "secret" } });
+
+    // A form that was opened before still edits the same account.
+    await store.save(account, {});
+    expect(await ids()).toEqual(["shop"]);
+    await expect(store.access(moved.id)).rejects.toMatchObject({ code: ACCOUNT_MOVED });
+    await store.save({ ...account, account: "backup" }, {});
+    await store.remove(moved.id);
+    expect(await ids()).toEqual([]);
 });
 
 test("a key that couldn't be stored is asked for once for all waiting requests", async () => {

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { Target } from "../../connections/savedConnection.ts";
 import { createRecentNos } from "../../connections/recentNos.ts";
@@ -5,22 +6,39 @@ import type { SecretStore } from "../../connections/secretStore.ts";
 import { createSavedItems } from "../../savedItems.ts";
 import type { AccountQuestion, StorageAccountsState } from "./requests.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
-import type { StorageAccess, StorageAccount, StorageSecrets } from "./storageAccount.ts";
+import { ACCOUNT_MOVED, placesOf, savedIdOf, type StorageAccess, type StorageAccount, type StorageSecrets } from "./storageAccount.ts";
 
 export interface StorageAccountStore {
     state(): Promise<StorageAccountsState>;
     /** Calls the listener after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
-    save(account: StorageAccount, secrets: StorageSecrets): Promise<void>;
+    /** Returns the saved account, which has another id if it now leads elsewhere. */
+    save(account: StorageAccount, secrets: StorageSecrets): Promise<StorageAccount>;
     remove(id: string): Promise<void>;
     answer(id: string, given: StorageSecrets | null): Promise<void>;
-    /** Waits while the user is asked for a key or signature that this computer couldn't store. */
+    /**
+     * Waits while the user is asked for a key or signature that this computer couldn't store. Refuses if the account has been removed, or no
+     * longer leads where its id says.
+     */
     access(id: string): Promise<StorageAccess>;
     /** Returns the access for an account that isn't saved, or has unsaved changes. Given secrets take precedence over saved ones. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
 }
 
-const secretName = (id: string): string => `storage ${id}`;
+/** An account as it is saved. Its id there never changes. */
+interface SavedAccount extends StorageAccount {
+    /** Where the account led at first. Missing if it has never been edited. */
+    firstPlaces?: string;
+}
+
+const secretName = (id: string): string => `storage ${savedIdOf(id)}`;
+
+function shown({ firstPlaces, ...account }: SavedAccount): StorageAccount {
+    const places = placesOf(account);
+    return firstPlaces === undefined || firstPlaces === places
+        ? account
+        : { ...account, id: `${account.id}@${createHash("sha256").update(places).digest("hex").slice(0, 16)}` };
+}
 
 /** Stores the accounts and their secrets. `proxy` returns the proxy of the network settings. */
 export function createStorageAccountStore(
@@ -28,13 +46,14 @@ export function createStorageAccountStore(
     secrets: SecretStore,
     proxy: () => Promise<Target["proxy"]>,
 ): StorageAccountStore {
-    const accounts = createSavedItems<StorageAccount>(join(userData, "storageAccounts.json"), "storage accounts");
+    const accounts = createSavedItems<SavedAccount>(join(userData, "storageAccounts.json"), "storage accounts");
     const listeners = new Set<() => void>();
     const recentNos = createRecentNos();
-    const questions = new Map<string, AccountQuestion & { waiting: ((isGiven: boolean) => void)[] }>();
+    /** By the ids of the saved accounts. */
+    const questions = new Map<string, { why: string; waiting: ((isGiven: boolean) => void)[] }>();
     const tell = (): void => listeners.forEach((listener) => listener());
 
-    const find = async (id: string): Promise<StorageAccount | undefined> => (await accounts.list()).find((one) => one.id === id);
+    const find = async (id: string): Promise<SavedAccount | undefined> => (await accounts.list()).find((one) => one.id === savedIdOf(id));
 
     /** Whether the account has saved secrets that still match its kind of access, even if the keyring can't be read right now. */
     async function hasKept({ id, access }: StorageAccount): Promise<boolean> {
@@ -69,7 +88,7 @@ export function createStorageAccountStore(
                 resolve(false);
                 return;
             }
-            const asked = questions.get(id) ?? { account: id, why: whyAsked(), waiting: [] };
+            const asked = questions.get(id) ?? { why: whyAsked(), waiting: [] };
             asked.waiting.push(resolve);
             questions.set(id, asked);
             tell();
@@ -81,31 +100,45 @@ export function createStorageAccountStore(
         waiting.forEach((resolve) => resolve(isGiven));
     }
 
-    async function save(account: StorageAccount, given: StorageSecrets): Promise<void> {
+    async function save(account: StorageAccount, given: StorageSecrets): Promise<StorageAccount> {
         const joined = await secretsOf(account, given);
         const isUntouched = Object.keys(given).length === 0 && (await hasKept(account));
         const hasSecret = Object.keys(joined).length > 0 || isUntouched || undefined;
         // A locked keyring asks for its password, so it is only opened if there is a secret to store or remove.
-        if (!isUntouched && (hasSecret || (await find(account.id))?.hasSecret)) {
+        const before = await find(account.id);
+        if (!isUntouched && (hasSecret || before?.hasSecret)) {
             await secrets.write(secretName(account.id), hasSecret && JSON.stringify(joined));
         }
-        await accounts.save({ ...account, hasSecret });
+        const firstPlaces = before && (before.firstPlaces ?? placesOf(before));
+        const saved = { ...account, id: savedIdOf(account.id), hasSecret, firstPlaces };
+        await accounts.save(saved);
         if (Object.keys(joined).length > 0 || !hasSecret) {
-            settle(account.id, true);
+            settle(saved.id, true);
         }
         tell();
+        return shown(saved);
     }
 
     async function access(id: string): Promise<StorageAccess> {
-        const account = await find(id);
-        if (!account) {
+        const saved = await find(id);
+        if (!saved) {
             throw new StorageRefusal(storageError("missing", "This storage account has been removed. Choose another one."));
+        }
+        const account = shown(saved);
+        if (account.id !== id) {
+            throw new StorageRefusal(
+                storageError(
+                    "conflict",
+                    `${account.name} was changed and now leads elsewhere. To continue with the earlier account, change it back.`,
+                    { code: ACCOUNT_MOVED },
+                ),
+            );
         }
         const found = await accessOf(account, {});
         if (!account.hasSecret || Object.keys(found.secrets).length > 0) {
             return found;
         }
-        if (!(await ask(id))) {
+        if (!(await ask(saved.id))) {
             throw new Error(`${account.name} can't be reached without its ${account.access === "key" ? "key" : "signature"}.`);
         }
         // The account may have been changed in the meantime, too.
@@ -113,10 +146,14 @@ export function createStorageAccountStore(
     }
 
     return {
-        state: async () => ({
-            accounts: await accounts.list(),
-            questions: [...questions.values()].map(({ account, why }) => ({ account, why })),
-        }),
+        async state() {
+            const saved = await accounts.list();
+            const asked = saved.flatMap((account): AccountQuestion[] => {
+                const question = questions.get(account.id);
+                return question ? [{ account: shown(account).id, why: question.why }] : [];
+            });
+            return { accounts: saved.map(shown), questions: asked };
+        },
         onChange(listener) {
             listeners.add(listener);
             return () => listeners.delete(listener);
@@ -124,11 +161,11 @@ export function createStorageAccountStore(
         save,
         async remove(id) {
             const account = await find(id);
-            await accounts.remove(id);
+            await accounts.remove(savedIdOf(id));
             if (account?.hasSecret) {
                 await secrets.write(secretName(id), undefined);
             }
-            settle(id, false);
+            settle(savedIdOf(id), false);
             tell();
         },
         async answer(id, given) {
@@ -136,8 +173,8 @@ export function createStorageAccountStore(
             if (account && given) {
                 await save(account, given);
             } else {
-                recentNos.note(id);
-                settle(id, false);
+                recentNos.note(savedIdOf(id));
+                settle(savedIdOf(id), false);
                 tell();
             }
         },

@@ -15,8 +15,11 @@ export interface StorageAccountsState {
 export interface StorageAccountRequests {
     /** Sends all accounts now and after each change. */
     watch: () => Lasting<StorageAccountsState>;
-    /** Adds an account, or replaces the saved one with the same id. Secrets that aren't given stay as they are. */
-    save: (account: StorageAccount, secrets: StorageSecrets) => void;
+    /**
+     * Adds an account, or replaces the saved one with the same id. Secrets that aren't given stay as they are. Returns the saved account, which
+     * has another id if it now leads elsewhere.
+     */
+    save: (account: StorageAccount, secrets: StorageSecrets) => StorageAccount;
     remove: (id: string) => void;
     /** Answers a question. `null` means that the user has no answer. */
     answer: (id: string, secrets: StorageSecrets | null) => void;

@@ -8,6 +8,10 @@ export type StorageService = (typeof storageServices)[number];
 
 /** An element of the list in `storageAccounts.json`. It contains no secrets: they are stored with the passwords of connections. */
 export interface StorageAccount {
+    /**
+     * Names the account and where it leads. If it is edited and leads elsewhere, it gets another id, so nothing that was begun for the earlier
+     * place can happen at the new one. When it leads back, it gets its earlier id back.
+     */
     id: string;
     /** The name that the user has chosen. */
     name: string;
@@ -51,6 +55,12 @@ export interface StorageAccess {
     /** The credential of a sign-in. It exists only in the storage process. */
     credential?: TokenCredential;
 }
+
+/** The error code of all requests for the earlier place of an edited account. */
+export const ACCOUNT_MOVED = "AccountMoved";
+
+/** Returns the part of an account's id that never changes. */
+export const savedIdOf = (id: string): string => id.split("@", 1)[0]!;
 
 /** Shows whether an edited account leads to other services. How Pelquin accesses them doesn't matter. */
 export const placesOf = (account: StorageAccount): string => storageServices.map((service) => endpointOf(account, service)).join(" ");

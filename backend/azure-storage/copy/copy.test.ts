@@ -8,7 +8,6 @@ import { emulatorClients, emulatorTools } from "../../../tools/storageEmulator.t
 import { startStorageShares } from "../../../tools/storageShares.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageHolder } from "../storageItems.ts";
-import { runCopyAttempt } from "../tables/copy/copyRun.ts";
 import { createSdkTablePort } from "../tables/sdkTablePort.ts";
 import { openTransfers } from "../transfers/ipcHandlers.ts";
 import type { TransferManager } from "../transfers/transferManager.ts";
@@ -141,10 +140,8 @@ test("a plan shows what will be copied, what already exists, and what can't be c
     expect(await plan(share, "", "bad/")).toMatchObject({ unfit: 1, firstUnfit: ["bad/who?"], isThroughHere: true });
 }, 60_000);
 
-const tablesOf = (account: string) => createSdkTablePort(clients, account);
-
 test("a table is copied with the types of its values", async () => {
-    const [source, target] = ["shopfiles", "shopbackup"].map(tablesOf);
+    const [source, target] = ["shopfiles", "shopbackup"].map((account) => createSdkTablePort(clients, account));
     await source!.create("copiedTable");
     const values = { whole: { type: "Double", text: "3.0" }, long: { type: "Int64", text: "9007199254740993" } } as const;
     const writes = Array.from({ length: 100 }, (_, at) => ({ does: "add", partition: "p", row: String(at), values }) as const);
@@ -159,8 +156,5 @@ test("a table is copied with the types of its values", async () => {
     const copied = await run({ ...order, to: { account: "shopbackup", table: "copiedTable" } });
     expect(copied).toMatchObject({ state: "done", bytes: { all: 1100, done: 1100 } });
     expect((await target!.look("copiedTable", { partition: "p10", row: "99" }, signal))?.values).toEqual(values);
-    // The account was edited, and the table that is there now wasn't part of the question.
-    const to = { account: "shopbackup", table: "copiedTable" };
-    expect(await runCopyAttempt({ ...order, to }, "ask", tablesOf, undefined, signal, () => {})).toBe("there");
     await Promise.all([source!.remove("copiedTable"), target!.remove("copiedTable")]);
 }, 60_000);

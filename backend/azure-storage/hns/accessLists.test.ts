@@ -85,8 +85,6 @@ test("everything in a folder is changed, and items that fail are listed and can 
 
     await change([{ mode: "remove", entries: update.entries }]);
     expect((await access("in/b/c.txt")).entries).not.toContainEqual(entry("user", "rwx", ada));
-    const elsewhere: AclChange = { holder, folder: "in/", steps: [update], places: "elsewhere" };
-    await expect(handlers.startBelow(elsewhere, ["in/b/"])).rejects.toThrow("leads elsewhere");
 });
 
 const usual = [entry("user", "rwx"), entry("group", "r-x"), entry("other", "---")];

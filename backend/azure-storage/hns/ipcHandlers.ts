@@ -1,6 +1,4 @@
 import type { Handlers } from "../../../desktop/requests.ts";
-import { checkPlaces } from "../accounts/checkPlaces.ts";
-import { placesOf } from "../accounts/storageAccount.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import { watchState } from "../../watchState.ts";
 import { createAclRecursiveHandler, checkAclChange } from "./acl/aclStart.ts";
@@ -27,11 +25,9 @@ export function createS8Handlers({ clients }: Pick<StorageTools, "clients">): Ha
         readAccess: async ({ account, name }, path) => createHnsAclOps(await portOf(account)).read(name, path),
         saveAccess: async ({ account, name }, path, read, wanted) => createHnsAclOps(await portOf(account)).save(name, path, read, wanted),
         changeBelow: createAclRecursiveHandler(portOf),
-        async startBelow(change, failed) {
+        startBelow(change, failed) {
             checkAclChange(change);
-            const places = placesOf((await clients.access(change.holder.account)).account);
-            checkPlaces(change.places, places);
-            return runs.start({ ...change, places }, failed);
+            return runs.start(change, failed);
         },
         watchBelow: watchState(runs.list, runs.onChange),
         cancelBelow: runs.cancel,

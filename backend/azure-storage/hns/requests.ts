@@ -8,8 +8,6 @@ export interface AclChange {
     holder: StorageHolder;
     folder: string;
     steps: AclStep[];
-    /** Where the account led when the change first started. */
-    places?: string;
 }
 
 export interface AclProgress {

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { createTurns } from "../../../desktop/turns.ts";
+import { ACCOUNT_MOVED } from "../accounts/storageAccount.ts";
 import { serviceError } from "../serviceErrors.ts";
-import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
+import type { StorageError } from "../storageErrors.ts";
 import type { HeldLease, LeasableItem, LeasePort } from "./leasePort.ts";
 import { isSameItem, type LeaseStore } from "./leaseStore.ts";
 
@@ -19,8 +20,6 @@ const paces = { ending: 20_000, endless: 600_000 };
 /** How long to wait for the answer to a renewal, in milliseconds. */
 const patience = 15_000;
 
-class LeadsElsewhere extends StorageRefusal {}
-
 /** Whether the service reported that the lease is no longer ours. Other errors don't count. */
 const isRefusal = (error: unknown): boolean => [404, 409, 412].includes((error as { statusCode?: number }).statusCode ?? 0);
 
@@ -33,15 +32,6 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
 
     const leaseOn = async (item: LeasableItem): Promise<HeldLease | undefined> =>
         (await store.list()).find((lease) => isSameItem(lease, item));
-
-    /** An edited account may lead to files with the same names, which have other leases or none. */
-    async function refuseElsewhere(lease: HeldLease): Promise<void> {
-        if (lease.places !== undefined && (await port.placesOf(lease)) !== lease.places) {
-            throw new LeadsElsewhere(
-                storageError("conflict", "The account now leads elsewhere. Change it back to renew or release this lease."),
-            );
-        }
-    }
 
     function renewOne(id: string): Promise<void> {
         const renewal = renewals.get(id) ?? renewInTurn(id).finally(() => renewals.delete(id));
@@ -59,7 +49,6 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
             triedAt.set(id, Date.now());
             const { problem, ...good } = lease;
             try {
-                await refuseElsewhere(lease);
                 await port.renew(lease, id, AbortSignal.timeout(patience));
                 if (problem !== undefined || lease.since === undefined) {
                     await store.save({ ...good, since: lease.since ?? Date.now() });
@@ -95,11 +84,9 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     async function acquire({ holder, path }: LeasableItem, isEndless: boolean): Promise<void> {
         const before = await leaseOn({ holder, path });
         if (before && !before.isLost) {
-            await refuseElsewhere(before);
             return;
         }
-        const places = await port.placesOf({ holder, path });
-        const lease: HeldLease = { id: randomUUID(), holder, path, isEndless, places };
+        const lease: HeldLease = { id: randomUUID(), holder, path, isEndless };
         await turns.take(lease.id, async () => {
             await store.save(lease);
             try {
@@ -137,12 +124,11 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
             await turns.take(lease.id, async () => {
                 if (!lease.isLost) {
                     try {
-                        await refuseElsewhere(lease);
                         await port.release(lease, lease.id);
                     } catch (error) {
                         // A lease that is no longer ours needs no release. If it can't be reached any more, it ends by itself unless it is
                         // endless.
-                        if (!isRefusal(error) && !(error instanceof LeadsElsewhere && !lease.isEndless)) {
+                        if (!isRefusal(error) && ((error as StorageError).code !== ACCOUNT_MOVED || lease.isEndless)) {
                             throw error;
                         }
                     }

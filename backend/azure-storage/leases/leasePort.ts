@@ -17,8 +17,6 @@ export interface LeaseState {
 export interface HeldLease extends LeasableItem {
     id: string;
     isEndless: boolean;
-    /** Where the account led when the lease was acquired. */
-    places?: string;
     /** In milliseconds since 1970. Missing until the service has granted it. */
     since?: number;
     /** Why the last renewal failed. It is tried again unless the lease is lost. */
@@ -28,8 +26,6 @@ export interface HeldLease extends LeasableItem {
 
 /** We choose the id of a lease. Requests that change a leased item have to name it. */
 export interface LeasePort {
-    /** Returns where the item's account leads. */
-    placesOf(item: LeasableItem): Promise<string>;
     /** Returns nothing if there is no lease. */
     look(item: LeasableItem): Promise<LeaseState | undefined>;
     /** An endless lease lasts until it is released or broken. Any other ends a minute after the last renewal. */

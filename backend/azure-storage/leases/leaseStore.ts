@@ -15,11 +15,8 @@ export interface LeaseStore {
     /** Refuses if the account already has the maximum number of leases. */
     save(lease: HeldLease): Promise<void>;
     remove(id: string): Promise<void>;
-    /**
-     * Returns the id that requests need to write to a file or delete a container, or nothing if Pelquin has no lease on it. With `places`,
-     * only returns a lease that was acquired while the account led there.
-     */
-    leaseIdOf(holder: StorageHolder, path: string, places?: string): Promise<string | undefined>;
+    /** Returns the id that requests need to write to a file or delete a container, or nothing if Pelquin has no lease on it. */
+    leaseIdOf(holder: StorageHolder, path: string): Promise<string | undefined>;
     /** Calls the listener after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
 }
@@ -64,12 +61,9 @@ export function createLeaseStore(folder: string): LeaseStore {
             await leases.remove(id);
             tell();
         },
-        async leaseIdOf(holder, path, places) {
+        async leaseIdOf(holder, path) {
             const item = { holder, path };
-            const isThere = (lease: HeldLease): boolean => !lease.places || !places || lease.places === places;
-            return (await current()).find(
-                (lease) => lease.since !== undefined && !lease.isLost && isSameItem(lease, item) && isThere(lease),
-            )?.id;
+            return (await current()).find((lease) => lease.since !== undefined && !lease.isLost && isSameItem(lease, item))?.id;
         },
         onChange(listener) {
             listeners.add(listener);

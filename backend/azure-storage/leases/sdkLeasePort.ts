@@ -1,4 +1,3 @@
-import { placesOf } from "../accounts/storageAccount.ts";
 import type { StorageClients } from "../storageClients.ts";
 import { checkPath, folderOf, nameOf } from "../storageItems.ts";
 import type { LeasableItem, LeasePort, LeaseState } from "./leasePort.ts";
@@ -51,7 +50,6 @@ export function createSdkLeasePort(clients: StorageClients): LeasePort {
     const leaseOf = async (item: LeasableItem, id?: string): Promise<LeaseClient> => (await clientOf(item)).lease(id);
 
     return {
-        placesOf: async ({ holder }) => placesOf((await clients.access(holder.account)).account),
         look: async (item) => leaseIn(await (await clientOf(item)).getProperties()),
         async acquire(item, id, isEndless) {
             await (await leaseOf(item, id)).acquireLease(isEndless ? endless : longest);

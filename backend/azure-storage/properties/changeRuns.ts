@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { BackgroundRuns, endingOf } from "../../backgroundRuns.ts";
 import { Listeners } from "../../watchState.ts";
-import { checkPlaces } from "../accounts/checkPlaces.ts";
 import { serviceError, serviceMessage } from "../serviceErrors.ts";
 import { StorageRefusal } from "../storageErrors.ts";
 import { chosenFiles } from "./chosenFiles.ts";
@@ -29,15 +28,10 @@ export interface ChangeRuns {
 interface Running {
     shown: ChangeRun;
     failedPaths: string[];
-    /** Where the account led when the user decided on the change. */
-    places?: string;
 }
 
 /** Changes many files. A run continues without a window, and ends with the program. */
-export function createChangeRuns(
-    portOf: (account: string, container: string) => Promise<PropertiesPort>,
-    placesNow: (account: string) => Promise<string>,
-): ChangeRuns {
+export function createChangeRuns(portOf: (account: string, container: string) => Promise<PropertiesPort>): ChangeRuns {
     const runs = new BackgroundRuns<Running>();
     const changed = new Listeners();
     let waiting: NodeJS.Timeout | undefined;
@@ -51,9 +45,6 @@ export function createChangeRuns(
     async function run(running: Running, paths: readonly string[], seen: Record<string, string>, signal: AbortSignal) {
         const { shown, failedPaths } = running;
         const { items, change } = shown;
-        const places = await placesNow(items.account);
-        checkPlaces(running.places, places);
-        running.places = places;
         const port = await portOf(items.account, items.container);
         const properties = createPropertiesOps(port);
         const tiers = createTierOps(port);
@@ -111,14 +102,9 @@ export function createChangeRuns(
         }
     }
 
-    function begin(
-        given: Pick<ChangeRun, "id" | "items" | "change" | "expected">,
-        paths: readonly string[],
-        seen: Record<string, string>,
-        places?: string,
-    ) {
+    function begin(given: Pick<ChangeRun, "id" | "items" | "change" | "expected">, paths: readonly string[], seen: Record<string, string>) {
         const shown: ChangeRun = { ...given, state: "running", changed: 0, same: 0, failures: [], failed: 0 };
-        const running: Running = { shown, failedPaths: [], places };
+        const running: Running = { shown, failedPaths: [] };
         runs.start(shown.id, running, async (signal) => {
             tell();
             Object.assign(shown, await endingOf(signal, () => run(running, paths, seen, signal), serviceMessage));
@@ -139,7 +125,7 @@ export function createChangeRuns(
             const before = runs.get(id);
             if (before && !runs.isUnderWay(id)) {
                 const { items, change } = before.shown;
-                begin({ id, items, change, expected: before.failedPaths.length }, before.failedPaths, {}, before.places);
+                begin({ id, items, change, expected: before.failedPaths.length }, before.failedPaths, {});
             }
         },
         forget(id) {

@@ -1,6 +1,5 @@
 import type { Handlers } from "../../../desktop/requests.ts";
 import { watchState } from "../../watchState.ts";
-import { placesOf } from "../accounts/storageAccount.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { saveAcl } from "./aclSaving.ts";
@@ -15,7 +14,7 @@ import { addToSummary, emptySummary } from "./summary.ts";
 export function createPropertiesHandlers({ clients }: StorageTools): Handlers<PropertyRequests> {
     const containerOf = async (account: string, container: string) => (await clients.blob(account)).getContainerClient(container);
     const portOf = async (account: string, container: string) => createSdkPropertiesPort(await containerOf(account, container));
-    const runs = createChangeRuns(portOf, async (account) => placesOf((await clients.access(account)).account));
+    const runs = createChangeRuns(portOf);
     return {
         summarize: {
             async lasting({ signal, send }, { account, container, paths }) {

@@ -18,14 +18,9 @@ const clients = emulatorClients(emulator);
 const account = "shopfiles";
 const never = new AbortController().signal;
 let runs: ChangeRuns;
-/** Where the account leads. */
-let places = "here";
 
 beforeAll(() => {
-    runs = createChangeRuns(
-        async (id, name) => createSdkPropertiesPort((await clients.blob(id)).getContainerClient(name)),
-        async () => places,
-    );
+    runs = createChangeRuns(async (id, name) => createSdkPropertiesPort((await clients.blob(id)).getContainerClient(name)));
 });
 
 async function newContainer(name: string): Promise<ContainerClient> {
@@ -133,10 +128,6 @@ test("the tier of complete folders can be changed, and files that can't have one
     await container.getAppendBlobClient("t/log").delete();
     runs.retry(run.id);
     expect(await ended(run.id)).toMatchObject({ changed: 0, failures: [{ path: "t/log", message: "It no longer exists." }] });
-    places = "there";
-    runs.retry(run.id);
-    expect(await ended(run.id)).toMatchObject({ state: "failed", why: expect.stringContaining("leads elsewhere"), failures: [] });
-    places = "here";
 });
 
 test("files leave the archive with the chosen priority, and this is never requested twice", async () => {

@@ -11,20 +11,18 @@ import { executeTableWrites } from "./tableWrites.ts";
 export { S4_CHANNELS } from "./requests.ts";
 
 export function createS4Handlers({ clients, folder }: Pick<StorageTools, "clients" | "folder">): Handlers<TableRequests> {
-    const tablesOf = (account: string, address?: string): TablePort => createSdkTablePort(clients, account, address);
+    const tablesOf = (account: string): TablePort => createSdkTablePort(clients, account);
     return {
         create: (account, table) => tablesOf(account).create(table),
         remove: (account, table) => tablesOf(account).remove(table),
         page: {
-            lasting: ({ signal }, { account, table, address }, ...wanted) => tablesOf(account, address).page(table, ...wanted, signal),
+            lasting: ({ signal }, { account, table }, ...wanted) => tablesOf(account).page(table, ...wanted, signal),
         },
         write: {
-            lasting: ({ signal, send }, { account, table, address }, writes) =>
-                executeTableWrites(tablesOf(account, address), table, writes, signal, send),
+            lasting: ({ signal, send }, { account, table }, writes) => executeTableWrites(tablesOf(account), table, writes, signal, send),
         },
         exportTo: {
-            lasting: (call, { account, table, address }, filter, file) =>
-                exportEntities(tablesOf(account, address), table, filter, file, call),
+            lasting: (call, { account, table }, filter, file) => exportEntities(tablesOf(account), table, filter, file, call),
         },
         checkFile: { lasting: checkFile },
         ...createTableImports(tablesOf, folder),

@@ -37,8 +37,6 @@ export interface TableAddress {
     /** The id of the saved account. */
     account: string;
     table: string;
-    /** The address of the tables that the user opened. If the account leads to others later, requests are refused. */
-    address?: string;
 }
 
 export interface TableRequests {

@@ -90,22 +90,9 @@ async function pageOf<Item>(pages: AsyncIterableIterator<Item[]>): Promise<{ ite
     return { items: value ?? [], ...(next !== undefined && { next }) };
 }
 
-/**
- * Accesses the tables of a saved account through the vendor's client. Uses the tables at `address`, or those to which the account leads at
- * the first request. If the account is edited later, requests are refused instead of going to other tables.
- */
-export function createSdkTablePort(clients: StorageClients, account: string, address?: string): TablePort {
-    let known = address;
-    async function clientOf(table: string): Promise<TableClient> {
-        const client = await clients.table(account, table);
-        known ??= client.url;
-        if (client.url !== known) {
-            throw new StorageRefusal(
-                storageError("conflict", "The account has been changed and now leads to other tables. Refresh to see their entities."),
-            );
-        }
-        return client;
-    }
+/** Accesses the tables of a saved account through the vendor's client. */
+export function createSdkTablePort(clients: StorageClients, account: string): TablePort {
+    const clientOf = (table: string): Promise<TableClient> => clients.table(account, table);
     return {
         async list(from, abortSignal) {
             const pages = (await clients.tables(account))
@@ -131,7 +118,7 @@ export function createSdkTablePort(clients: StorageClients, account: string, add
                 .listEntities({ abortSignal, disableTypeConversion: true, ...(filter !== "" && { queryOptions: { filter } }) })
                 .byPage({ maxPageSize: count, continuationToken: from });
             const { items, ...next } = await pageOf(pages);
-            return { entities: items.map(entityOf), ...next, address: client.url };
+            return { entities: items.map(entityOf), ...next };
         },
         async look(table, { partition, row }, abortSignal) {
             try {

@@ -16,8 +16,6 @@ export interface EntityPage {
     entities: Entity[];
     /** Where the next page begins. Missing on the last page. A page may be empty without being the last. */
     next?: string;
-    /** The address of the tables that the page comes from. An edited account may lead to others. */
-    address: string;
 }
 
 /** Writes with an etag fail if the entity no longer has it. */

@@ -23,7 +23,6 @@ import { createLakeWriter } from "../upload-options/lakeWriter.ts";
 import { createBlockWriter } from "../upload-options/sdkBlobWriter.ts";
 import { createShareWriter } from "../upload-options/sdkShareWriter.ts";
 import { createTypedWriter } from "../upload-options/typedBlobWriter.ts";
-import { placesOf } from "../accounts/storageAccount.ts";
 import type { Pauses } from "./patience.ts";
 import type { TransferRequests } from "./requests.ts";
 import { createSdkBackend } from "./sdkBackend.ts";
@@ -109,8 +108,7 @@ export function openTransfers(given: TransferTools, { pauses, silence }: Waits =
         pauses,
         async ready(order) {
             try {
-                const reached = "signIn" in order ? [] : await Promise.all(accountsOf(order).map(clients.access));
-                return reached.map(({ account }) => placesOf(account)).join("\n");
+                await Promise.all("signIn" in order ? [] : accountsOf(order).map(clients.access));
             } catch (error) {
                 // A missing key can still be entered. A removed account won't return.
                 throw (error as Partial<StorageError>).category === "missing" ? error : waitFor(error as Error);

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { SIGN_IN_NEEDED } from "../../azure-environments/requests.ts";
+import { ACCOUNT_MOVED } from "../accounts/storageAccount.ts";
 import { ConnectError } from "../../network/connectError.ts";
 import { serviceError } from "../serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
@@ -20,10 +21,13 @@ const mostFaults = 8;
 
 const isFault = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 500;
 
-/** Whether to wait: for the network, for a service that is busy or doesn't answer, or for the user to sign in again. */
+/**
+ * Whether to wait: for the network, for a service that is busy or doesn't answer, or for the user to sign in again or to change an edited
+ * account back.
+ */
 function passes(refused: unknown): boolean {
     const { category, code } = refused as Partial<StorageError>;
-    return refused instanceof ConnectError || category === "unreachable" || code === SIGN_IN_NEEDED;
+    return refused instanceof ConnectError || category === "unreachable" || code === SIGN_IN_NEEDED || code === ACCOUNT_MOVED;
 }
 
 /** Shared by everything that a transfer does at once, so that all of it waits for the service together. */

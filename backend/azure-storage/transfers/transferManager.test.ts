@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import { afterAll, expect, test } from "vitest";
+import { ACCOUNT_MOVED } from "../accounts/storageAccount.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { randomNumbers } from "../../../language/testSupport.ts";
 import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
@@ -19,13 +20,11 @@ const order = (to: string): TransferOrder => ({
     to,
     ifThere: "ask",
 });
-/** The places to which the accounts lead. */
-let places = "here";
-const open = (name: string, backend: Partial<TransferBackend>, kind: TransferOrder["kind"] = "download"): Promise<TransferManager> =>
+const open = (name: string, backend: Partial<TransferBackend>): Promise<TransferManager> =>
     createTransferManager({
         folder: join(folder, name),
-        backends: { [kind]: { atOnce: 4, cleanUp: async () => {}, ...backend } } as never,
-        ready: (given) => ((given as { to: string }).to === "locked" ? new Promise<never>(() => {}) : Promise.resolve(places)),
+        backends: { download: { atOnce: 4, cleanUp: async () => {}, ...backend } } as never,
+        ready: (given) => ((given as { to: string }).to === "locked" ? new Promise<never>(() => {}) : Promise.resolve()),
         pauses: { first: 1, longest: 1 },
     });
 const clicks = ["pause", "goOn", "retry", "cancel"] as const;
@@ -178,62 +177,31 @@ test("failed items continue where they stopped, and their reasons are shown even
     await manager.end();
 });
 
-test("a transfer whose account was edited doesn't continue elsewhere until the user tries it again", async () => {
+test("a transfer whose account was edited waits until it leads back, and keeps its progress", async () => {
+    let leadsThere = true;
     const went: string[] = [];
     const manager = await open("moved", {
         atOnce: 1,
         async *plan() {
-            yield ["one", "two", "three"].map((path): TransferItem => ({ path, size: 5 }));
+            yield ["one", "two"].map((path): TransferItem => ({ path, size: 5 }));
         },
-        async run(_, { path }, { ifThere, facts, keep }) {
-            went.push(`${path} ${places} ${ifThere}`);
-            if (path === "two" && places === "here") {
+        async run(_, { path }, { facts, keep }) {
+            if (path === "two" && !facts) {
                 keep({ until: 3 });
-                places = "there";
-                throw new StorageRefusal(storageError("unreachable", "It can't be reached."));
+                leadsThere = false;
             }
-            expect(facts).toBeUndefined();
+            if (!leadsThere) {
+                throw new StorageRefusal(storageError("conflict", "It now leads elsewhere.", { code: ACCOUNT_MOVED }));
+            }
+            went.push(path);
             return "done";
         },
-        async cleanUp(_, { path }) {
-            went.push(`${path} cleaned up`);
-        },
-        async finish() {
-            went.push(`finish ${places}`);
-        },
     });
-    const id = manager.start({ ...order("x"), ifThere: "replace" } as TransferOrder, "x", "");
-    const state = (wanted: string) => expect.poll(() => stateOf(manager, id)!.state).toBe(wanted);
-    await state("failed");
-    expect(stateOf(manager, id)).toMatchObject({ files: { done: 1, failed: 0 }, why: expect.stringContaining("now leads elsewhere") });
-    manager.retry(id);
-    await state("done");
-    expect(went).toEqual(["one here replace", "two here replace", "two cleaned up", "two there ask", "three there ask", "finish there"]);
-    await manager.end();
-});
-
-test("stopping an upload whose account was edited says that its unfinished files are elsewhere", async () => {
-    const cleaned: string[] = [];
-    const backend: Partial<TransferBackend> = {
-        async *plan() {
-            yield [{ path: "one", size: 5 }];
-        },
-        async run(_, __, { keep }) {
-            keep({ until: 3 });
-            throw new Error("The disk can't be read.");
-        },
-        cleanUp: async (_, { path }) => void cleaned.push(path),
-    };
-    const manager = await open("elsewhere", backend, "upload");
-    places = "here";
-    const id = manager.start({ kind: "upload", options: {} } as TransferOrder, "x", "");
-    await expect.poll(() => stateOf(manager, id)!.state).toBe("failed");
-    places = "there";
-    await manager.cancel(id);
-    expect(stateOf(manager, id)).toMatchObject({ state: "paused", why: expect.stringContaining("in the earlier account") });
-    places = "here";
-    await manager.cancel(id);
-    expect([stateOf(manager, id), cleaned]).toEqual([undefined, ["one"]]);
+    const id = manager.start(order("x"), "x", "");
+    await expect.poll(() => stateOf(manager, id)).toMatchObject({ state: "running", files: { done: 1 }, why: "It now leads elsewhere." });
+    leadsThere = true;
+    await expect.poll(() => stateOf(manager, id)!.state).toBe("done");
+    expect(went).toEqual(["one", "two"]);
     await manager.end();
 });
 

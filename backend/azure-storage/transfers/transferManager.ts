@@ -41,8 +41,8 @@ interface Surroundings {
     /** The folder in which the transfers are saved. */
     folder: string;
     backends: { [Kind in TransferOrder["kind"]]: TransferBackend };
-    /** Resolves when everything that an order needs is available, and returns where its accounts lead. */
-    ready: (order: TransferOrder) => Promise<string>;
+    /** Resolves when everything that an order needs is available. */
+    ready: (order: TransferOrder) => Promise<unknown>;
     pauses?: Pauses;
 }
 
@@ -62,8 +62,6 @@ interface Listed {
     isAgain: boolean;
     /** Resolves when the transfer has left the list, or has to stay in it. */
     cancelling?: Promise<void>;
-    /** The last run ended because an account leads elsewhere. The user has been told that trying again continues there. */
-    isElsewhere?: boolean;
     /** The user has been told that something couldn't be removed. */
     hasRemains?: boolean;
 }
@@ -129,7 +127,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
 
     /** Processes the waiting items, and also those in the state `again`. Does nothing if the transfer is already running. */
     function go(transfer: Listed, again?: ItemState): void {
-        const { kept, manifest, quiet, isAgain, isElsewhere: mayMove = false } = transfer;
+        const { kept, manifest, quiet, isAgain } = transfer;
         if (transfer.cancelling || transfer.rests === "stuck" || (transfer.run && !transfer.run.isStopped)) {
             return;
         }
@@ -140,10 +138,9 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             ready,
             changed: tell,
             isAgain,
-            mayMove,
             pauses,
         });
-        Object.assign(transfer, { run, isAgain: true, why: undefined, hasRemains: false, isElsewhere: false });
+        Object.assign(transfer, { run, isAgain: true, why: undefined, hasRemains: false });
         transfer.quiet = (async () => {
             await quiet;
             const end = await run.go(again);
@@ -151,7 +148,6 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
                 transfer.isAgain = end.isBroken ?? false;
                 transfer.rests = end.state;
                 transfer.why = end.why;
-                transfer.isElsewhere = end.isElsewhere;
             }
             if (transfer.run === run) {
                 transfer.run = undefined;
@@ -166,14 +162,10 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
     }
 
     /** Removes all unfinished files. */
-    async function cleanUp({ kept, manifest: { order, places } }: Listed): Promise<void> {
+    async function cleanUp({ kept, manifest: { order } }: Listed): Promise<void> {
         const broken = kept.itemsWithFacts();
         if (broken.length === 0) {
             return;
-        }
-        const areOnService = order.kind === "upload" || order.kind === "copy";
-        if (areOnService && places !== undefined && (await ready(order)) !== places) {
-            throw new Error("They are in the earlier account, and the saved account now leads elsewhere.");
         }
         const items = kept.openItems();
         try {

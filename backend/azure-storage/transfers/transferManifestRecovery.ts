@@ -17,10 +17,6 @@ export interface TransferManifest {
     isCancelled?: boolean;
     /** The user's decision about files that already existed. It applies to the items that are waiting now, and not to later ones. */
     answer?: Exclude<IfThere, "ask">;
-    /** Where its accounts led at the beginning. If one leads elsewhere later, nothing is sent there without asking. */
-    places?: string;
-    /** An account was changed during the transfer, which continues at the new place. No existing file there is replaced without asking. */
-    isMoved?: boolean;
     /** The number of items in each state when the last run ended. */
     counts?: ItemCounts;
 }

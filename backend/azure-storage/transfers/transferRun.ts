@@ -13,14 +13,12 @@ interface Surroundings {
     kept: KeptTransfer;
     manifest: TransferManifest;
     backend: TransferBackend;
-    /** Returns where the accounts lead. Rejects if something that the transfer needs isn't available, such as an account's key. */
-    ready: (order: TransferOrder) => Promise<string>;
+    /** Rejects if something that the transfer needs isn't available, such as an account's key. */
+    ready: (order: TransferOrder) => Promise<unknown>;
     /** Called when anything that the window shows has changed. */
     changed: () => void;
     /** Some items were tried before, and may be done without having been noted. */
     isAgain: boolean;
-    /** The user has been told that an account leads elsewhere, and continues there. */
-    mayMove: boolean;
     pauses: Pauses | undefined;
 }
 
@@ -35,16 +33,6 @@ export interface RunEnd {
     why?: string;
     /** The transfer itself failed and not an item, so an item may be done without having been noted. */
     isBroken?: boolean;
-    /** An account now leads elsewhere, so the user has to decide whether to continue there. */
-    isElsewhere?: boolean;
-}
-
-class LeadsElsewhere extends Error {
-    public constructor() {
-        super(
-            "An account of this transfer was changed and now leads elsewhere. Try again to continue there. If that is wrong, change the account back first.",
-        );
-    }
 }
 
 export const ifThereOf = (order: TransferOrder): IfThere =>
@@ -95,27 +83,18 @@ export class TransferRun {
 
     /** Processes all waiting items, and those in the state `again`. Returns nothing if the run was stopped. */
     public async go(again?: ItemState): Promise<RunEnd | undefined> {
-        const { kept, manifest, ready, changed, mayMove } = this.surroundings;
+        const { kept, manifest, ready, changed } = this.surroundings;
         if (this.isStopped) {
             return undefined;
         }
         const beats = setInterval(changed, pulse);
         try {
-            const places = await this.patience.repeat(() => Promise.race([ready(manifest.order), this.stopped]));
-            if ((manifest.places ??= places) !== places) {
-                if (!mayMove) {
-                    throw new LeadsElsewhere();
-                }
-                await this.beginAgain();
-                Object.assign(manifest, { places, isMoved: true });
-                kept.writeManifest(manifest);
-            }
+            await this.patience.repeat(() => Promise.race([ready(manifest.order), this.stopped]));
             await (manifest.isPlanned ? this.takeUp(again) : this.patience.repeat(() => this.plan()));
             await this.doItems();
             return this.isStopped ? undefined : await this.finish();
         } catch (error) {
-            const isElsewhere = error instanceof LeadsElsewhere;
-            return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder), isBroken: true, isElsewhere };
+            return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder), isBroken: true };
         } finally {
             clearInterval(beats);
             if (this.items) {
@@ -123,37 +102,6 @@ export class TransferRun {
                 this.items.close();
                 this.items = undefined;
             }
-        }
-    }
-
-    /** Forgets how far unfinished items got, since that only applies to the earlier place. */
-    private async beginAgain(): Promise<void> {
-        const { kept, manifest, backend } = this.surroundings;
-        const broken = kept.itemsWithFacts();
-        if (broken.length === 0) {
-            return;
-        }
-        const items = kept.openItems();
-        try {
-            for (const at of broken) {
-                const facts = kept.readFacts(at);
-                if (facts !== undefined) {
-                    // What is on this computer or in an unchanged account can still be removed. The rest is out of reach.
-                    await this.patience.repeat(() => backend.cleanUp(manifest.order, items.read(at), facts)).catch(() => {});
-                    this.stopping.signal.throwIfAborted();
-                }
-                kept.keepFacts(at, undefined);
-            }
-        } finally {
-            items.close();
-        }
-    }
-
-    /** An account may be changed at any time. */
-    private async checkPlaces(): Promise<void> {
-        const { manifest, ready } = this.surroundings;
-        if ((await ready(manifest.order)) !== manifest.places) {
-            throw new LeadsElsewhere();
         }
     }
 
@@ -220,18 +168,14 @@ export class TransferRun {
         const item = items.read(at);
         let state: ItemState;
         try {
-            state = await this.patience.repeat(async (tries) => {
+            state = await this.patience.repeat((tries) => {
                 this.underWay.set(at, 0);
-                await this.checkPlaces();
                 return backend.run(manifest.order, item, this.itemRun(at, item, isAgain || tries > 0));
             });
         } catch (error) {
             if (this.isStopped) {
                 this.underWay.delete(at);
                 return;
-            }
-            if (error instanceof LeadsElsewhere) {
-                throw error;
             }
             state = "failed";
             kept.noteFailure({ path: item.path, why: reasonOf(error, item.path) });
@@ -252,10 +196,9 @@ export class TransferRun {
 
     private itemRun(at: number, { isFree }: TransferItem, isAgain: boolean): ItemRun<unknown> {
         const { kept, manifest, changed } = this.surroundings;
-        const agreed = ifThereOf(manifest.order);
         return {
             signal: this.stopping.signal,
-            ifThere: manifest.answer ?? (isFree || (manifest.isMoved && agreed === "replace") ? "ask" : agreed),
+            ifThere: manifest.answer ?? (isFree ? "ask" : ifThereOf(manifest.order)),
             isAgain,
             facts: kept.readFacts(at),
             keep: (facts, surely) => kept.keepFacts(at, facts, surely),
@@ -274,12 +217,7 @@ export class TransferRun {
         const { kept, manifest, backend } = this.surroundings;
         const { failed, there } = this.items!.counts;
         if (failed.items === 0 && there.items === 0) {
-            if (backend.finish) {
-                await this.patience.repeat(async () => {
-                    await this.checkPlaces();
-                    await backend.finish!(manifest.order, this.stopping.signal);
-                });
-            }
+            await this.patience.repeat(async () => backend.finish?.(manifest.order, this.stopping.signal));
             return { state: "done" };
         }
         const why = failed.items === 1 && this.items!.length === 1 ? kept.failures()[0]?.why : undefined;

@@ -1,6 +1,5 @@
 import { create } from "zustand";
 import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
-import { onAccountMoved } from "../storageAccounts.ts";
 import { lakeRequests } from "./lakeRequests.ts";
 
 /** Whether accounts are Data Lakes, by account id, if it has been requested. */
@@ -16,8 +15,6 @@ const put = (account: string, isLake: boolean | undefined): void =>
         }
         return { known: next };
     });
-
-onAccountMoved((account) => put(account, undefined));
 
 /** Finds out whether the account is a Data Lake. */
 export function learnLake(holder: StorageHolder): void {

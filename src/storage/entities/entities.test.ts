@@ -119,12 +119,8 @@ test("changes stay with their account when the saved one leads to another", asyn
     await change("here");
 
     await leadTo("shopbackup");
-    await page.getByText("1 change to moving was made in the previous account").waitFor();
-    await cell(0, 0).getByText("other").waitFor();
-    await expect.poll(() => page.locator(".statements li").count()).toBe(0);
-    await change("there");
     await press("Control+S");
-    await page.getByText("1 entity saved.").waitFor();
+    await page.getByText("now leads elsewhere").first().waitFor();
 
     await leadTo("shopfiles");
     await page.locator(".statements").getByText('note "here"').waitFor();
@@ -132,7 +128,7 @@ test("changes stay with their account when the saved one leads to another", asyn
     const noteIn = async (port: typeof tables): Promise<string> =>
         (await port.page("moving", "", undefined, 10, signal)).entities.map(({ values }) => values["note"]!.text).join();
     await expect.poll(() => noteIn(tables)).toBe("here");
-    expect(await noteIn(backup)).toBe("there");
+    expect(await noteIn(backup)).toBe("before");
 }, 60_000);
 
 test("entities can be exported to a file and imported from one, and existing ones can be kept", async () => {

@@ -26,8 +26,6 @@ export class EntityModel extends PagedModel {
     public etags: ReadonlyMap<string, string> = new Map();
     /** Called when the filters change, so that they can be restored after a restart. */
     public onWanted: (wanted: Pick<EntityState, "filters" | "where">) => void = () => {};
-    /** Called when the account leads to different tables. `before` is the address of the previous ones. */
-    public onOtherTables: (before: string) => void = () => {};
     declare protected coming: WantedEntities | undefined;
 
     public constructor({ account, table, filters, where }: EntityState) {
@@ -44,9 +42,8 @@ export class EntityModel extends PagedModel {
         this.showsFilters = true;
     }
 
-    /** Identifies the table itself, even if the account now leads elsewhere. */
     public get address(): TableAddress {
-        return { account: this.account, table: this.table, address: this.entities.address };
+        return { account: this.account, table: this.table };
     }
 
     public override get wanted(): WantedEntities {
@@ -125,11 +122,7 @@ export class EntityModel extends PagedModel {
         const hasCome = await this.work(
             "Reading entities",
             async (signal) => {
-                const before = this.entities.address;
                 await this.entities.begin(this.filterText(filters, where), signal, atLeast);
-                if (before !== undefined && before !== this.entities.address) {
-                    this.onOtherTables(before);
-                }
                 this.hasOtherRows ||= filters !== this.filters || where !== this.where;
                 Object.assign(this, { filters, where, hasBegun: true });
                 this.takeRows();

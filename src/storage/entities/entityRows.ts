@@ -1,6 +1,6 @@
 import { cellOf, ownTypeAt, valueIn, type EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
 import type { TableAddress } from "../../../backend/azure-storage/tables/requests.ts";
-import type { Entity, EntityPage } from "../../../backend/azure-storage/tables/tablePort.ts";
+import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
 import type { ResultColumn, ValueKind } from "../../../backend/sessions/engineSession.ts";
 import type { RowWindow } from "../../../backend/sessions/requests.ts";
 import type { PagedSource } from "../../grid/pagedModel.ts";
@@ -34,9 +34,9 @@ export const TIMESTAMP = 2;
 /** The columns that every entity has. */
 const ownColumns = [columnOf("PartitionKey", "String"), columnOf("RowKey", "String"), columnOf("Timestamp", "DateTime")];
 
-interface EntityPages extends Pick<EntityPage, "entities"> {
+interface EntityPages {
+    entities: Entity[];
     next: string | undefined;
-    address: string | undefined;
 }
 
 /** The entities of a table that have been read so far. The columns are those of the entities that have arrived. */
@@ -54,9 +54,7 @@ export class EntityRows implements PagedSource {
     public isComplete = false;
     /** Blocks editing during a save. Otherwise changes could be lost or saved twice. */
     public isSaving = false;
-    /** The address of the tables that these entities come from, once they have arrived. */
-    public address: string | undefined;
-    private readonly place: Pick<TableAddress, "account" | "table">;
+    private readonly place: TableAddress;
     private filter = "";
     private next: string | undefined;
     private loaded: Entity[] = [];
@@ -118,7 +116,7 @@ export class EntityRows implements PagedSource {
     /** Reads the first entities. The old ones stay until the new ones have arrived. */
     public async begin(filter: string, signal: AbortSignal, atLeast = 0): Promise<void> {
         const read = await this.read(filter, undefined, atLeast, signal);
-        Object.assign(this, { filter, loaded: [], byName: new Map(), address: read.address });
+        Object.assign(this, { filter, loaded: [], byName: new Map() });
         this.take(read);
     }
 
@@ -165,15 +163,14 @@ export class EntityRows implements PagedSource {
     private async read(filter: string, from: string | undefined, atLeast: number, signal: AbortSignal): Promise<EntityPages> {
         const entities: Entity[] = [];
         let next = from;
-        let address = from === undefined ? undefined : this.address;
         do {
             const count = Math.min(mostAtOnce, Math.max(pageEntities, atLeast - entities.length));
-            const page = await until(signal, entityRequests.page({ ...this.place, address }, filter, next, count));
+            const page = await until(signal, entityRequests.page(this.place, filter, next, count));
             signal.throwIfAborted();
             entities.push(...page.entities);
-            ({ next, address } = page);
+            ({ next } = page);
         } while (next !== undefined && entities.length < Math.max(1, atLeast));
-        return { entities, next, address };
+        return { entities, next };
     }
 
     private take({ entities, next }: EntityPages): void {

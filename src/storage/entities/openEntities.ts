@@ -1,11 +1,9 @@
 import { useSyncExternalStore } from "react";
 import { activateTab, onTabClosed, openTab, setTabState, setTabSubject, useWorkspaceStore } from "../../stores/workspaceStore.ts";
-import { onAccountMoved } from "../storageAccounts.ts";
 import { EntityModel } from "./entityModel.ts";
 import { restoreEntityState, type EntityState } from "./entityState.ts";
 import { typeEntries } from "./typeEntries.ts";
-import { keepChanges, partChanges, takeKeptChanges } from "./keptEntities.ts";
-import { forgetOutcome } from "./pendingEntities.ts";
+import { keepChanges, takeKeptChanges } from "./keptEntities.ts";
 
 export const entitiesKind = "entities";
 
@@ -51,10 +49,6 @@ export async function openEntities(tab: string, state: EntityState): Promise<voi
         }
         model.onWanted = (wanted) => setTabState(tab, { ...state, ...wanted });
         model.ownEntries = () => typeEntries(model);
-        model.onOtherTables = (before) => {
-            forgetOutcome(model);
-            partChanges(model, before);
-        };
         let { rows } = model.changes;
         model.subscribe(() => {
             if (model.changes.rows !== rows) {
@@ -83,12 +77,6 @@ export function openEntitiesTab(account: string, table: string): void {
         setTabSubject(openTab(entitiesKind, "Entities", restoreEntityState({ account, table })), table);
     }
 }
-
-onAccountMoved((account) => {
-    for (const model of [...models.values()].filter((one) => one.account === account)) {
-        void model.refresh();
-    }
-});
 
 onTabClosed(({ id }) => {
     models.get(id)?.works.stopAll();

@@ -27,8 +27,6 @@ export function refusalOf(model: EntityModel, name: string): string | undefined 
     return refusal?.change === model.changes.rows.get(name) ? refusal?.why : undefined;
 }
 
-export const forgetOutcome = (model: EntityModel): unknown => outcomes.delete(model);
-
 export const isSaving = (model: EntityModel): boolean => saving.has(model);
 
 function takeWritten(
@@ -135,20 +133,13 @@ export function keepMine(model: EntityModel, name: string, now: Entity): void {
 export function undoAll(model: EntityModel): void {
     const { etags } = model;
     const { rows } = model.changes;
-    const { address } = model.entities;
     model.changes.clear();
-    forgetOutcome(model);
+    outcomes.delete(model);
     model.changed();
     tell(`The changes to ${entitiesCounted(rows.size)} have been undone.`, {
         action: {
             label: "Restore them",
             run() {
-                if (model.entities.address !== address) {
-                    tell("These changes were made in another account. Connect to that account again to make them there.", {
-                        failed: true,
-                    });
-                    return;
-                }
                 model.etags = new Map([...etags, ...model.etags]);
                 model.changes.restore(new Map([...rows, ...model.changes.rows]));
                 model.changed();

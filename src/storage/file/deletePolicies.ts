@@ -6,7 +6,6 @@ import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
 import { createLatest } from "../latest.ts";
-import { onAccountMoved } from "../storageAccounts.ts";
 import { historyRequests } from "./fileContents.ts";
 
 interface KnownPolicy {
@@ -32,10 +31,6 @@ async function readPolicy(account: string): Promise<void> {
         put(account, known);
     }
 }
-
-onAccountMoved((account) =>
-    usePolicies.setState(({ policies }) => ({ policies: new Map([...policies].filter(([known]) => known !== account)) })),
-);
 
 /** Reads the setting each time the component is shown. */
 export function useDeletePolicy(account: string): KnownPolicy | undefined {

@@ -6,7 +6,6 @@ import { AP_HISTORY_CHANNELS, type HistoryRequests } from "../../../backend/azur
 import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
 import { backend } from "../../backend/index.ts";
 import { createLatest } from "../latest.ts";
-import { onAccountMoved } from "../storageAccounts.ts";
 
 export const historyRequests = backend.client<HistoryRequests>(AP_HISTORY_CHANNELS);
 
@@ -48,12 +47,6 @@ export async function readFile(holder: StorageHolder, path: string): Promise<voi
         put(reading);
     }
 }
-
-onAccountMoved((account) =>
-    useReadings.setState(({ readings }) => ({
-        readings: new Map([...readings].filter(([key]) => (JSON.parse(key) as string[])[0] !== account)),
-    })),
-);
 
 /** Reads the file each time its tab becomes active. */
 export function useFileRead({ account, kind, name }: StorageHolder, path: string): void {

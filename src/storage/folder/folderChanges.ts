@@ -19,7 +19,7 @@ import { itemsTitle } from "./itemWords.ts";
 import { changeOpenFolders, readOpenFolders } from "./openFolders.ts";
 
 /** Runs an action and shows the error if it fails. If the user has cancelled it, no message is shown. */
-export async function tellFailure(work: () => Promise<void>): Promise<void> {
+export async function tellFailure(work: () => Promise<unknown>): Promise<void> {
     try {
         await work();
     } catch (error) {

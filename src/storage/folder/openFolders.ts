@@ -1,9 +1,8 @@
 // Updates all open folders of a container or share after a change, wherever it was made.
 import { isSameHolder, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
-import { onAccountMoved } from "../storageAccounts.ts";
 import type { FolderPlace } from "./folderCommands.ts";
-import { changeItems, changeList, folderListOf, keyOf, readFolder } from "./folderLists.ts";
+import { changeItems, folderListOf, keyOf, readFolder } from "./folderLists.ts";
 import { restoreFolderState, type FolderState } from "./folderState.ts";
 
 /** Tabs that haven't been active yet read their folder when they first are. */
@@ -13,16 +12,6 @@ export const openFoldersOf = (holder: StorageHolder): { tab: string; state: Fold
         .tabs.filter(({ id, kind }) => kind === "folder" && folderListOf(id))
         .map(({ id, state }) => ({ tab: id, state: restoreFolderState(state) }))
         .filter(({ state }) => isSameHolder(state.holder, holder));
-
-onAccountMoved((account) => {
-    for (const { id, kind, state } of useWorkspaceStore.getState().tabs) {
-        if (kind === "folder" && folderListOf(id) && restoreFolderState(state).holder.account === account) {
-            // The list belongs to another account.
-            changeList(id, { key: "" });
-            void readFolder(id, restoreFolderState(state));
-        }
-    }
-});
 
 export function readOpenFolders(holder: StorageHolder): void {
     for (const { tab, state } of openFoldersOf(holder)) {

@@ -3,16 +3,12 @@
 import { create } from "zustand";
 import type { ChosenItems } from "../../../backend/azure-storage/properties/requests.ts";
 import type { Summary } from "../../../backend/azure-storage/properties/summary.ts";
-import { placesOf } from "../../../backend/azure-storage/accounts/storageAccount.ts";
 import { onTabClosed, readTabText, writeTabText } from "../../stores/workspaceStore.ts";
-import { onAccountMoved, useStorageAccounts } from "../storageAccounts.ts";
 import { emptyDraft, wantedChange, type ChangeDraft } from "./changeDraft.ts";
 import { propertyRequests } from "./propertyRequests.ts";
 
 export interface ChosenProperties {
     items: ChosenItems;
-    /** Where the account leads. Changes that haven't been applied stay with the files there if the account is edited. */
-    places: string | undefined;
     /** The files' etags in the list where they were selected. */
     seen: string;
     /** "waits" until the user asks to count the files. "anew" while known properties are being refreshed. */
@@ -50,25 +46,19 @@ const change = (tab: string, changes: Partial<ChosenProperties>): void => {
     }
 };
 
-type Belonging = Pick<ChosenProperties, "items" | "places">;
-
-const keyOf = ({ items, places }: Belonging): string => JSON.stringify({ ...items, places });
-const placesNow = (id: string): string | undefined => {
-    const account = useStorageAccounts.getState().accounts.find((one) => one.id === id);
-    return account && placesOf(account);
-};
+const keyOf = (items: ChosenItems): string => JSON.stringify(items);
 const draftsIn = (tab: string): Drafts => useChosen.getState().drafts.get(tab) ?? noDrafts;
 export const useHasDrafts = (tab: string): boolean => useChosen(({ drafts }) => (drafts.get(tab)?.size ?? 0) > 0);
 
 const putDrafts = (tab: string, own: Drafts): void => useChosen.setState(({ drafts }) => ({ drafts: new Map(drafts).set(tab, own) }));
 
 /** Drafts are also stored in the tab's text, so that they survive a restart or a crash of the window. */
-function keepDraft(tab: string, to: Belonging, draft: ChangeDraft): void {
+function keepDraft(tab: string, items: ChosenItems, draft: ChangeDraft): void {
     const before = draftsIn(tab);
     const own = new Map(before);
-    own.delete(keyOf(to));
+    own.delete(keyOf(items));
     if (wantedChange(draft)) {
-        own.set(keyOf(to), draft);
+        own.set(keyOf(items), draft);
     }
     if (before.size + own.size > 0) {
         putDrafts(tab, own);
@@ -79,17 +69,11 @@ function keepDraft(tab: string, to: Belonging, draft: ChangeDraft): void {
 async function takeKeptDrafts(tab: string): Promise<void> {
     const text = await readTabText(tab);
     if (text !== "") {
-        const kept = new Map(
-            (JSON.parse(text) as [string, ChangeDraft][]).map(([key, draft]) => {
-                // Earlier versions didn't store where the account leads.
-                const { places, ...items } = JSON.parse(key) as ChosenItems & { places?: string };
-                return [keyOf({ items, places: places ?? placesNow(items.account) }), draft];
-            }),
-        );
+        const kept = new Map(JSON.parse(text) as [string, ChangeDraft][]);
         // Changes made in the meantime are newer than the stored ones.
         putDrafts(tab, new Map([...kept, ...draftsIn(tab)]));
         const chosen = chosenIn(tab);
-        const draft = chosen && kept.get(keyOf(chosen));
+        const draft = chosen && kept.get(keyOf(chosen.items));
         if (draft && !wantedChange(chosen.draft)) {
             change(tab, { draft });
         }
@@ -101,15 +85,14 @@ export const changeDraft = (tab: string, changes: Partial<ChangeDraft>): void =>
     if (chosen) {
         const draft = { ...chosen.draft, ...changes };
         put(tab, { ...chosen, draft });
-        keepDraft(tab, chosen, draft);
+        keepDraft(tab, chosen.items, draft);
     }
 };
 
 /** Removes a draft that has been applied. If the user has selected other items or made more changes in the meantime, those stay. */
-export function dropDraft(tab: string, applied: ChosenProperties): void {
-    const { draft } = applied;
-    if (draftsIn(tab).get(keyOf(applied)) === draft) {
-        keepDraft(tab, applied, emptyDraft);
+export function dropDraft(tab: string, { items, draft }: Pick<ChosenProperties, "items" | "draft">): void {
+    if (draftsIn(tab).get(keyOf(items)) === draft) {
+        keepDraft(tab, items, emptyDraft);
     }
     if (chosenIn(tab)?.draft === draft) {
         change(tab, { draft: emptyDraft });
@@ -172,31 +155,17 @@ export function chooseProperties(tab: string, items: ChosenItems, seen: string):
         }
         return;
     }
-    choose(tab, items, seen);
-    if (!before) {
-        void takeKeptDrafts(tab);
-    }
-}
-
-function choose(tab: string, items: ChosenItems, seen: string): void {
     readings.get(tab)?.cancel();
     readings.delete(tab);
     const drafts = draftsIn(tab);
-    const places = placesNow(items.account);
-    const draft = (drafts.size > 0 && drafts.get(keyOf({ items, places }))) || emptyDraft;
-    put(tab, { items, places, seen, state: "waits", draft });
+    put(tab, { items, seen, state: "waits", draft: (drafts.size > 0 && drafts.get(keyOf(items))) || emptyDraft });
+    if (!before) {
+        void takeKeptDrafts(tab);
+    }
     if (items.paths.length <= fewFiles && !items.paths.some((path) => path.endsWith("/"))) {
         void readProperties(tab);
     }
 }
-
-onAccountMoved((account) => {
-    for (const [tab, { items, seen }] of useChosen.getState().tabs) {
-        if (items.account === account) {
-            choose(tab, items, seen);
-        }
-    }
-});
 
 const without = <Value>(tabs: ReadonlyMap<string, Value>, id: string): ReadonlyMap<string, Value> =>
     new Map([...tabs].filter(([tab]) => tab !== id));

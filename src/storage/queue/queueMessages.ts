@@ -4,7 +4,6 @@ import { create } from "zustand";
 import { S5_CHANNELS, type QueueRequests, type QueueState } from "../../../backend/azure-storage/queues/requests.ts";
 import { backend } from "../../backend/index.ts";
 import { createLatest } from "../latest.ts";
-import { onAccountMoved } from "../storageAccounts.ts";
 
 export const queueRequests = backend.client<QueueRequests>(S5_CHANNELS);
 
@@ -42,10 +41,6 @@ export async function readQueue(place: QueuePlace): Promise<void> {
         useReadings.setState(({ readings }) => ({ readings: new Map(readings).set(key, reading) }));
     }
 }
-
-onAccountMoved((account) =>
-    useReadings.setState(({ readings }) => ({ readings: new Map([...readings].filter(([key]) => !key.startsWith(`${account} `))) })),
-);
 
 /** Reads the queue each time its tab becomes active. */
 export function useQueueRead({ account, queue }: QueuePlace): void {

@@ -1,5 +1,4 @@
-import type { ItemOutcome } from "../../transfers/transferItemSeams.ts";
-import type { IfThere, TableCopyOrder } from "../../transfers/transferManagerTypes.ts";
+import type { TableCopyOrder } from "../../transfers/transferManagerTypes.ts";
 import { createEntityBatchWriter } from "../import/batchWriter.ts";
 import type { TablePort } from "../tablePort.ts";
 
@@ -8,8 +7,6 @@ export interface TableCopyFacts {
     next?: string;
     /** The number of entities that have been processed. */
     done: number;
-    /** What was decided about existing entities with the same keys. */
-    existing?: "keep" | "replace";
 }
 
 const pageSize = 1000;
@@ -27,29 +24,19 @@ export async function isTableThere(tables: TablePort, table: string, signal: Abo
     }
 }
 
-/**
- * Copies a table's entities with their types, continuing where an earlier attempt ended. Calls `note` after each page. With "ask", nothing is
- * copied into an existing table.
- */
+/** Copies a table's entities with their types, continuing where an earlier attempt ended. Calls `note` after each page. */
 export async function runCopyAttempt(
-    { from, to }: TableCopyOrder,
-    ifThere: IfThere,
+    { from, to, ifThere }: TableCopyOrder,
     tablesOf: (account: string) => TablePort,
     facts: TableCopyFacts | undefined,
     signal: AbortSignal,
     note: (facts: TableCopyFacts) => void,
-): Promise<Extract<ItemOutcome, "done" | "there">> {
+): Promise<void> {
     const [source, target] = [tablesOf(from.account), tablesOf(to.account)];
-    const existing = facts?.existing ?? (ifThere === "replace" ? "replace" : "keep");
-    if (!facts) {
-        if (!(await isTableThere(target, to.table, signal))) {
-            await target.create(to.table);
-        } else if (ifThere === "ask") {
-            return "there";
-        }
-        note({ done: 0, existing });
+    if (!facts && !(await isTableThere(target, to.table, signal))) {
+        await target.create(to.table);
     }
-    const writer = createEntityBatchWriter(target, to.table, existing, signal);
+    const writer = createEntityBatchWriter(target, to.table, ifThere === "replace" ? "replace" : "keep", signal);
     let { next, done } = facts ?? { done: 0 };
     do {
         signal.throwIfAborted();
@@ -57,7 +44,6 @@ export async function runCopyAttempt(
         await writer.write(page.entities);
         next = page.next;
         done += page.entities.length;
-        note({ next, done, existing });
+        note({ next, done });
     } while (next !== undefined);
-    return "done";
 }

@@ -12,17 +12,18 @@ export const createTableCopyBackend = (
         // The number of entities is unknown until they have been read.
         yield [{ path: from.table, size: 0 }];
     },
-    async run(order, _, { signal, ifThere, facts, keep, progress }) {
+    async run(order, _, { signal, facts, keep, progress }) {
         let told = 0;
         const tell = (done: number): void => {
             progress(done - told);
             told = done;
         };
         tell(facts?.done ?? 0);
-        return runCopyAttempt(order, ifThere, tablesOf, facts, signal, (now) => {
+        await runCopyAttempt(order, tablesOf, facts, signal, (now) => {
             keep(now);
             tell(now.done);
         });
+        return "done";
     },
     // Entities that have arrived stay, like files.
     cleanUp: async () => {},

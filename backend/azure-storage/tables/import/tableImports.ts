@@ -13,13 +13,13 @@ import { runImportAttempt } from "./job/importRun.ts";
 type ImportRequests = Pick<TableRequests, "startImport" | "stopImport" | "goOnWithImport" | "forgetImport" | "watchImports">;
 
 /** Runs imports, with or without a window. Their progress is saved, so that they can continue after a crash. */
-export function createTableImports(tablesOf: (account: string, address?: string) => TablePort, folder: string): Handlers<ImportRequests> {
+export function createTableImports(tablesOf: (account: string) => TablePort, folder: string): Handlers<ImportRequests> {
     const saved = createSavedItems<TableImport>(join(folder, "tableImports.json"), "imports into tables");
     const runs = new BackgroundRuns<{ now: TableImport }>();
     const changed = new Listeners();
 
     async function carryOut(run: { now: TableImport }, signal: AbortSignal): Promise<void> {
-        const { account, address, file } = run.now;
+        const { account, file } = run.now;
         const save = async (changes: Partial<TableImport>): Promise<void> => {
             run.now = { ...run.now, ...changes };
             await saved.save(run.now);
@@ -27,7 +27,7 @@ export function createTableImports(tablesOf: (account: string, address?: string)
         };
         const attempt = async (): Promise<void> => {
             await save({});
-            await explained(file, () => runImportAttempt(run.now, tablesIo(tablesOf(account, address)), signal, save));
+            await explained(file, () => runImportAttempt(run.now, tablesIo(tablesOf(account)), signal, save));
         };
         const ending = await endingOf(signal, attempt, serviceMessage);
         // If this can't be saved, the next start uses the last saved state.

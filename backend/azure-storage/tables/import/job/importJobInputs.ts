@@ -3,8 +3,6 @@ export interface ImportJobInputs {
     /** The id of the saved account. */
     account: string;
     table: string;
-    /** The address of the tables that the user chose. If the account leads to other tables later, nothing is imported there. */
-    address?: string;
     /** The full path of the file. */
     file: string;
     /** Identifies the content of the file. */
