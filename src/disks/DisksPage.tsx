@@ -151,7 +151,7 @@ function Disks({ state, setState }: TabProps<DisksTabState>): ReactNode {
                 )}
                 {failure !== undefined && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> Can't be refreshed: {failure}
+                        <Icon name="failed" /> {at === undefined ? "This may not be all" : "Can't be refreshed"}: {failure}
                     </span>
                 )}
                 <span className="status-position">

@@ -41,7 +41,7 @@ function problemOf(place: DiskPlace, { name, group }: DiskDraft): string | undef
     const isTaken = disksOf(place).disks?.some(
         ({ ref }) => ref.kind === "disk" && isSame(ref.name, name) && isSame(ref.resourceGroup, group),
     );
-    return isTaken ? `There is already a disk ${name} in ${group} already.` : nameProblem(name);
+    return isTaken ? `There is already a disk ${name} in ${group}.` : nameProblem(name);
 }
 
 /** Asks for the name, location and type of a new disk. */

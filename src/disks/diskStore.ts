@@ -75,19 +75,15 @@ export async function readDisks(place: DiskPlace): Promise<void> {
     };
     put(key, { isComing: true, failure: undefined });
     try {
-        if (!subscriptionOf(place)) {
-            const found = await follow(diskRequests.subscriptions(signIn));
-            useKnown.setState(({ subscriptions }) => ({ subscriptions: new Map(subscriptions).set(signIn, found) }));
-            if (found.length === 0) {
-                throw new Error(
-                    "This sign-in can't see any subscriptions. Ask your Azure administrator for a role in one, such as Reader.",
-                );
-            }
-            put(key, { isComing: false });
-            key = keyOf(signIn, subscriptionOf(place)!.id);
-            put(key, { isComing: true });
+        const subscriptions = await follow(diskRequests.subscriptions(signIn));
+        useKnown.setState((known) => ({ subscriptions: new Map(known.subscriptions).set(signIn, subscriptions) }));
+        put(key, { isComing: false });
+        const id = subscriptionOf(place)?.id;
+        key = keyOf(signIn, id);
+        put(key, { isComing: true, failure: undefined });
+        if (id === undefined) {
+            throw new Error("This sign-in can't see any subscriptions. Ask your Azure administrator for a role in one, such as Reader.");
         }
-        const { id } = subscriptionOf(place)!;
         const isFirst = disksOf(place).disks === undefined;
         const disks: Disk[] = [];
         const listing = diskRequests.list(signIn, id).onPart((page) => {
@@ -98,15 +94,13 @@ export async function readDisks(place: DiskPlace): Promise<void> {
         });
         await follow(listing);
         put(key, { disks: disks.toSorted(byName), at: Date.now() });
-        if (!disksOf(place).places) {
-            put(key, { places: await follow(diskRequests.places(signIn, id)) });
-        }
-        put(key, { isComing: false });
+        // Regions and groups may have been added in Azure since.
+        put(key, { places: await follow(diskRequests.places(signIn, id)), isComing: false });
     } catch (error) {
         if (!wasCancelled(error)) {
             put(key, { isComing: false, failure: (error as Error).message });
         } else if (running.get(signIn) === step) {
-            put(key, { isComing: false });
+            put(key, { isComing: false, failure: "Reading the disks was cancelled." });
         }
     }
 }
