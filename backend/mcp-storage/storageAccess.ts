@@ -111,3 +111,7 @@ export const skipInput = { skip: z.number().int().min(0).default(0).describe("Th
 
 export const moreText = ({ items, hasMore }: Page<unknown>, skip: number): string[] =>
     hasMore ? [`There are more: ask again with skip ${skip + items.length}.`] : items.length === 0 ? ["None."] : [];
+
+/** Says how long a text is if only its beginning is returned. */
+export const startOf = (text: string, most: number): string =>
+    text.length > most ? `${text.slice(0, most)}… (${text.length} characters)` : text;

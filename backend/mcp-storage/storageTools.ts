@@ -21,6 +21,7 @@ import {
     moreText,
     readStorage,
     skipInput,
+    startOf,
     takePage,
     type StorageToolSurroundings,
 } from "./storageAccess.ts";
@@ -28,6 +29,8 @@ import {
 const atOnce = 200;
 /** The most of a file's text that is returned, in bytes. */
 const mostText = 32_768;
+/** The most of each value in a table that is returned, in characters. */
+const longestValue = 2000;
 
 const pathsInput = z
     .array(z.string().min(1))
@@ -174,6 +177,7 @@ Returns how many files were copied, and what has failed.`,
         destroys: true,
         run: ({ from, to, items, replace }, call) =>
             readStorage(surroundings, from.account, call, `Copy from ${from.name}`, async () => {
+                const looked = Date.now();
                 const count = counted(items.length, "item");
                 const [source, target] = await Promise.all([from, to].map(({ account }) => accountPlace(surroundings, account)));
                 const change = {
@@ -190,7 +194,7 @@ Returns how many files were copied, and what has failed.`,
                         .join("\n"),
                 };
                 const ifThere = replace ? "replace" : "skip";
-                const order = { kind: "copy", from: holderOf(from), to: holderOf(to), items, ifThere } as const;
+                const order = { kind: "copy", from: holderOf(from), to: holderOf(to), items, ifThere, looked } as const;
                 return changeStorage(surroundings, to.account, call, change, () => surroundings.transfers.run(order, count, to.name, call));
             }),
     });
@@ -224,7 +228,7 @@ Returns their values, and where the next page begins. ${dataNotice}`,
                 const rows = entities.map(({ partition, row, values }) => ({
                     PartitionKey: partition,
                     RowKey: row,
-                    ...Object.fromEntries(Object.entries(values).map(([name, { text }]) => [name, text.slice(0, 2000)])),
+                    ...Object.fromEntries(Object.entries(values).map(([name, { text }]) => [name, startOf(text, longestValue)])),
                 }));
                 const lines = rows.map((row) => JSON.stringify(row));
                 const note = next === undefined ? `${counted(rows.length, "entity", "entities")}, the last ones.` : `More from: ${next}`;

@@ -57,7 +57,7 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
             throw new Error("This transfer isn't in Pelquin's list any more.");
         }
         const { state, why } = last;
-        const { all, done, failed, skipped } = last.files;
+        const { all, done, failed, skipped, there } = last.files;
         const data = { transfer: id, state, all, done, failed, skipped };
         if (isUnderWay(last)) {
             const how = state === "paused" ? "The user has paused it" : "It continues in Pelquin";
@@ -68,12 +68,13 @@ export function createToolTransfers(areas: Areas): ToolTransfers {
         }
         const failures = failed > 0 ? await transfers.failures(call, id) : [];
         const text = [
-            `${counted(done, "item")} done${skipped > 0 ? `, ${skipped} skipped because they already existed` : ""}${failed > 0 ? `, ${failed} failed` : ""}.`,
+            `${counted(done, "item")} done${skipped > 0 ? `, ${skipped} skipped because they already existed` : ""}${there > 0 ? `, ${there} left because something new has these names` : ""}${failed > 0 ? `, ${failed} failed` : ""}.`,
             ...(why ? [why] : []),
             ...failures.slice(0, 10).map((failure) => `${failure.path}: ${failure.why}`),
         ].join("\n");
         if (state !== "done" || failed > 0) {
-            throw new Error(`${text}\nThe user can retry what failed in Pelquin's list of transfers.`);
+            const next = state === "asks" ? "decides about the rest" : "can retry what failed";
+            throw new Error(`${text}\nThe user ${next} in Pelquin's list of transfers.`);
         }
         return { text, data };
     }

@@ -12,7 +12,14 @@ const approval = { protections: {} } as never;
 
 const areas = createIpc();
 areas.handle<DiskRequests>(DISK_CHANNELS, {
-    subscriptions: { lasting: async () => [{ id: "sub", name: "Shop" }] },
+    subscriptions: {
+        async lasting(_, signIn) {
+            if (signIn === "old") {
+                throw new Error("The sign-in has expired.");
+            }
+            return [{ id: "sub", name: "Shop" }];
+        },
+    },
     list: { lasting: async ({ send }) => void (await send([disk])) },
     places: { lasting: async () => ({ regions: [], groups: [] }) },
     planCopy: {
@@ -31,7 +38,7 @@ registerDiskTransferTools(tools, {
         read: async () => ({
             environment: "public",
             apps: {},
-            signIns: [{ id: "anna", user: "anna@shop.example", environment: "public", way: "browser" }],
+            signIns: ["old", "anna"].map((id) => ({ id, user: `${id}@shop.example`, environment: "public", way: "browser" })),
         }),
     },
     transfers: {
@@ -47,7 +54,10 @@ test("disks are visible once the user allows it, and copied once they allow that
     answers(false);
     await expect(call("list_disks")).rejects.toThrow("refused");
     answers(true);
-    expect((await call("list_disks")).text).toContain("signIn anna is anna@shop.example");
+    const { text: signIns } = await call("list_disks");
+    expect(signIns).toContain(
+        "can't be read: The sign-in has expired.\nsignIn anna is anna@shop.example, with the subscriptions:\nsub: Shop",
+    );
     const questions = asked.length;
     const { text } = await call("list_disks", { signIn: "anna", subscription: "sub" });
     expect(text).toBe("disk shop/ledger, 64 GB, westeurope, used by ledger-vm");

@@ -75,12 +75,18 @@ Returns their names, sizes, regions and the machines that use them. ${dataNotice
             read(call, async () => {
                 if (signIn === undefined || subscription === undefined) {
                     const { signIns } = await azure.read();
-                    const found: { signIn: string; user: string; subscriptions: Subscription[] }[] = [];
+                    const found: { signIn: string; user: string; subscriptions: Subscription[]; problem?: string }[] = [];
                     for (const { id, user } of signIns.filter((one) => signIn === undefined || one.id === signIn)) {
-                        found.push({ signIn: id, user, subscriptions: await disks.subscriptions(call, id) });
+                        try {
+                            found.push({ signIn: id, user, subscriptions: await disks.subscriptions(call, id) });
+                        } catch (error) {
+                            call.signal.throwIfAborted();
+                            // The sign-in may have expired. The others still work.
+                            found.push({ signIn: id, user, subscriptions: [], problem: (error as Error).message });
+                        }
                     }
                     const lines = found.flatMap((one) => [
-                        `signIn ${one.signIn} is ${one.user}, with the subscriptions:`,
+                        `signIn ${one.signIn} is ${one.user}, ${one.problem === undefined ? "with the subscriptions:" : `but its subscriptions can't be read: ${one.problem}`}`,
                         ...one.subscriptions.map(({ id, name }) => `${id}: ${name}`),
                     ]);
                     return { text: lines.join("\n") || "Nobody has signed in to Azure in Pelquin.", data: { signIns: found } };

@@ -26,6 +26,7 @@ export async function runFileDelete(
     call: ToolCall,
 ): Promise<ToolAnswer> {
     const folders = foldersOf(surroundings);
+    const looked = Date.now();
     const { items, amount } = await readStorage(surroundings, holder.account, call, `Count ${paths.join(", ")}`, async () => {
         const items: StorageItem[] = [];
         for (const path of paths) {
@@ -49,7 +50,7 @@ export async function runFileDelete(
         destroys: true,
         shown: [`Delete from ${whereOf(holder)}:`, ...paths].map(asLine).join("\n"),
     };
-    const order = { kind: "delete", from: holder, items: items.map(({ kind, path, etag }) => ({ kind, path, etag })) } as const;
+    const order = { kind: "delete", from: holder, items: items.map(({ kind, path, etag }) => ({ kind, path, etag })), looked } as const;
     return changeStorage(surroundings, holder.account, call, change, () =>
         surroundings.transfers.run(order, paths.length === 1 ? paths[0]! : counted(paths.length, "item"), holder.name, call),
     );

@@ -4,7 +4,7 @@ import { S5_CHANNELS, type QueueRequests } from "../../azure-storage/queues/requ
 import { counted } from "../../counted.ts";
 import { asName } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
-import { accountInput, changeStorage, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
+import { accountInput, changeStorage, readStorage, startOf, type StorageToolSurroundings } from "../storageAccess.ts";
 
 const queueInput = { ...accountInput, queue: z.string().min(1) };
 /** The most of each message that is returned, in characters. */
@@ -25,7 +25,7 @@ Returns their texts as they were sent, which may be base64, and about how many t
                 const { messages, count } = await queues.look(call, account, queue);
                 const shown = messages.map(({ id, text, taken, addedAt }) => ({
                     id,
-                    text: text.length > longestText ? `${text.slice(0, longestText)}… (${text.length} characters)` : text,
+                    text: startOf(text, longestText),
                     taken,
                     added: new Date(addedAt).toISOString(),
                 }));
