@@ -47,14 +47,10 @@ function Figure({ columns, rows: [row] }: TileRows): ReactNode {
 const rowHeight = 24;
 const mostRowsHigh = 8;
 
-const FirstRows = ({ rows, total }: Pick<TileRows, "rows" | "total">): ReactNode =>
-    total > rows.length && (
-        <small>
-            The first {rows.length.toLocaleString("en")} of {total.toLocaleString("en")} rows
-        </small>
-    );
+const FirstRows = ({ rows, hasMore }: Pick<TileRows, "rows" | "hasMore">): ReactNode =>
+    hasMore && <small>Only the first {rows.length.toLocaleString("en")} rows</small>;
 
-function Rows({ title, columns, rows, cut, total }: TileRows & { title: string }): ReactNode {
+function Rows({ title, columns, rows, cut, hasMore }: TileRows & { title: string }): ReactNode {
     const model = useMemo(() => {
         const made = new GridModel({
             columns,
@@ -81,7 +77,7 @@ function Rows({ title, columns, rows, cut, total }: TileRows & { title: string }
             <div className="tile-rows" style={{ height: 28 + rowHeight * Math.min(mostRowsHigh, Math.max(1, rows.length)) + 2 }}>
                 <Grid model={model} label={title} />
             </div>
-            <FirstRows rows={rows} total={total} />
+            <FirstRows rows={rows} hasMore={hasMore} />
         </>
     );
 }

@@ -27,6 +27,11 @@ test("tiles show the results of their queries, fail separately, and are still th
     await tile("Products").getByText("2", { exact: true }).waitFor();
     await tile("Sales").getByText("no such table: sale").waitFor();
     await window.page.getByText("2 tiles, 1 failed").waitFor();
+    // A tile's query only runs until there are enough rows.
+    await add("Endless", "with recursive n(i) as (values (7) union all select i + 1 from n) select i from n");
+    await tile("Endless").getByText("7", { exact: true }).waitFor();
+    await window.page.getByRole("button", { name: "Endless: query, pace, size…" }).click();
+    await window.page.getByRole("menuitem", { name: "Remove" }).click();
     await add("Emptied", "delete from product returning id");
     await tile("Emptied").getByText("attempt to write a readonly database").waitFor();
     await window.page.getByRole("button", { name: "Emptied: query, pace, size…" }).click();

@@ -14,8 +14,8 @@ export interface TileRows {
     rows: (string | null)[][];
     /** Values of which only the beginning is kept here. */
     cut: RowWindow["cut"];
-    /** The total number of rows. Only the first ones are kept here. */
-    total: number;
+    /** Whether the query has more rows. */
+    hasMore: boolean;
     /** In milliseconds since 1970. */
     at: number;
 }
@@ -33,7 +33,7 @@ export interface TileReading {
     stop?: () => void;
 }
 
-/** A tile never shows more rows. */
+/** A tile never shows more rows, and its query is stopped after them. */
 const mostRows: Record<QueryTile["tileType"], number> = { number: 1, chart: 5000, table: 1000 };
 /** In milliseconds. The tiles that are due are checked this often. */
 const beat = 1000;
@@ -98,15 +98,16 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
         endTurn = await turn(signal);
         // Read-only, since the query runs again and again without the user watching.
         const place = { connection, ...(database !== undefined && { database }) };
-        const { entries } = await executeQueryV2(sql, { ...place, id: execution, onlyReads: true, signal });
+        const most = mostRows[tileType];
+        const { entries } = await executeQueryV2(sql, { ...place, id: execution, onlyReads: true, enoughRows: most + 1, signal });
         const result = entries.find((entry) => entry.kind === "result");
         if (!result) {
             throw new Error("The query returned no result.");
         }
-        const count = Math.min(result.rows, mostRows[tileType]);
+        const count = Math.min(result.rows, most);
         const { rows, cut } = count > 0 ? await sessionRequests.rows(result.id, 0, count, 0, result.columns.length) : { rows: [], cut: [] };
         if (isNewest()) {
-            put(id, { rows: { columns: result.columns, rows, cut, total: result.rows, at: Date.now() } });
+            put(id, { rows: { columns: result.columns, rows, cut, hasMore: result.rows > count, at: Date.now() } });
         }
     } catch (error) {
         if (isNewest()) {

@@ -2,7 +2,16 @@ import type { Statement } from "../../backend/sessions/engineSession.ts";
 import { explainedFailure } from "../../backend/connections/refusals.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
-import { forgetSession, ownWork, runEnded, runStatements, sessionOf, sessionRequests, type Session } from "./sessionStore.ts";
+import {
+    forgetSession,
+    ownWork,
+    runEnded,
+    runStatements,
+    sessionOf,
+    sessionRequests,
+    useSessionStore,
+    type Session,
+} from "./sessionStore.ts";
 
 /**
  * Returns an id for an execution by a part of the window other than a script. It can be used to cancel the execution and to read its
@@ -17,6 +26,8 @@ interface Execution {
     id: string;
     /** Whether the session must be read-only. */
     onlyReads?: boolean;
+    /** The query is stopped once a result has this many rows. */
+    enoughRows?: number;
     signal?: AbortSignal;
 }
 
@@ -27,11 +38,13 @@ interface Execution {
  */
 export async function executeQueryV2(
     statement: string | Statement,
-    { connection, database, id, onlyReads, signal }: Execution,
+    { connection, database, id, onlyReads, enoughRows = Infinity, signal }: Execution,
 ): Promise<Session> {
     signal?.throwIfAborted();
     const cancel = (): void => void cancelExecution(id);
     signal?.addEventListener("abort", cancel, { once: true });
+    const isEnough = ({ entries }: Session): boolean => entries.some((entry) => entry.kind === "result" && entry.rows >= enoughRows);
+    let stopWatching: (() => void) | undefined;
     try {
         if (sessionOf(id).state.phase !== "idle") {
             await sessionRequests.connect(id, connection, database, onlyReads).catch((error: Error & Failure) => {
@@ -42,14 +55,22 @@ export async function executeQueryV2(
         }
         signal?.throwIfAborted();
         await runStatements(id, [typeof statement === "string" ? { text: statement } : statement]);
+        stopWatching = useSessionStore.subscribe(() => {
+            const session = sessionOf(id);
+            if (session.state.phase === "running" && isEnough(session)) {
+                stopWatching!();
+                cancel();
+            }
+        });
         const session = await runEnded(id);
         signal?.throwIfAborted();
         const error = session.entries.find((entry) => entry.kind === "message" && entry.severity === "error");
-        if (session.state.run?.failed) {
+        if (session.state.run?.failed && !isEnough(session)) {
             throw new Error(error?.kind === "message" ? error.text : (session.state.why ?? "The query failed."));
         }
         return session;
     } finally {
+        stopWatching?.();
         signal?.removeEventListener("abort", cancel);
     }
 }
