@@ -11,12 +11,12 @@ import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { Split } from "../pieces/Split.tsx";
-import { counted } from "../pieces/shownTimes.ts";
+import { counted, shownSecond } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { AgentThings } from "./AgentThings.tsx";
 import { agentRequests, useHistory, useJobList, useJobsRead } from "./agentStore.ts";
-import { secondsBetween, shownMoment, shownSpan } from "./agentTimes.ts";
+import { secondsBetween, shownDate, shownMoment, shownSpan } from "./agentTimes.ts";
 import { deleteJob, switchJob } from "./jobActions.tsx";
 import { JobPanel } from "./JobPanel.tsx";
 import { runsOf } from "./jobRuns.ts";
@@ -140,8 +140,7 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
     const { answer: list, failure } = useJobList(connection.id);
     useJobsRead(connection.id);
     const silentSince = useSilence(() => agentRequests.ping(connection.id), connection.id, failure === undefined);
-    const silence =
-        silentSince !== undefined && `${connection.name} hasn't answered since ${new Date(silentSince).toLocaleTimeString("en-GB")}.`;
+    const silence = silentSince !== undefined && `${connection.name} hasn't answered since ${shownSecond(silentSince)}.`;
     if (!list) {
         return failure === undefined ? (
             <p className="opening muted" role="status">
@@ -155,6 +154,8 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
             </FailedNotice>
         );
     }
+    // Within half a day, the time alone is clear.
+    const isOld = Date.now() - Date.parse(`${list.now}${list.offset}`) > 43_200_000;
     return (
         <>
             {list.grant === undefined ? <Jobs {...props} list={list} /> : <Refused grant={list.grant} />}
@@ -163,7 +164,7 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
                 {(failure !== undefined || silence) && (
                     <span className="failed" role="alert" data-hint={failure}>
                         <Icon name="failed" /> {failure === undefined ? silence : `Can't be refreshed: ${failure}`} The jobs are as they
-                        were at {list.now.slice(11, 19)}.
+                        were {isOld && `on ${shownDate(list.now)} `}at {list.now.slice(11, 19)}.
                     </span>
                 )}
                 <span className="status-position">Times of the server, UTC{list.offset}</span>

@@ -6,6 +6,7 @@ import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
+import { shownSecond } from "../pieces/shownTimes.ts";
 import { Ring } from "../pieces/Signs.tsx";
 import { openSessions } from "../session-browser/sessionsTab.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -18,7 +19,7 @@ import { ProblemNotes } from "./ProblemNotes.tsx";
 import { SizeTable } from "./SizeTable.tsx";
 import { showPlan } from "./statementPlan.ts";
 import { StatementTable } from "./StatementTable.tsx";
-import { clock, spanText } from "./values.ts";
+import { spanText } from "./values.ts";
 import "./performance.css";
 
 /** The shortest period (ms) that the charts show. */
@@ -82,7 +83,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
         const hasPoints = Object.keys(series).some((line) => points[line as SeriesId]?.length);
         return hasPoints || (!isRare && !problems[id]);
     });
-    const silence = failure === undefined && silentSince > 0 && `${connection.name} hasn't answered since ${clock(silentSince, true)}.`;
+    const silence = failure === undefined && silentSince > 0 && `${connection.name} hasn't answered since ${shownSecond(silentSince)}.`;
     const finding = failure === undefined && !silence ? findingOf(seen) : undefined;
     const to = readAt ?? 0;
     // If there are only a few readings so far, they still fill the full width.
@@ -126,7 +127,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                                 <span className="failed">
                                     <Icon name="failed" /> {silence}
                                 </span>
-                                <small className="muted">The figures are as they were at {clock(readAt, true)} by its own clock.</small>
+                                <small className="muted">The figures are as they were at {shownSecond(readAt)} by its own clock.</small>
                             </h1>
                         )}
                         {finding && (
@@ -173,7 +174,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                 )}
                 {readAt !== undefined && (
                     <span className="status-position" data-hint="By the server's clock, in the time zone of this computer">
-                        Read at {clock(readAt, true)}, server's clock
+                        Read at {shownSecond(readAt)}, server's clock
                     </span>
                 )}
             </footer>

@@ -13,5 +13,13 @@ export function shownDuration(ms: number): string {
     return hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min ${seconds % 60} s`;
 }
 
+/** "17:45:03" for today, "2 January, 17:45:03" for another day. */
+export function shownSecond(at: number, now = new Date()): string {
+    const then = new Date(at);
+    const day =
+        then.toDateString() === now.toDateString() ? "" : `${then.toLocaleDateString("en-GB", { day: "numeric", month: "long" })}, `;
+    return `${day}${then.toLocaleTimeString("en-GB")}`;
+}
+
 /** Returns the hour and minute of a time (in milliseconds since 1970) in the user's time zone. */
 export const shownClock = (at: number): string => new Date(at).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });

@@ -6,6 +6,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { RandomDotmSpinner } from "../pieces/RandomDotmSpinner.tsx";
 import { EngineSign } from "../pieces/Signs.tsx";
+import { shownSecond } from "../pieces/shownTimes.ts";
 import { Split } from "../pieces/Split.tsx";
 import { useGivenFiles } from "../tabs/deadlock/useGivenFiles.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -135,7 +136,7 @@ function Status({ state: { source, origin, line, at } }: { state: PlanState }): 
                 {source}
                 {line !== undefined && `, line ${line}`}
             </span>
-            <span className="status-position">{at !== undefined && `Read at ${new Date(at).toLocaleTimeString("en-GB")}`}</span>
+            <span className="status-position">{at !== undefined && `Read at ${shownSecond(at)}`}</span>
         </footer>
     );
 }

@@ -10,7 +10,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../pieces/shownTimes.ts";
+import { counted, shownSecond } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { keepFree } from "../pieces/toasts.tsx";
 import { blockingRows, type SessionRow } from "./blockingRows.ts";
@@ -73,8 +73,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- once, with the first list
     }, [!chosen && head]);
     const silentSince = useSilence(() => sessionBrowser.ping(serverOf(state)), serverKey(state), state.isFollowed && failure === undefined);
-    const silence =
-        silentSince !== undefined && `${connection.name} hasn't answered since ${new Date(silentSince).toLocaleTimeString("en-GB")}.`;
+    const silence = silentSince !== undefined && `${connection.name} hasn't answered since ${shownSecond(silentSince)}.`;
     if (!list) {
         return failure === undefined ? (
             <p className="opening muted" role="status">
@@ -89,7 +88,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
         );
     }
     const { first, more } = headline(rows, list.lacks);
-    const readAt = new Date(list.at).toLocaleTimeString("en-GB");
+    const readAt = shownSecond(list.at);
     const waiting = rows.filter(({ session }) => session.does === "waits").length;
     const row = rows.find(isChosen);
     const end = (ended: SessionRow): void => {
