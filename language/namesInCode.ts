@@ -4,8 +4,8 @@ import { plainCode, tokensOf, type Token } from "./plainCode.ts";
 /** A name in use, or any other word: only a server's grammar can tell them apart. */
 export interface NameInCode {
     /**
-     * The parts of the name: "Shop"."order" has two. For PostgreSQL they are in the form that the server looks up, for other engines as
-     * written.
+     * The parts of the name: "Shop"."order" has two. A part is empty if it is left out, as in shop..orders, or isn't a name, as in (a).b.
+     * For PostgreSQL they are in the form that the server looks up, for other engines as written.
      */
     path: string[];
     /** Whether the name is in quotes, so that it can't be a keyword. */
@@ -49,18 +49,21 @@ export function namesIn(text: string, engine: EngineId): NamesInCode | undefined
     const operators: string[] = [];
     let hasStar = false;
     let behind: string | undefined;
-    let isAfterDot = false;
+    /** The number of points before this token. */
+    let points = 0;
     for (const [at, token] of tokens.entries()) {
         const { kind, text: own } = token;
         if (kind === "gap") {
             continue;
         }
         if (kind === "word" || kind === "name") {
-            const owner = isAfterDot ? names.pop() : undefined;
+            const isOwned = points > 0 && /^(?:word|name)$/.test(tokens[at - points - 1]!.kind);
+            const owner = isOwned ? names.pop() : undefined;
+            const left = Array.from({ length: isOwned ? points - 1 : points }, () => "");
             const next = tokens[at + 1];
             const call = next?.text === "(" ? "close" : next?.kind === "gap" && tokens[at + 2]?.text === "(" ? "apart" : undefined;
             names.push({
-                path: [...(owner?.path ?? []), nameOf(token, engine)],
+                path: [...(owner?.path ?? []), ...left, nameOf(token, engine)],
                 isQuoted: kind === "name",
                 call,
                 behind: owner ? owner.behind : behind,
@@ -73,8 +76,8 @@ export function namesIn(text: string, engine: EngineId): NamesInCode | undefined
             }
         }
         hasStar ||= own === "*" && behind !== "(";
-        isAfterDot = own === "." && kind === "sign";
-        if (!isAfterDot) {
+        points = own === "." ? points + 1 : 0;
+        if (points === 0) {
             behind = kind === "word" || kind === "sign" ? small(own) : "";
         }
     }

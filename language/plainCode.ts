@@ -26,9 +26,20 @@ const inBrackets = String.raw`\[[^\]]*(?:\]\][^\]]*)*\]`;
 const escaped = (quote: string): string => String.raw`${quote}[^${quote}\\]*(?:(?:${quote}${quote}|\\[^])[^${quote}\\]*)*${quote}`;
 const letter = String.raw`\p{L}\p{M}\p{N}_`;
 const sticky = (pattern: string): RegExp => new RegExp(pattern, "uy");
+/**
+ * Servers read "1into" and "1e" in different ways, so nothing that belongs to a word may follow a number, except for `suffix`. A range such
+ * as "1..5" consists of two numbers.
+ */
+const numberWith = (suffix = ""): string => String.raw`(?:\d+(?:\.(?!\.)\d*)?|\.\d+)(?:[eE][+-]?\d+)?${suffix}(?![${letter}$])`;
+const number = numberWith();
+const hexadecimal = String.raw`0[xX][\da-fA-F]*(?![${letter}$])`;
 
 const lineComment = String.raw`--[^\n\r]*`;
-const usual = { comments: sticky(lineComment), blockComment: sticky(String.raw`/\*`), words: sticky(`[${letter}$]+`) };
+const usual = {
+    comments: sticky(lineComment),
+    blockComment: sticky(String.raw`/\*`),
+    words: sticky(`${number}|${hexadecimal}|(?!\\d)[${letter}$]+`),
+};
 
 const forms: Record<EngineId, Form> = {
     pgsql: {
@@ -37,11 +48,8 @@ const forms: Record<EngineId, Form> = {
             String.raw`[eE]${escaped("'")}|(?:[uU]&|[bBxXnN])?${singleQuoted}|\$(?<tag>(?:[a-zA-Z_][a-zA-Z_0-9]*)?)\$[^]*?\$\k<tag>\$`,
         ),
         names: sticky(`(?:[uU]&)?${doubleQuoted}`),
-        // Older servers read "1e" as two words, so a number ends where every server would end it.
-        words: sticky(
-            String.raw`[\p{L}_][${letter}$]*|(?:\d+(?:\.(?!\.)\d*)?|\.\d+)(?:[eE][+-]?\d+)?(?![${letter}$])|\$\d+(?![${letter}$])`,
-        ),
-        signs: sticky(String.raw`/(?!\*)|-(?!-)|[+*<>=~!@#%^&|?.,:;()[\]` + "`]"),
+        words: sticky(String.raw`[\p{L}_][${letter}$]*|${number}|\$\d+(?![${letter}$])`),
+        signs: sticky(String.raw`/(?!\*)|-(?!-)|\.\.|[+*<>=~!@#%^&|?.,:;()[\]` + "`]"),
     },
     mysql: {
         ...usual,
@@ -50,7 +58,9 @@ const forms: Record<EngineId, Form> = {
         blockComment: sticky(String.raw`/\*(?!M?!)`),
         strings: sticky(`${escaped("'")}|${escaped('"')}`),
         names: sticky(inBackticks),
-        signs: sticky(String.raw`/(?!\*)|-(?!-)|[+*<>=!%^&|~?.,:;()@]`),
+        // A name may begin with a digit, but not like "1e5".
+        words: sticky(String.raw`${number}|(?!\d+[eE][+-]?\d)[${letter}$]+`),
+        signs: sticky(String.raw`/(?!\*)|-(?!-)|\.\.|[+*<>=!%^&|~?.,:;()@]`),
     },
     sqlite: {
         ...usual,
@@ -62,7 +72,7 @@ const forms: Record<EngineId, Form> = {
         ...usual,
         strings: sticky(singleQuoted),
         names: sticky(`${doubleQuoted}|${inBrackets}`),
-        words: sticky(`[${letter}$@#]+`),
+        words: sticky(String.raw`${number}|${hexadecimal}|(?!\d)[${letter}$@#]+`),
         signs: sticky(String.raw`/(?!\*)|-(?!-)|[+*<>=!%^&|~?.,:;(){}]`),
     },
     oracle: {
@@ -74,8 +84,8 @@ const forms: Record<EngineId, Form> = {
             String.raw`[nN]?[qQ]'(?:\[[^]*?\]'|\{[^]*?\}'|\([^]*?\)'|<[^]*?>'|(?<mark>[^\s[{(<'])[^]*?\k<mark>')|(?<![qQ])${singleQuoted}`,
         ),
         names: sticky(doubleQuoted),
-        words: sticky(String.raw`[${letter}$#]+|/\*\+[^*/]*\*/`),
-        signs: sticky(String.raw`/(?!\*)|-(?!-)|[+*<>=!%^&|~?.,:;()@[\]]`),
+        words: sticky(String.raw`${numberWith("[fFdD]?")}|(?!\d)[${letter}$#]+|/\*\+[^*/]*\*/`),
+        signs: sticky(String.raw`/(?!\*)|-(?!-)|\.\.|[+*<>=!%^&|~?.,:;()@[\]]`),
     },
 };
 
@@ -96,6 +106,16 @@ function blockCommentAt(text: string, at: number, opening: RegExp): string | und
     return comment.indexOf("/*", 1) < 0 && end >= 0 ? comment : undefined;
 }
 
+const isPoint = (token: Token | undefined): boolean => token?.kind === "sign" && token.text === ".";
+
+const isNumber = /^(?:[.\d]+(?:e[+-]?\d+)?|0x.*)$/i;
+
+/** Whether a point between these tokens connects two names. Servers differ in how they read other points outside numbers. */
+function isWithinName(before: Token | undefined, after: Token): boolean {
+    const isOwner = before?.kind === "word" ? !isNumber.test(before.text) : before?.kind === "name" || /^[.)\]]$/.test(before?.text ?? "");
+    return isOwner && after.kind !== "gap" && after.kind !== "comment";
+}
+
 /** Returns the tokens of a text, or undefined if a server might read it differently because of a setting or an invisible character. */
 export function tokensOf(text: string, engine: EngineId): Token[] | undefined {
     const { comments, blockComment, strings, names, words, signs } = forms[engine];
@@ -114,6 +134,9 @@ export function tokensOf(text: string, engine: EngineId): Token[] | undefined {
             ?? found("sign", take(signs, text, at));
         // PostgreSQL continues a string on the next line, by the rules of its first part.
         if (!token || (engine === "pgsql" && token.kind === "string" && last?.kind === "string" && /^[eEuU]/.test(last.text))) {
+            return undefined;
+        }
+        if (isPoint(tokens.at(-1)) && !isWithinName(tokens.at(-2), token)) {
             return undefined;
         }
         if (token.kind !== "gap" && token.kind !== "comment") {

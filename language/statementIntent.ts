@@ -45,7 +45,7 @@ export interface QueryCode extends NamesInCode {
 /** The first words of plain queries. */
 const queryWords: Record<EngineId, RegExp> = {
     pgsql: /^(?:select|with|values|table|explain|show)$/,
-    mysql: /^(?:select|with|values|table|explain|describe|desc|show)$/,
+    mysql: /^(?:select|with|values|table|explain|analyze|describe|desc|show)$/,
     sqlite: /^(?:select|with|values|explain|pragma)$/,
     mssql: /^(?:select|with)$/,
     oracle: /^(?:select|with)$/,
@@ -56,11 +56,15 @@ const queryWords: Record<EngineId, RegExp> = {
  * of a plan, declare programs in a WITH, or lock others out.
  */
 const changing = new Set(
-    "into insert update delete merge create analyze analyse exec execute call begin procedure tablockx xlock updlock".split(" "),
+    "into insert replace update delete merge create analyze analyse exec execute call begin procedure outfile dumpfile tablockx xlock updlock".split(
+        " ",
+    ),
 );
-/** Harmless as a function, `INSERT(...)`, or after SHOW. */
+/** Harmless as a function, such as `INSERT(...)`, after SHOW, or if a query is run to explain it. ANALYZE TABLE has another meaning. */
 const isReading = (word: string, next: string | undefined, first: string): boolean =>
-    (word === "insert" && next === "(") || (first === "show" && /^(?:procedure|create)$/.test(word));
+    (/^(?:insert|replace)$/.test(word) && next === "(")
+    || (first === "show" && /^(?:procedure|create)$/.test(word))
+    || (/^analy[sz]e$/.test(word) && (first === "explain" || (first === word && /^(?:select|with|format)$/i.test(next ?? ""))));
 
 /** These change sequences, or lock rows for as long as the query runs. */
 const twoWords = /\b(?:next value for|for share|key share|in share)\b/;
@@ -99,7 +103,10 @@ const typeOfText =
  * null, with the same type if one is named.
  */
 function understoodOf(statement: string): string {
-    const query = statement.replace(/^explain\s*(?:\((?!\s*(?:select|with|values|table|\())[^()]*\)\s*|verbose\s+)?/i, "");
+    const query = statement.replace(
+        /^explain\s*(?:\((?!\s*(?:select|with|values|table|\())[^()]*\)\s*|(?:analy[sz]e\s+)?(?:verbose\s+)?)/i,
+        "",
+    );
     const made: string[] = [];
     /** The last two tokens that aren't white space, the later one first. */
     let [before, beforeThat] = ["", ""];
@@ -149,10 +156,8 @@ const parsed: Partial<Record<EngineId, QueryForm>> = {
 const reachingOut = /^(?:openquery|openrowset|opendatasource|xp_\w+|utl_\w+|dbms_\w+|apex_\w+|owa_\w+|\w*uritype|urifactory|nextval)$/i;
 
 /** Whether names may refer to another server, where another login applies. */
-const leavesServer = ({ names, operators }: NamesInCode, statement: string, engine: EngineId): boolean =>
-    engine === "oracle"
-        ? operators.some((own) => own.includes("@"))
-        : names.some(({ path }) => path.length > 3) || /\.\s*\.\s*\./.test(statement);
+const leavesServer = ({ names, operators }: NamesInCode, engine: EngineId): boolean =>
+    engine === "oracle" ? operators.some((own) => own.includes("@")) : names.some(({ path }) => path.length > 3);
 
 /** Whether the only statement in the tree has the wanted rule. */
 function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: string): boolean {
@@ -175,7 +180,7 @@ async function isParsedAsQuery(statement: string, code: QueryCode, engine: Engin
     if (!form) {
         return true;
     }
-    if (leavesServer(code, statement, engine) || code.names.some(({ path }) => path.some((name) => reachingOut.test(name)))) {
+    if (leavesServer(code, engine) || code.names.some(({ path }) => path.some((name) => reachingOut.test(name)))) {
         return false;
     }
     const { parse, ruleNames } = await dialects[form.dialect]();

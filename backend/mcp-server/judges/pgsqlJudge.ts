@@ -223,6 +223,8 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThing
                 );
             } else if (names) {
                 addNames(named, names);
+                // What it receives and returns is converted to its types.
+                named.routines.add(routine.name);
                 hasMore = true;
             }
         }

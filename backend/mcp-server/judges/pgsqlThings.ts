@@ -113,11 +113,16 @@ with recursive heir(of, tree, class, id) as (
         union all select 'p', c.castfunc from pg_catalog.pg_cast c
             where u.class in ('t', 'v') and c.castsource = u.id and c.casttarget = 'json'::regtype
         union all select 'p', c.castfunc from pg_catalog.pg_cast c
-            where $1 is null and u.class = 't' and u.id in (c.castsource, c.casttarget) and (c.castcontext = 'i' or '::' = any ($4) or 'cast' = any ($3))
-        union all select 't', p.prorettype from pg_catalog.pg_proc p where $1 is null and u.class = 'p' and p.oid = u.id
+            where $1 is null and u.class = 't' and u.id in (c.castsource, c.casttarget) and (c.castcontext <> 'e' or '::' = any ($4) or 'cast' = any ($3))
+        union all select 't', unnest(p.prorettype || coalesce(p.proallargtypes, p.proargtypes::oid[]))
+            from pg_catalog.pg_proc p where $1 is null and u.class = 'p' and p.oid = u.id
         union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
             where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
             or u.class in ('t', 'v') and f.amproclefttype = u.id
+        union all select 'p', p.oid from pg_catalog.pg_amop a join pg_catalog.pg_operator o on o.oid = a.amopopr
+            join pg_catalog.pg_proc p on p.oid = o.oprcode join pg_catalog.pg_language l on l.oid = p.prolang
+            where l.lanname not in ('c', 'internal') and (u.class in ('t', 'v') and a.amoplefttype = u.id
+                or u.class = 'o' and a.amopfamily in (select own.amopfamily from pg_catalog.pg_amop own where own.amopopr = u.id))
         union all select 'p', p.oid from (
                 select unnest(i.indclass::oid[]) from pg_catalog.pg_index i where i.indrelid = u.id
                 union select unnest(t.partclass::oid[]) from pg_catalog.pg_partitioned_table t where t.partrelid = u.id
