@@ -8,8 +8,15 @@ export interface OpenedDatabase extends PlanServer {
     close: () => Promise<void>;
 }
 
-/** The target of a session that only reads the catalog. */
-export const readingCatalog = (target: Target): Target => ({ ...target, takesSeveral: target.connection.engine === "mysql" });
+/**
+ * The target of a session that only reads the catalog. In PostgreSQL, this includes texts that the server processes in a view, which it would
+ * refuse on a read-only connection. The view is rolled back.
+ */
+export const readingCatalog = ({ connection, ...target }: Target): Target => ({
+    ...target,
+    connection: connection.engine === "pgsql" ? { ...connection, readOnly: false } : connection,
+    takesSeveral: connection.engine === "mysql",
+});
 
 /** Opens a session in this process, and closes it when `signal` aborts. `countingTime` limits all counts together, in milliseconds. */
 export async function openDatabase(target: Target, signal: AbortSignal, countingTime = 0): Promise<OpenedDatabase> {

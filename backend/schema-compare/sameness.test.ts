@@ -49,6 +49,15 @@ test.each<[isSame: boolean, engine: EngineId, what: string, own: SchemaObject, o
     ],
     [
         true,
+        "pgsql",
+        "the parent's identity, which only new servers show in a partition",
+        table([column("a", "integer", { options: { inherited: "" }, value: { from: "identity", always: true, options: noOptions } })], {
+            options: { "partition of": "p" },
+        }),
+        table([column("a", "integer", { options: { inherited: "" } })], { options: { "partition of": "p" } }),
+    ],
+    [
+        true,
         "mssql",
         "names that the server made up",
         table([a], { indexes: [key("UQ__1", false, "a")] }),

@@ -42,6 +42,12 @@ export interface Sameness {
 /** Whether a table inherits the column from another one. */
 export const isInherited = ({ options }: Column): boolean => "inherited" in options;
 
+/**
+ * A column's value, without an identity that belongs to the parent table: PostgreSQL only shows it in partitions since version 17.
+ */
+export const valueIn = ({ options }: Pick<Table, "options">, { value }: Column): ColumnValue =>
+    "partition of" in options && value.from === "identity" ? { from: "nothing" } : value;
+
 /** Options that an inherited column can have in its own way. */
 export const ownOptions = (options: Options): Options =>
     Object.fromEntries(Object.entries(options).filter(([word]) => ["storage", "statistics", "settings"].includes(word)));
@@ -175,18 +181,18 @@ export function createSameness(
         return mine.length === theirs.length && mine.every((column, at) => isSameColumn(column, theirs[at]!));
     }
 
-    const inheritedForm = ({ value, nullable, comment, options }: Column): string =>
-        JSON.stringify([valueForm(value), nullable, comment, optionsForm(ownOptions(options))]);
+    const inheritedForm = (table: Table, column: Column): string =>
+        JSON.stringify([valueForm(valueIn(table, column)), column.nullable, column.comment, optionsForm(ownOptions(column.options))]);
     /** Inherited columns are compared in the parent table, except for the options that a child can have in its own way. */
-    const areSameInherited = (own: readonly Column[], other: readonly Column[]): boolean =>
-        own.filter(isInherited).every((column) => {
-            const partner = other.find(({ name }) => name === column.name);
-            return !partner || inheritedForm(column) === inheritedForm(partner);
+    const areSameInherited = (own: Table, other: Table): boolean =>
+        own.columns.filter(isInherited).every((column) => {
+            const partner = other.columns.find(({ name }) => name === column.name);
+            return !partner || inheritedForm(own, column) === inheritedForm(other, partner);
         });
 
     const isSameTable = (own: Table, other: Table): boolean =>
         areSameColumns(own.columns, other.columns)
-        && areSameInherited(own.columns, other.columns)
+        && areSameInherited(own, other)
         && areSameParts(own.indexes, other.indexes)
         && areSameParts(own.foreignKeys, other.foreignKeys)
         && areSameParts(checksOf(own), checksOf(other));

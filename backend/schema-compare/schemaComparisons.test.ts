@@ -11,7 +11,7 @@ import type { ComparedSchemas } from "./compareTypes.ts";
 import { createSchemaComparisons } from "./schemaComparisons.ts";
 
 const databases = await openTestDatabases();
-const { make, run, targetOf } = databases;
+const { make, run, targetOf, within } = databases;
 const userData = mkdtempSync(join(tmpdir(), "pelquin-"));
 const processes = createProcesses(processProgram);
 const { handlers, end } = createSchemaComparisons({
@@ -89,4 +89,16 @@ test.runIf(databases.engines.includes("pgsql"))("names alone can be compared, an
     expect(new Set(shipped.map(({ state }) => state))).toEqual(new Set(["equal"]));
     const all = await compare(target, source, { includeSystemSchemas: true });
     expect(differing(all)).toEqual(["different table t", "extra view v", "missing view w"]);
+});
+
+test.runIf(databases.engines.includes("pgsql"))("read-only connections are compared as exactly as others", async () => {
+    const view = "create view v as select a from t where a in ('x', 'y')";
+    const target = await make("pgsql", "written", ["create table t (a varchar(9))", view]);
+    // The server writes its own texts differently when it reads them again.
+    const [[text] = []] = await within(target, (ask) => ask({ text: "select 'create view v as ' || pg_get_viewdef('v')" }));
+    const source = await make("pgsql", "written_again", ["create table t (a varchar(9))", String(text)]);
+    for (const id of [target, source]) {
+        databases.connections.set(`${id} to read`, { ...databases.connections.get(id)!, readOnly: true });
+    }
+    expect(differing(await compare(`${target} to read`, `${source} to read`))).toEqual([]);
 });

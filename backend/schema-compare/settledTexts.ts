@@ -72,7 +72,7 @@ async function settle(ask: AskRows, query: string): Promise<string | undefined> 
         if (!(error instanceof StatementError)) {
             throw error;
         }
-        // The text stays as it is if the login may not create anything, or if the server is a read-only replica.
+        // The text stays as it is if the login may not create anything.
         await ask({ text: "rollback to savepoint settling" });
         return undefined;
     }
@@ -94,7 +94,15 @@ export async function settledTexts(
     if (unsettled.length === 0) {
         return settled;
     }
-    await ask({ text: "begin; savepoint settling" });
+    try {
+        await ask({ text: "begin read write; savepoint settling" });
+    } catch (error) {
+        if (!(error instanceof StatementError)) {
+            throw error;
+        }
+        // A read-only replica can't process any texts.
+        return settled;
+    }
     try {
         for (const { text, whole, query } of unsettled) {
             const key = whole ?? text;

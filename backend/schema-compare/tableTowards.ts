@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { isKey } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, TableDesign } from "../table-designer/designTypes.ts";
-import { isInherited, ownOptions, type Sameness } from "./sameness.ts";
+import { isInherited, ownOptions, valueIn, type Sameness } from "./sameness.ts";
 
 /** Engines that can name a constraint again by themselves. */
 const namesItself: ReadonlySet<EngineId> = new Set(["mssql", "oracle"]);
@@ -57,7 +57,9 @@ export function tableTowards(engine: EngineId, own: Table, other: Table, samenes
         }
         if (isInherited(mine)) {
             // Everything else comes from the parent.
-            const { value, nullable, comment } = column;
+            const { nullable, comment } = column;
+            const [before, after] = [valueIn(own, mine), valueIn(other, column)];
+            const value = before.from === "nothing" && after.from === "nothing" ? mine.value : after;
             const kept = Object.entries(mine.options).filter(([word]) => !(word in ownOptions(mine.options)));
             const options = { ...Object.fromEntries(kept), ...ownOptions(column.options) };
             return { ...mine, value, nullable, comment, options, was: mine.name };
