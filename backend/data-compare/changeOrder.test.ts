@@ -72,6 +72,7 @@ test("the changes of any rows come in an order that all keys allow", async () =>
             table,
             columns,
             key: [0],
+            foldsKey: false,
             keyTexts: columns.map(() => String),
             ofKind: (kind: DifferenceKind) => differences.filter((difference) => difference.kind === kind),
             at: (number) => differences[number - 1]!,

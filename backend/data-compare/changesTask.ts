@@ -10,6 +10,7 @@ import { readTable } from "../metaInfo/tableReader.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { textFold } from "../result-cache/sqliteTypeEncoding.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import {
     takenCount,
@@ -60,11 +61,12 @@ const partLength = 1_000_000;
 /** The script isn't secret, so its file gets the usual permissions, limited by the user's umask. */
 const usualMode = 0o666;
 
+const isText = (engine: EngineId, { type }: ResultColumn): boolean => ownForm(engineTypes[engine].toCanonical(type)) === "text";
+
 function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): OrderedTable["keyTexts"] {
     return columns.map(({ target }) => {
-        const form = ownForm(engineTypes[engine].toCanonical(target.type));
-        const keyText = keyTextOf(form, true);
-        return form === "text" && foldsTexts.has(engine) ? (value) => textFold(keyText(value)) : keyText;
+        const keyText = keyTextOf(ownForm(engineTypes[engine].toCanonical(target.type)), true);
+        return isText(engine, target) && foldsTexts.has(engine) ? (value) => textFold(keyText(value)) : keyText;
     });
 }
 
@@ -125,6 +127,7 @@ class Changes {
                     table: known[at]!.table ?? viewOf(table),
                     columns: columns.map(({ target }) => target.name),
                     key: columns.flatMap(({ isKey }, column) => (isKey ? column : [])),
+                    foldsKey: foldsTexts.has(engine) && columns.some(({ isKey, target }) => isKey && isText(engine, target)),
                     keyTexts: keyTextsOf(engine, columns),
                     ofKind,
                     at: (number) => [...differences.read(number, number + 1)][0]!,

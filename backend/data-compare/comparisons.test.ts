@@ -10,12 +10,14 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { askSession } from "../metaInfo/askSession.ts";
+import type { Column, Table } from "../metaInfo/schemaModel.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { createResultStore } from "../result-cache/resultStore.ts";
-import { openBackendSession } from "../sessions/backendSession.ts";
+import { openBackendSession, type BackendSession } from "../sessions/backendSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { createComparisons } from "./comparisons.ts";
 import type { ComparedPair, CompareOptions, DifferenceKind, TakenKind, TakenRows } from "./compareTypes.ts";
+import { describeRows } from "./describeRows.ts";
 import type { CompareNews, ComparedResult } from "./requests.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
@@ -303,6 +305,19 @@ test.runIf(mariadb)("the times at which rows of a versioned table changed aren't
     expect(described).toMatchObject([{ columns: [{ name: "id" }, { name: "word" }], key: ["id"] }]);
 });
 
+test("columns in which SQL Server notes changes aren't compared", async () => {
+    const column: Omit<Column, "name" | "type"> = { nullable: false, value: { from: "nothing" }, comment: "", options: {} };
+    const columns = [
+        { ...column, name: "id", type: "int" },
+        { ...column, name: "version", type: "timestamp" },
+        { ...column, name: "since", type: "datetime2(7)", options: { "generated always as row": "start" } },
+    ];
+    const named = { kind: "table", schema: "dbo", name: "marked", signature: "", comment: "", options: {} } as const;
+    const known: Table[] = [{ ...named, needs: [], columns, indexes: [], foreignKeys: [], checks: [] }];
+    const described = await describeRows({} as BackendSession, "mssql", known, known, call.signal);
+    expect(described).toMatchObject([{ columns: [{ name: "id" }] }]);
+});
+
 test("bytes in a text column stay bytes", async () => {
     const [target, source] = ["sqlite", "sqlite other"];
     for (const side of [target, source]) {
@@ -554,12 +569,17 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
             "insert into people values (1, 'b', 2, 2), (2, 'a', null, 1), (4, 'c', 5, 6), (5, 'd', 4, 3)",
             "insert into orders values (1, 4), (2, 5), (4, 5)",
         );
+        // Some databases treat these as the same key.
+        await run(target, "create table folded (code varchar(9) primary key)", "insert into folded values ('abc')");
+        await run(source, "create table folded (code varchar(9) primary key)", "insert into folded values ('ABC')");
         const pairs = [
+            pairOf(target, source, "folded", ["code"]),
             pairOf(target, source, "orders", ["id", "person"]),
             pairOf(target, source, "people", ["id", "code", "boss", "place"]),
         ];
         const found = await compare(target, source, pairs);
         expect(found.map(countsOf)).toEqual([
+            { equal: 0, changed: 0, missing: 1, extra: 1, repeated: 0 },
             { equal: 0, changed: 2, missing: 1, extra: 1, repeated: 0 },
             { equal: 0, changed: 2, missing: 2, extra: 2, repeated: 0 },
         ]);
@@ -569,6 +589,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         await comparisons.run.lasting(call, "tab", taken);
         const after = await compare(target, source, pairs);
         expect(after.map(({ equal, changed, missing, extra }) => [equal, changed + missing + extra])).toEqual([
+            [1, 0],
             [3, 0],
             [4, 0],
         ]);

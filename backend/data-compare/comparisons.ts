@@ -108,7 +108,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
             { target, source: comparison.engine, tables, does },
             signal,
             onPart,
-            longestUndo,
+            does === "run" ? longestUndo : longestStop,
         )) as Answer;
     }
 

@@ -10,6 +10,17 @@ import type { RowSet } from "./compareTypes.ts";
 import type { DescribedRows } from "./requests.ts";
 import { describingQuery, wholeQuery } from "./rowsQuery.ts";
 
+/** Columns in which the database notes when a row has changed, or how often. They differ in every database. */
+function changeMarks(engine: EngineId, table: Table): string[] {
+    if (engine === "mssql") {
+        const marks = table.columns.filter(
+            ({ type, options }) => /^(?:rowversion|timestamp)$/i.test(type) || "generated always as row" in options,
+        );
+        return marks.map(({ name }) => name);
+    }
+    return engine === "mysql" ? (historyColumns(table) ?? []) : [];
+}
+
 async function columnsOf(session: BackendSession, engine: EngineId, rows: RowSet, signal: AbortSignal): Promise<DescribedRows> {
     const { results } = await session.query(describingQuery(engine, wholeQuery(engine, rows)), { signal });
     const columns = results[0]?.columns ?? [];
@@ -43,13 +54,12 @@ export async function describeRows(
             }
             const columns = table.columns.map(({ name, type }): ResultColumn => ({ name, type, kind: "text" }));
             const shape = tableShape(engine, table, columns, [table], []);
-            // The times at which a row's versions begin and end differ in every database.
-            const edges: string[] = engine === "mysql" ? (historyColumns(table) ?? []) : [];
+            const marks = changeMarks(engine, table);
             return {
                 columns: shape.columns
-                    .filter(({ name }) => !edges.includes(name))
+                    .filter(({ name }) => !marks.includes(name))
                     .map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "computed" })),
-                key: shape.key.map((column) => columns[column]!.name).filter((name) => !edges.includes(name)),
+                key: shape.key.map((column) => columns[column]!.name).filter((name) => !marks.includes(name)),
                 ...("partition of" in table.options && table.needs.some((key) => asked.has(key)) && { isPartition: true }),
             };
         };

@@ -10,6 +10,8 @@ export interface OrderedTable {
     columns: readonly string[];
     /** The numbers of the key columns. */
     key: readonly number[];
+    /** Whether the database may treat different keys as equal, because it ignores the case of texts. */
+    foldsKey: boolean;
     /** Convert values to texts that are equal if the values are. */
     keyTexts: readonly ((value: NonNullable<Cell>) => string)[];
     /** The ticked changes of a kind, in their original order. */
@@ -111,7 +113,7 @@ export function rulesOf(tables: readonly OrderedTable[], references: readonly Re
                       )
                     : undefined;
                 // Only rows with the same key could share these values, so this index can't cause conflicts.
-                const isFree = columns && !ordered.key.every((column) => columns.includes(column));
+                const isFree = columns && (ordered.foldsKey || !ordered.key.every((column) => columns.includes(column)));
                 return isFree ? { name: `unique ${at} ${index}`, columns, ...replaceable(columns), ...nullable(columns) } : [];
             }),
             references: references

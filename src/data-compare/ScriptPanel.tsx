@@ -173,7 +173,10 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
                 <span className="push" />
                 {isChanging ? (
                     <span role="status" className="changing">
-                        <Ring /> {(comparison.changed ?? 0).toLocaleString("en")} of {counted(count)} changed
+                        <Ring />{" "}
+                        {comparison.isStopping
+                            ? "Waiting up to a minute for the server to undo the changes"
+                            : `${(comparison.changed ?? 0).toLocaleString("en")} of ${counted(count)} changed`}
                     </span>
                 ) : (
                     <>

@@ -52,6 +52,8 @@ export interface Comparison {
     asked: number[];
     /** The number of the target's rows that have been changed so far. */
     changed?: number;
+    /** Whether the user has cancelled the changes, and the server is still rolling them back. */
+    isStopping?: boolean;
     failure?: string;
     wasStopped?: boolean;
 }
@@ -287,8 +289,12 @@ export async function changeTarget(tab: string, asked: Comparison): Promise<void
         return;
     }
     const changing = compareRequests.run(tab, takenNow(asked)).onPart((changed) => change(tab, { changed }));
-    change(tab, { phase: "changing", changed: 0, failure: undefined, wasStopped: false });
-    put(tab, { cancel: () => changing.cancel() });
+    change(tab, { phase: "changing", changed: 0, failure: undefined, wasStopped: false, isStopping: false });
+    const cancel = (): void => {
+        change(tab, { isStopping: true });
+        changing.cancel();
+    };
+    put(tab, { cancel });
     const isOpen = (): boolean => compareTabOf(tab).comparison?.of === asked.of;
     try {
         const count = await changing;
