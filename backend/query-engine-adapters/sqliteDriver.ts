@@ -1,6 +1,17 @@
 // Everything that relies on the internals of the SQLite driver.
 import type { StatementSyncInstance } from "@photostructure/sqlite";
 
+/** Precedes a text that is read as bytes. */
+const textMark = Buffer.from("A text, read as bytes: ");
+
+/** Reads a column in full. The driver cuts texts at a zero character, so such texts are read as bytes, for `wholeText`. */
+export const uncut = (name: string): string =>
+    `CASE WHEN typeof(${name}) = 'text' AND instr(${name}, char(0)) THEN CAST('${textMark}' || ${name} AS BLOB) ELSE ${name} END`;
+
+/** Returns the text that was read as these bytes. All other bytes stay as they are. */
+export const wholeText = (bytes: Uint8Array): Uint8Array | string =>
+    textMark.equals(bytes.subarray(0, textMark.length)) ? Buffer.from(bytes.subarray(textMark.length)).toString() : bytes;
+
 /** The statement of each iterator. */
 const statements = new WeakMap<object, StatementSyncInstance>();
 

@@ -6,7 +6,7 @@ import { isSqliteGeometry } from "../exportTransforms/index.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, EngineSession, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
 import { changesData } from "./firstWord.ts";
-import { iterateRows } from "./sqliteDriver.ts";
+import { iterateRows, wholeText } from "./sqliteDriver.ts";
 
 /** How long a statement waits for another program's lock (ms). It can't be cancelled during that time. */
 const lockPatience = 1000;
@@ -63,12 +63,12 @@ function textOfNumber(value: number): string {
     return /^-?\d+$/.test(text) ? `${text}.0` : text;
 }
 
-const cellOf = (value: Value): Cell =>
-    value === null || typeof value === "string" || value instanceof Uint8Array
-        ? value
-        : typeof value === "number"
-          ? textOfNumber(value)
-          : String(value);
+function cellOf(value: Value): Cell {
+    if (value === null || typeof value === "string") {
+        return value;
+    }
+    return value instanceof Uint8Array ? wholeText(value) : typeof value === "number" ? textOfNumber(value) : String(value);
+}
 
 /** The declared types of columns with shapes, in both formats that SQLite has for them. */
 const shapeType = /^(?:geometry|point|linestring|polygon|multipoint|multilinestring|multipolygon|geometrycollection|geomcollection)$/i;

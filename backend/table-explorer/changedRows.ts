@@ -42,8 +42,8 @@ export class ChangedRows {
     /** Reads the columns in `select` for rows with these keys. The result is indexed by the names of the keys. */
     public async read(keys: readonly Key[], select: readonly string[], isLocked: boolean): Promise<Map<string, Cell[]>> {
         const { engine, path, key } = this.table;
-        const { locked } = explorerProviders[engine];
-        const names = key.map(({ name }) => nameInSql(engine, name));
+        const { locked, uncut = (name) => name } = explorerProviders[engine];
+        const names = key.map(({ name }) => uncut(nameInSql(engine, name)));
         const statement = this.statement((write) => {
             const where = keys.map((values) => `(${keyCondition(this.table, values, write)})`).join(" OR ");
             const parts = { select: [...names, ...select].join(", "), from: path, where };

@@ -102,7 +102,7 @@ const types: Partial<Record<EngineId, Record<string, string[]>>> = {
         integer: ["0", "-5", "9223372036854775807", "'seven'"],
         real: [...numbers, "1.0/7", "9e999"],
         "decimal(10, 2)": [...numbers, "'12345678901234567890.5'"],
-        text: texts,
+        text: [...texts, "'b' || char(0) || 'a'", "'b' || char(0)"],
         "varchar(9) collate nocase": texts,
         blob: ["x'00'", "x''", "x'00ff'", `x'${"ab".repeat(400)}'`],
         "": ["5", "-7", "'five'", "'7a'"],
@@ -199,7 +199,8 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
             for (const value of new Set(all.map((row) => row[at + 1]!))) {
                 const filtered = async (is: "equal" | "less" | "more", not: boolean): Promise<(string | null)[]> =>
                     idsOf(await read([0], { filters: [{ column, is, not, value: value! }] }, 1000));
-                if (value === null || value.length >= 500) {
+                // A zero character is shown as a sign.
+                if (value === null || value.length >= 500 || value.includes("\u2400")) {
                     continue;
                 }
                 const [equal, less, more] = [await filtered("equal", false), await filtered("less", false), await filtered("more", false)];

@@ -1,6 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
+import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { booleanSql, isSqliteNumber, valueSql } from "../sqlValues.ts";
 import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
@@ -198,6 +199,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         value: sqliteValue,
         first: limited,
         textOf: (name) => name,
+        uncut,
         hasTimesAsTexts: true,
         foldsOnlyAscii: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,

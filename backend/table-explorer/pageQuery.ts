@@ -50,9 +50,10 @@ export class TableQueries {
         const key = this.shape.key.map((column) => this.shape.columns[column]!);
         const columns = new ShownColumns(this.engine, this.shape.columns, key.length > 0 ? key : undefined);
         const places = key.length > 0 ? terms : [];
+        const { uncut = (name) => name } = this.provider;
         const select = [
             ...columns.select,
-            ...places.map(({ placing }) => placing.value),
+            ...places.map(({ placing }) => uncut(placing.value)),
             ...(this.engine === "sqlite" ? places.map(({ name }) => `typeof(${name})`) : []),
         ].join(", ");
         const stretches = after ? this.stretchesBehind(terms, after) : [{ order: terms, where: undefined }];

@@ -41,6 +41,7 @@ export class ShownColumns {
         hasWholeTexts = false,
     ) {
         const { part, length } = binaryParts[engine];
+        const { beginning: beginningOf, uncut = (name) => name } = explorerProviders[engine];
         const names = columns.map(({ name }) => nameInSql(engine, name));
         this.count = columns.length;
         this.whole = new Set(columns.flatMap((column, at) => (key?.includes(column) ? [at] : [])));
@@ -49,7 +50,7 @@ export class ShownColumns {
         const beginning = (name: string): string => {
             const bytes = part(name, 1, key ? shownBytes : readWithoutKey);
             // A SQLite column may contain any type. Numbers must not be truncated, and the beginning of an empty blob would be NULL.
-            return engine === "sqlite" ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${name} END` : bytes;
+            return engine === "sqlite" ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${uncut(name)} END` : bytes;
         };
         this.select = [
             ...names.map((name, at) => {
@@ -57,11 +58,7 @@ export class ShownColumns {
                     return beginning(name);
                 }
                 const isWhole = hasWholeTexts || this.whole.has(at);
-                return (
-                    (isWhole
-                        ? undefined
-                        : explorerProviders[engine].beginning?.(name, columns[at]!, key ? lettersRead : readWithoutKey + 1)) ?? name
-                );
+                return (isWhole ? undefined : beginningOf?.(name, columns[at]!, key ? lettersRead : readWithoutKey + 1)) ?? uncut(name);
             }),
             ...this.long.map((at) => length(names[at]!)),
         ];

@@ -50,6 +50,8 @@ export interface TableExplorerProvider {
     byWholeKeys?(query: string, key: readonly ResultColumn[]): string;
     /** For columns that don't compare as equal to their displayed values. */
     asShown?(name: string, column: ResultColumn): StandIn | undefined;
+    /** Reads a column in full, if the driver would cut some values. */
+    uncut?(name: string): string;
     /** The first `letters` characters of a long text. Undefined for columns without long texts. */
     beginning?(name: string, column: ResultColumn, letters: number): string | undefined;
     /** The column's values as text, to search for a part of them. */

@@ -8,10 +8,11 @@ import type { OpenedTable } from "./openedTable.ts";
 /** A column's complete values for the rows with these keys, in the same order. Undefined if a row no longer exists. */
 export async function wholeValues(opened: OpenedTable, keys: readonly (string | null)[][], column: number): Promise<(Cell | undefined)[]> {
     const { session, engine, shape, signal } = opened;
+    const { value: write, uncut = (name) => name } = explorerProviders[engine];
     const table = changedTable(opened);
     const values = { parameters: [] };
-    const conditions = keys.map((key) => keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values)));
-    const select = [...table.key, shape.columns[column]!].map(({ name }) => nameInSql(engine, name)).join(", ");
+    const conditions = keys.map((key) => keyCondition(table, key, (of, value) => write(of, value, values)));
+    const select = [...table.key, shape.columns[column]!].map(({ name }) => uncut(nameInSql(engine, name))).join(", ");
     const where = conditions.length === 1 ? conditions[0] : conditions.map((condition) => `(${condition})`).join(" OR ");
     const rows = await session.rows({ text: `SELECT ${select} FROM ${table.path} WHERE ${where}`, ...values }, { signal });
     if (keys.length === 1) {
