@@ -1,7 +1,13 @@
+import type { EngineId } from "../../language/engines.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { MetaInfoState } from "../metaInfo/requests.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import type { TablePlace } from "./requests.ts";
+
+const systemSchema = /^(?:pg_.*|sys|information_schema|performance_schema|mysql)$/i;
+
+/** Oracle's system views are public synonyms, which have no schema. */
+const isOfSystem = (engine: EngineId, { schema }: TablePlace): boolean => (engine === "oracle" ? schema === "" : systemSchema.test(schema));
 
 /**
  * Returns the database's complete structure as soon as it is known. The structure stored by an earlier start is used if it contains the
@@ -9,9 +15,15 @@ import type { TablePlace } from "./requests.ts";
  */
 export function knownObjects(
     metaInfo: Pick<MetaInfoStore, "watch" | "objects" | "renew">,
-    { connection, database, schema, name }: TablePlace,
+    engine: EngineId,
+    place: TablePlace,
     signal: AbortSignal,
 ): Promise<SchemaObject[]> {
+    if (isOfSystem(engine, place)) {
+        // The structure doesn't include system tables, so reading a large database again wouldn't find them.
+        return Promise.resolve([]);
+    }
+    const { connection, database, schema, name } = place;
     return new Promise((resolve, reject) => {
         let stop: (() => void) | undefined;
         let names: NonNullable<MetaInfoState["names"]> = [];

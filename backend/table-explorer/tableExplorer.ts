@@ -145,7 +145,7 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
         script: {
             lasting: ({ signal }, tab, place, kind) =>
                 tables.within(tab, place, "rows", signal, async (table) =>
-                    tableScript(kind, table, await knownObjects(metaInfo, place, signal)),
+                    tableScript(kind, table, await knownObjects(metaInfo, table.engine, place, signal)),
                 ),
         },
         addRelation: (connection, database, relation) =>
