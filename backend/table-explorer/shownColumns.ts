@@ -50,7 +50,9 @@ export class ShownColumns {
         const beginning = (name: string): string => {
             const bytes = part(name, 1, key ? shownBytes : readWithoutKey);
             // A SQLite column may contain any type. Numbers must not be truncated, and the beginning of an empty blob would be NULL.
-            return engine === "sqlite" ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${uncut(name)} END` : bytes;
+            return engine === "sqlite"
+                ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${uncut(name)} END`
+                : bytes;
         };
         this.select = [
             ...names.map((name, at) => {

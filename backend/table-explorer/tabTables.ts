@@ -126,7 +126,9 @@ export class TabTables {
         const { connection } = inDatabase(await targetOf(place.connection), place.database);
         const { engine } = connection;
         const [objects, { looseRelations }, shown] = await Promise.all([
-            knownObjects(metaInfo, engine, place, signal).then((known) => (isNew ? this.withFreshTable(tab, place, engine, known, signal) : known)),
+            knownObjects(metaInfo, engine, place, signal).then((known) =>
+                isNew ? this.withFreshTable(tab, place, engine, known, signal) : known,
+            ),
             annotations.read(place.connection, place.database),
             this.columnsOf(tab, place, engine, "*", signal),
         ]);
