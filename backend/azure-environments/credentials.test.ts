@@ -1,6 +1,7 @@
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
+import { RestError, type HttpClient } from "@azure/core-rest-pipeline";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { entraDouble, madeUpToken } from "../../tools/entraDouble.ts";
 import { onWindows } from "../../tools/systems.ts";
@@ -108,12 +109,21 @@ test("signing out ends all access, and the next sign-in of the same user has the
     await credentials.of(id);
 });
 
-test("a sign-in that has ended doesn't open a page by itself", async () => {
+test("a sign-in that has ended doesn't open a page by itself, and isn't ended by an outage", async () => {
     const signIn = await createCredentials(store, entraDouble(user)).begin(
         { environment: "public", way: "deviceCode", app },
         never,
         () => {},
     );
+    const offline: HttpClient = {
+        async sendRequest(request) {
+            throw new RestError("No route", { code: "EHOSTUNREACH", request });
+        },
+    };
+    const { credential } = await createCredentials(store, offline).of(signIn.id);
+    const outage = await credential.getToken("https://storage.azure.com/.default").catch(serviceError);
+    expect(outage).toMatchObject({ category: "unreachable" });
+
     await store.keepTokens(signIn.id, "{}");
     const others = createCredentials(store, entraDouble(user));
     const getToken = async () => (await others.of(signIn.id)).credential.getToken("https://storage.azure.com/.default");

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
 import type { AccessToken, GetTokenOptions, TokenCredential } from "@azure/identity";
 import type { HttpClient } from "@azure/core-rest-pipeline";
@@ -5,6 +6,7 @@ import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { azureEnvironments, type AzureEnvironmentId } from "./azureEnvironments.ts";
 import { SIGN_IN_NEEDED } from "./requests.ts";
 import type { DeviceCode, SignIn, SignInOrder } from "./signIn.ts";
+import { signInUnreachable } from "./signInErrors.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { createTokenCache, type TokenKeeper } from "./tokenCache.ts";
 
@@ -53,6 +55,33 @@ function remember(credential: TokenCredential): TokenCredential {
     };
 }
 
+/** Whether the latest request for a token got no proper answer. */
+const asking = new AsyncLocalStorage<{ isUnanswered: boolean }>();
+
+const notingOutages = (httpClient: HttpClient): HttpClient => ({
+    async sendRequest(request) {
+        const call = asking.getStore() ?? { isUnanswered: false };
+        call.isUnanswered = true;
+        const response = await httpClient.sendRequest(request);
+        call.isUnanswered = response.status >= 500 || response.status === 429;
+        return response;
+    },
+});
+
+/** The sign-in package reports that the sign-in has ended even if only the network has failed. */
+const tellingOutages = (credential: TokenCredential): TokenCredential => ({
+    async getToken(scopes, options) {
+        const call = { isUnanswered: false };
+        try {
+            return await asking.run(call, () => credential.getToken(scopes, options));
+        } catch (error) {
+            throw call.isUnanswered && (error as Error).name === "AuthenticationRequiredError"
+                ? new StorageRefusal(signInUnreachable)
+                : error;
+        }
+    },
+});
+
 /** The command-line tool returns only a token, which contains the user's name. */
 function userOf(token: string): string {
     const { upn, unique_name, preferred_username, appid } = JSON.parse(
@@ -93,7 +122,7 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
     /** `cacheName` is the sign-in's id, or a temporary name while the user isn't known yet. */
     const optionsOf = (vendor: VendorPackage, cacheName: string, { environment, app, record }: SignInOrder & Pick<SignIn, "record">) => ({
         authorityHost: azureEnvironments[environment].authority,
-        httpClient,
+        httpClient: notingOutages(httpClient),
         clientId: app?.client,
         tenantId: app?.tenant || "organizations",
         // Accounts may belong to other companies that have invited the user.
@@ -107,12 +136,14 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
         const vendor = await load();
         switch (signIn.way) {
             case "browser":
-                return new vendor.InteractiveBrowserCredential({
-                    ...optionsOf(vendor, signIn.id, signIn),
-                    redirectUri: "http://localhost",
-                });
+                return tellingOutages(
+                    new vendor.InteractiveBrowserCredential({
+                        ...optionsOf(vendor, signIn.id, signIn),
+                        redirectUri: "http://localhost",
+                    }),
+                );
             case "deviceCode":
-                return new vendor.DeviceCodeCredential(optionsOf(vendor, signIn.id, signIn));
+                return tellingOutages(new vendor.DeviceCodeCredential(optionsOf(vendor, signIn.id, signIn)));
             case "commandLine":
                 return remember(onlyAs(signIn.user, new vendor.AzureCliCredential(commandLine)));
         }

@@ -31,8 +31,11 @@ const own: readonly (readonly [RegExp, string])[] = [
     [/az login/i, 'Nobody is signed in to Azure\'s command-line tool. Run "az login" in a terminal, then try again.'],
 ];
 
-/** Errors of the network. The user is still signed in. */
-const noNetwork = /endpoints_resolution_error|network_error|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EAI_AGAIN/;
+/** Errors of the network, also as Azure's command-line tool writes them. The user is still signed in. */
+const noNetwork =
+    /endpoints_resolution_error|network_error|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EAI_AGAIN|HTTPSConnectionPool|Connection aborted/;
+
+export const signInUnreachable = storageError("unreachable", "The sign-in page can't be reached. Check this computer's network.");
 
 /** Turns an error of the sign-in package into a sentence with the next step. Returns nothing for other errors. */
 export function signInErrorIn(error: object): StorageError | undefined {
@@ -42,7 +45,7 @@ export function signInErrorIn(error: object): StorageError | undefined {
     }
     const said = errorResponse?.errorDescription ?? message;
     if (noNetwork.test(said)) {
-        return storageError("unreachable", "The sign-in page can't be reached. Check this computer's network.");
+        return signInUnreachable;
     }
     const [number = ""] = /AADSTS\d+/.exec(said) ?? [];
     const text = known[number] ?? own.find(([pattern]) => pattern.test(said))?.[1];
