@@ -40,6 +40,8 @@ class SignFacts {
 export class ColumnFacts {
     readonly point = new SignFacts();
     readonly comma = new SignFacts();
+    /** The first number such as "1.234", which is more than a thousand if the separator isn't the decimal one. */
+    openNumber: string | undefined;
 
     private readonly quotesMeanText: boolean;
     /** Values that aren't empty. */
@@ -186,6 +188,7 @@ export class ColumnFacts {
         own.add(whole, fraction);
         if (fraction === 3 && whole <= 3 && text.charCodeAt(start) !== 48) {
             this.eitherSign++;
+            this.openNumber ??= text.slice(from, to);
             other.add(whole + 3, 0);
         } else {
             own.own++;

@@ -53,6 +53,11 @@ const files: [what: string, text: string, rows: Found[], delimiter?: string][] =
     ["quotes inside of a plain value", 'a "b" c,5"\n', [[1, 'a "b" c', '5"']]],
     ["text behind the closing quote", '"a" ,"5" pipe,"x""y"z"\n', [[1, "a ", "5 pipe", 'x"yz"']]],
     [
+        "texts that Excel must not change, and real formulas",
+        '="007","=""+49 30""","=""a """"b"""", c""",="say ""x""",="a"&"b",=1+2,"=""a""&""b"""\n',
+        [[1, "007", "+49 30", 'a "b", c', 'say "x"', '="a"&"b"', "=1+2", '="a"&"b"']],
+    ],
+    [
         "all ways to end a line",
         "1,a\r\n2,b\r3,c\n\n4,d\r\r\n",
         [

@@ -3,6 +3,7 @@ import { FileRow, written, type RowReader, type RowTaker } from "./fileRow.ts";
 const lineFeed = 10;
 const carriageReturn = 13;
 const quote = 34;
+const equalsSign = 61;
 
 /** If a quote isn't closed within this many UTF-16 units, only its own line is lost, not everything after it. */
 const longestQuoted = 1 << 24;
@@ -99,12 +100,16 @@ export class DelimitedReader implements RowReader {
                 break;
             }
             if (how === written.plain) {
-                row.set(count++, from, end, end === from ? written.nothing : how);
+                row.set(count, from, end, end === from ? written.nothing : how);
             } else if (end === behind) {
-                row.set(count++, from, valueEnd, how);
+                row.set(count, from, valueEnd, how);
             } else {
-                row.set(count++, from, end, written.doubled);
+                row.set(count, from, end, written.doubled);
             }
+            if (text.charCodeAt(from) === equalsSign) {
+                takeFromFormula(row, count);
+            }
+            count++;
             if (end < length && code === first) {
                 at = end + delimiter.length;
                 continue;
@@ -126,6 +131,20 @@ export class DelimitedReader implements RowReader {
         }
         this.isAfterReturn = at + 1 === text.length;
         return text.charCodeAt(at + 1) === lineFeed ? at + 2 : at + 1;
+    }
+}
+
+const plainFormula = /^="(?:[^"]|"")*"$/;
+const quotedFormula = /^=""(?:[^"]|"{4})*""$/;
+
+/** Files for Excel contain texts such as 007 as ="007", since Excel would change them. Only the text itself is the value. */
+function takeFromFormula(row: FileRow, column: number): void {
+    const [from, to, how] = [row.from[column]!, row.to[column]!, row.how[column]];
+    const formula = row.text.slice(from, to);
+    if (how === written.plain && plainFormula.test(formula)) {
+        row.set(column, from + 2, to - 1, written.doubled);
+    } else if (how === written.doubled && quotedFormula.test(formula)) {
+        row.set(column, from + 3, to - 2, written.doubledTwice);
     }
 }
 

@@ -87,8 +87,8 @@ export class FileLook implements RowTaker {
         return times > this.rows - others ? width : undefined;
     }
 
-    /** `names` are the column names if they don't come from a row. */
-    result(known: RowsKnown, names?: readonly string[]): RowsSeen {
+    /** `names` are the column names if they don't come from a row. `delimiter` is that of a text file, or "" with one value per line. */
+    result(known: RowsKnown, names?: readonly string[], delimiter?: string): RowsSeen {
         const { first, facts, shown, quotesMeanText } = this;
         const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));
         if (first && !hasNames) {
@@ -99,7 +99,13 @@ export class FileLook implements RowTaker {
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
         const commas = all.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0);
-        const decimalComma = known.decimalComma ?? commas > 0;
+        // Where numbers have a decimal comma, another delimiter is usual. In such a file, "1.234" may be more than a thousand.
+        const isOpen =
+            known.decimalComma === undefined
+            && delimiter !== undefined
+            && delimiter !== ","
+            && all.every(({ comma, point }) => comma.own + point.own === 0);
+        const decimalComma = known.decimalComma ?? (commas > 0 || (isOpen && delimiter === ";"));
         return {
             hasNames,
             decimalComma,
@@ -115,6 +121,7 @@ export class FileLook implements RowTaker {
                     hasEmpty: facts.hasEmpty,
                     ...facts.empties(type),
                     ...facts.dateOrder,
+                    ...(isOpen && facts.openNumber !== undefined && { openNumber: facts.openNumber }),
                 };
             }),
         };

@@ -11,6 +11,8 @@ export const written = {
     escaped: 4,
     /** A JSON object or array. */
     nested: 5,
+    /** In quotes within quotes, so that each quote in the text is written four times. */
+    doubledTwice: 6,
 } as const;
 
 /**
@@ -48,6 +50,8 @@ export class FileRow {
                 return null;
             case written.doubled:
                 return withoutQuotes(text);
+            case written.doubledTwice:
+                return withoutQuotes(withoutQuotes(text));
             case written.escaped:
                 return withoutEscapes(text);
             default:

@@ -82,6 +82,20 @@ test("a single unambiguous row settles the order of day and month, wherever it i
     expect([same.dayFirst, same.openDate]).toEqual([undefined, undefined]);
 });
 
+test.each<[what: string, text: string, decimalComma: boolean, openNumber?: string]>([
+    ["only numbers such as 12.345", "sold;shop\n950;A\n12.345;B\n1.234;B", true, "12.345"],
+    ["and tabs", "sold\tshop\n1,234\tA", false, "1,234"],
+    ["and one value per line", "sold\n950\n1.234", false, "1.234"],
+    ["another number with a comma", "sold;share\n12.345;0,5", true],
+    ["another number with a point", "sold;share\n12.345;0.5", false],
+    ["commas between the values", 'sold,shop\n"1,234",A', false],
+])("only the user knows how much 1.234 is, unless the file settles it: %s", async (_, text, decimalComma, openNumber) => {
+    const seen = await look(text);
+    expect([seen.decimalComma, seen.columns[0]!.openNumber]).toEqual([decimalComma, openNumber]);
+    const chosen = await look(text, { decimalComma: false });
+    expect([chosen.decimalComma, chosen.columns[0]!.openNumber]).toEqual([false, undefined]);
+});
+
 test("empty values are NULL unless the file distinguishes them from empty texts", async () => {
     const seen = await look('id,note,shelf,both\n1,"",,\n2,a,b,""\n3,,c,d');
     expect(seen.columns.map(({ empty }) => empty)).toEqual(["null", "as written", "null", "as written"]);
@@ -97,6 +111,8 @@ test("the encoding is detected from all bytes, since the only unusual letter may
     expect(latin.form).toMatchObject({ encoding: "windows-1252" });
     expect(Buffer.from(latin.word!).toString("latin1")).toBe("Zoë");
     expect((await look(`${plain}1,Zoë\n`)).form).toMatchObject({ encoding: "utf-8" });
+    const marked = await look(Buffer.concat([Buffer.from("\uFEFFid,name\n1,Zoë\n"), Buffer.from("2,Zoë\n", "latin1")]));
+    expect([latin.isGarbled, marked.isGarbled]).toEqual([false, true]);
     const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));
     expect(utf16.form).toMatchObject({ encoding: "utf-16le", delimiter: "\t" });
     expect(written(utf16)).toEqual(["id integer(32)", "name text"]);

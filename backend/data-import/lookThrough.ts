@@ -56,22 +56,26 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
 function createTextLook(
     form: TextForm,
     known: FileKnown,
-): { rows: FileLook; write(text: string): void; result(isWhole: boolean): RowsSeen & { form: FileForm } } {
+): { rows: FileLook; write(text: string): void; result(isWhole: boolean): RowsSeen & Pick<FileSeen, "form" | "isGarbled"> } {
     const look = new FileLook(form.kind === "json", form.kind === "delimited" ? form.width : undefined);
     const reader = createTextReader(form, look);
+    let isGarbled = false;
     return {
         rows: look,
-        write: (text) => reader.write(text),
+        write(text) {
+            isGarbled ||= text.includes("\uFFFD");
+            reader.write(text);
+        },
         result(isWhole) {
             if (isWhole) {
                 reader.end();
             }
             if (form.kind === "json") {
                 const { names } = reader as JsonReader;
-                return { ...look.result(known, names), form: { ...form, names } };
+                return { ...look.result(known, names), form: { ...form, names }, isGarbled };
             }
-            const seen = look.result(known);
-            return { ...seen, form: { ...form, hasNames: seen.hasNames } };
+            const seen = look.result(known, undefined, form.width > 1 ? form.delimiter : "");
+            return { ...seen, form: { ...form, hasNames: seen.hasNames }, isGarbled };
         },
     };
 }

@@ -14,6 +14,8 @@ export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "
     hasEmpty: boolean;
     /** A date such as "03/04/2026", if no row settles the order of day and month. */
     openDate?: string;
+    /** A number such as "1.234", if nothing in the file settles whether it is more than a thousand. */
+    openNumber?: string;
 }
 
 export interface ShownRow {
@@ -56,6 +58,8 @@ export interface FileSeen extends RowsSeen {
     start?: Uint8Array;
     /** The bytes of a word from the file, if nothing settles its encoding. */
     word?: Uint8Array;
+    /** Whether the file has bytes that aren't valid in its encoding. They become U+FFFD. */
+    isGarbled?: boolean;
 }
 
 /** Progress while a file is read: first the beginning of the file, for a first guess, then the share read so far (0 to 1). */

@@ -5,7 +5,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { choiceOf, isText, isTime, type PlannedColumn, type TableColumn } from "./importPlan.ts";
+import { choiceOf, isNumber, isText, isTime, type PlannedColumn, type TableColumn } from "./importPlan.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
 
 /** With more cells, each change would be slow to show. */
@@ -15,9 +15,6 @@ const leastRows = 15;
 /** Returns as many of the known rows as there is room for. */
 export const previewRows = ({ shown, columns }: FileSeen): FileSeen["shown"] =>
     shown.slice(0, Math.max(leastRows, Math.floor(mostCells / Math.max(1, columns.length))));
-
-const isNumber = ({ column }: PlannedColumn): boolean =>
-    column !== undefined && (column.type.kind === "integer" || column.type.kind === "decimal" || column.type.kind === "float");
 
 interface EmptyChoice extends Pick<ColumnChoice, "empty" | "hasNullWord"> {
     label: string;

@@ -4,7 +4,7 @@ import { nameOfPath } from "../files/paths.ts";
 import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import type { ImportDraft } from "./importDrafts.ts";
-import { importProblem, openColumn } from "./importProblems.ts";
+import { importProblem, openColumn, openNumberColumn } from "./importProblems.ts";
 import type { ImportState } from "./importState.ts";
 import { newTableName } from "./importTarget.ts";
 
@@ -44,6 +44,25 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
             </h1>
         );
     }
+    const openNumber = openNumberColumn(draft);
+    if (openNumber) {
+        const number = openNumber.guess.openNumber!;
+        const [whole] = /^-?\d+/.exec(number)!;
+        const choose = (isThousands: boolean): void =>
+            setState({ ...state, known: { ...state.known, decimalComma: isThousands === number.includes(".") } });
+        return (
+            <h1 className="sentence asks">
+                Is {number} in {openNumber.column!.name} about {whole} thousand or about {whole}?
+                <button type="button" className="plain-button" onClick={() => choose(true)}>
+                    About {whole} thousand
+                </button>
+                <button type="button" className="plain-button" onClick={() => choose(false)}>
+                    About {whole}
+                </button>
+                <small className="muted">No number in the file shows whether it has decimal commas or decimal points.</small>
+            </h1>
+        );
+    }
     const problem =
         state.connection === undefined
             ? { what: "Where should the rows go?", advice: "Choose a connection above." }
@@ -65,14 +84,14 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                       : checked!.fitting === 0
                         ? "No rows fit."
                         : `${checked!.fitting.toLocaleString("en")} of ${counted(seen!.rows)} fit.`,
-                undefined,
+                seen!.isGarbled && "Some characters can't be read and will be imported as \uFFFD. Another encoding may be the right one.",
             ];
     return (
         <h1 className="sentence">
             {what}
             <small className="muted">
                 {more
-                    ?? (state.table === undefined
+                    || (state.table === undefined
                         ? allGuessed
                         : leftOut > 0
                           ? `${counted(leftOut, "column")} of the file won't be imported.`

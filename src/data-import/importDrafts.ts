@@ -269,6 +269,7 @@ async function check(tab: string, work: Work, plan: FilePlan): Promise<void> {
         }
     } catch (error) {
         if (isNewest()) {
+            work.checked = undefined;
             throw error;
         }
     }

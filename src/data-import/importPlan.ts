@@ -86,6 +86,8 @@ function matchedNames(columns: readonly GuessedColumn[], table: readonly TableCo
 
 export const isTime = ({ kind }: CanonicalType): boolean => kind === "date" || kind === "timestamp";
 export const isText = ({ kind }: CanonicalType): boolean => kind === "text" || kind === "other";
+export const isNumber = ({ column }: PlannedColumn): boolean =>
+    column !== undefined && (column.type.kind === "integer" || column.type.kind === "decimal" || column.type.kind === "float");
 
 function plannedColumn(
     from: number,

@@ -3,13 +3,17 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import type { ImportDraft } from "./importDrafts.ts";
-import { doubledColumn, isTime, missingColumns, type PlannedColumn } from "./importPlan.ts";
+import { doubledColumn, isNumber, isTime, missingColumns, type PlannedColumn } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 import { schemaOf } from "./importTarget.ts";
 
 /** The first column with a date that only the user can interpret. */
 export const openColumn = ({ columns }: Pick<ImportDraft, "columns">): PlannedColumn | undefined =>
     columns.find(({ column, guess }) => column && isTime(column.type) && column.dayFirst === undefined && guess.openDate !== undefined);
+
+/** The first column with a number that only the user can interpret. */
+export const openNumberColumn = ({ columns }: Pick<ImportDraft, "columns">): PlannedColumn | undefined =>
+    columns.find((planned) => isNumber(planned) && planned.guess.openNumber !== undefined);
 
 const listed = (names: readonly string[]): string => new Intl.ListFormat("en", { type: "conjunction" }).format(names);
 

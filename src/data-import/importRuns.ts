@@ -14,7 +14,7 @@ import { restoreTableState } from "../tables/tableState.ts";
 import { openTableTab } from "../tables/openTableTab.ts";
 import { draftOf, isPlanned } from "./importDrafts.ts";
 import { filePlan, rowPlaces } from "./importPlan.ts";
-import { importProblem, openColumn } from "./importProblems.ts";
+import { importProblem, openColumn, openNumberColumn } from "./importProblems.ts";
 import { importRequests } from "./importRequests.ts";
 import type { ImportState } from "./importState.ts";
 import { newTableName, schemaOf } from "./importTarget.ts";
@@ -139,6 +139,7 @@ export function whyNotNow(tab: string, state: ImportState): string | undefined {
     const { checked, isChecked, isWhole } = draft;
     const connection = connectionOf(state.connection);
     const open = openColumn(draft);
+    const openNumber = openNumberColumn(draft)?.guess.openNumber;
     if (!connection) {
         return "First choose where the rows go";
     }
@@ -153,6 +154,9 @@ export function whyNotNow(tab: string, state: ImportState): string | undefined {
     }
     if (open) {
         return `First choose which day ${open.guess.openDate!.split(/[T ,]/)[0]} means`;
+    }
+    if (openNumber !== undefined) {
+        return `First choose how much ${openNumber} is`;
     }
     if (isChecked && checked!.fitting === 0) {
         return "There are no rows that fit";
