@@ -74,29 +74,31 @@ export async function moveBlobs(
     }
     const left = await copiesLeft(port, container, from, to, signal);
     const originals = await blobsToMove(port, container, from, signal);
-    const copies: Blob[] = [];
-    async function copyOf(original: Blob): Promise<Blob> {
-        const name = to + original.name.slice(from.length);
-        const before = left.get(name);
-        // Times are in whole seconds, so the original may have changed again within the same second.
-        if (before && before.size === original.size && before.changed! > original.changed!) {
-            return before;
+    const goalOf = ({ name }: Blob): string => to + name.slice(from.length);
+    for (const original of originals) {
+        const before = left.get(goalOf(original));
+        if (before && (before.size !== original.size || before.changed! < original.changed!)) {
+            // The user may have made this copy to keep the earlier content.
+            refuse(`${before.name} already exists, with an earlier content of ${original.name}. Delete it, or choose another name.`);
         }
-        if (before) {
-            // The copy is of an earlier state of the original.
-            await port.remove(container, name, before.etag);
-        }
-        return port.copy(container, original, name, signal);
     }
+    const copies: Blob[] = [];
+    let done = 0;
     try {
         await each(originals, async (original) => {
             signal.throwIfAborted();
-            const copy = await copyOf(original);
-            copies.push(copy);
-            if (copy.size !== original.size) {
-                refuse(`The copy of ${original.name} has ${copy.size} bytes instead of ${original.size}.`);
+            const name = goalOf(original);
+            const before = left.get(name);
+            // Times are in whole seconds, so the original may have changed again within the same second.
+            if (!before || before.changed === original.changed) {
+                await (before && port.remove(container, name, before.etag));
+                const copy = await port.copy(container, original, name, signal);
+                copies.push(copy);
+                if (copy.size !== original.size) {
+                    refuse(`The copy of ${original.name} has ${copy.size} bytes instead of ${original.size}.`);
+                }
             }
-            onProgress(copies.length);
+            onProgress(++done);
         });
     } catch (error) {
         await each(copies, ({ name, etag }) => port.remove(container, name, etag)).catch(() =>

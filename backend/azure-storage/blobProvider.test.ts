@@ -195,6 +195,12 @@ test("a move that would lose or overwrite something is refused before anything c
     await write("taken.txt");
     await expect(move("stuck/", "free/")).rejects.toThrow("Nothing was moved: stuck/snapped.txt has snapshots");
     await expect(move("free.txt", "taken.txt")).rejects.toThrow("taken.txt already exists.");
+    // The user made this copy to keep the earlier content.
+    await write("report.txt", "January");
+    await port.copy(container, { name: "report.txt" }, "backup.txt", signal);
+    await write("report.txt", "February");
+    await expect(move("report.txt", "backup.txt")).rejects.toThrow("backup.txt already exists, with an earlier content");
+    expect(await read("backup.txt")).toBe("January");
     await expect(move("stuck/", "stuck/in/")).rejects.toThrow("can't be moved into itself");
     // The address would be the one of taken.txt.
     await expect(move("free.txt", "stuck/../taken.txt")).rejects.toThrow("can't be reached");
