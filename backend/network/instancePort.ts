@@ -10,10 +10,15 @@ const answerTimeout = 1500;
 export function findInstancePort(host: string, instance: string, askedAt: number = browserPort): Promise<number> {
     return new Promise((resolve, reject) => {
         const socket = createSocket(host.includes(":") ? "udp6" : "udp4");
+        let isSettled = false;
         const settle = (act: () => void): void => {
-            clearInterval(timer);
-            socket.close();
-            act();
+            // If looking up the name takes long, each request fails by itself, and closing the socket again would end the process.
+            if (!isSettled) {
+                isSettled = true;
+                clearInterval(timer);
+                socket.close();
+                act();
+            }
         };
         const fail = (what: string, advice: string): void => settle(() => reject(new ConnectError("port", what, advice)));
         const question = Buffer.concat([Buffer.from([4]), Buffer.from(instance), Buffer.from([0])]);
