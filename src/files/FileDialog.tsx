@@ -99,8 +99,10 @@ export default function FileDialog({ title, verb, newName, takesFolder, takesMan
             void show(folder.parent);
         }
     }
-    async function finish(path: string): Promise<void> {
+    async function finish(typed: string): Promise<void> {
         try {
+            // Transfers need the path itself.
+            const path = /^~[\\/]/.test(typed) ? (await fileRequests.places())[0]!.path + typed.slice(1) : typed;
             const state = await fileRequests.look(path);
             if (!isAsked(answer)) {
                 // The dialog was closed while a slow disk was being read.

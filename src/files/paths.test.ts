@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { foldersAbove, nameOfPath } from "./paths.ts";
+import { foldersAbove, isWholePath, nameOfPath } from "./paths.ts";
 
 test.each([
     ["/home/me/scripts", "/", ["/", "/home", "/home/me", "/home/me/scripts"]],
@@ -9,4 +9,17 @@ test.each([
 ])("each folder above %s is a step", (path, separator, folders) => {
     expect(foldersAbove(path, separator).map((folder) => folder.path)).toEqual(folders);
     expect(foldersAbove(path, separator).at(-1)!.name).toBe(folders.length === 1 ? path : nameOfPath(path));
+});
+
+test.each([
+    ["/tmp/a.sql", true],
+    ["~", true],
+    ["~/a.sql", true],
+    ["C:", true],
+    ["d:\\a.sql", true],
+    ["\\\\server\\share", true],
+    ["a.sql", false],
+    ["~$budget.xlsx", false],
+])("whether %s is a whole path: %s", (path, isWhole) => {
+    expect(isWholePath(path)).toBe(isWhole);
 });

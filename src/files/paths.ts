@@ -3,8 +3,8 @@ import { onMac, onWindows } from "../workspace/keys.ts";
 /** Returns the last part of a path from any system. */
 export const nameOfPath = (path: string): string => path.split(/[\\/]/).findLast((part) => part !== "") ?? path;
 
-/** Whether the path is absolute: "/", "~", "C:\", "\\server". */
-export const isWholePath = (path: string): boolean => /^(?:[/\\~]|[a-z]:)/i.test(path);
+/** Whether the path is absolute: "/", "~", "C:\", "\\server". Names of files may begin with "~", too, as those of open documents do. */
+export const isWholePath = (path: string): boolean => /^(?:[/\\]|(?:~|[a-z]:)(?:$|[/\\]))/i.test(path);
 
 /** Returns the root of a path: "/", "C:\", "\\server\share". */
 const rootOf = (path: string): string => /^(?:[a-z]:\\|\\\\[^\\]+\\[^\\]+|\/)/i.exec(path)?.[0] ?? "";
