@@ -201,4 +201,7 @@ test("an entity is deleted and created with the same keys in one step, and isn't
     const named = lost.map((write) => ({ ...write, name: write.row }));
     const told = await executeTableWrites(losing, "again", named, signal, async () => {});
     expect(told).toMatchObject({ saved: [{ name: "2" }, { name: "4" }, { name: "3", etag: "" }], conflicts: [], refused: [] });
+
+    await tables.remove("again");
+    expect((await write("again", add("p", "5"))).ended).toContain("There is no table with this name.");
 });

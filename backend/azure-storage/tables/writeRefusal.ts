@@ -36,7 +36,8 @@ export function writeRefusal(error: unknown): unknown {
     const { code: own, message = "", statusCode, details } = error as BatchFailure;
     const code = own ?? details?.odataError?.code;
     const [, at] = /^(\d+):/.exec(details?.odataError?.message?.value ?? message) ?? [];
-    if (code === undefined || statusCode === undefined) {
+    // Without its table, none of the entities is to blame.
+    if (code === undefined || statusCode === undefined || code === "TableNotFound") {
         return error;
     }
     const number = at === undefined ? undefined : Number(at);
