@@ -43,6 +43,13 @@ test("a stopped search continues with the list as the user has changed it since"
     await readFolder("tab", state, { goesOn: true });
     expect([pathsNow(), folderListOf("tab")!.read]).toEqual([["b", "c", "d"], 4]);
 
+    const refreshing = readFolder("tab", state);
+    await vi.waitFor(() => expect(folderListOf("tab")!.read).toBe(2));
+    stopReading("tab");
+    await refreshing;
+    await readFolder("tab", state, { goesOn: true });
+    expect(pathsNow()).toEqual(["a", "b", "c", "d"]);
+
     // If the back end no longer knows the search, it begins again.
     isKnown = false;
     await readFolder("tab", state, { goesOn: true });

@@ -131,7 +131,8 @@ export async function readFolder(
     const now = current();
     if (now) {
         readings.delete(tab);
-        const isNew = isAnew && (end.state === "whole" || end.state === "full");
+        // A stopped search continues from here, so its list can't stay the previous one.
+        const isNew = isAnew && end.state !== "failed" && (end.state !== "stopped" || shownIn(state).search !== undefined);
         changeList(tab, { ...end, ...(isNew && { items: items.toSorted(comparerOf(now.order)) }) });
     }
 }

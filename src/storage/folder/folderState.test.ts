@@ -38,6 +38,8 @@ test.each<[SortColumn, boolean]>([
         merged = mergeItems(merged, items.slice(at, at + 30), comparer);
     }
     expect(merged).toEqual(items.toSorted(comparer));
+    // The service also lists what the user has added in the meantime.
+    expect(mergeItems(merged, items.slice(50, 90), comparer)).toEqual(merged);
     expect(merged.slice(0, 40).every(({ kind }) => kind === "folder")).toBe(true);
 });
 

@@ -126,6 +126,10 @@ export function mergeItems(
             pieces.push(sorted.slice(taken, place));
             taken = place;
         }
+        if (sorted[place]?.path === item.path) {
+            // The user has added it while the list was being read.
+            taken = place + 1;
+        }
         pieces.push([item]);
     }
     pieces.push(sorted.slice(taken));
