@@ -114,7 +114,7 @@ function Reading({ tile, reading }: { tile: QueryTile; reading: TileReading | un
                     <button type="button" className="plain-button" onClick={() => openQuery(tile)}>
                         Open its query
                     </button>{" "}
-                    {failure.isFinal && (
+                    {failure.nextTry === undefined && (
                         <button type="button" className="plain-button" onClick={() => void readTile(tile)}>
                             Try again
                         </button>

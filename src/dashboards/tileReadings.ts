@@ -4,6 +4,7 @@ import { create } from "zustand";
 import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dashboards/dashboardTile.ts";
 import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
 import type { RowWindow } from "../../backend/sessions/requests.ts";
+import type { Failure } from "../../desktop/requests.ts";
 import { outageAfter } from "../backend/outages.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
@@ -26,8 +27,11 @@ export interface TileReading {
     failure?: {
         text: string;
         at: number;
-        /** Only the user may try again: repeated logins could lock the account, or ask for a password again and again. */
-        isFinal: boolean;
+        /**
+         * When the tile is read again automatically, in milliseconds since 1970. Missing if only the user may try again: repeated logins
+         * could lock the account, or ask for a password again and again.
+         */
+        nextTry?: number;
     };
     /** Cancels the query that is running. */
     stop?: () => void;
@@ -35,6 +39,8 @@ export interface TileReading {
 
 /** A tile never shows more rows, and its query is stopped after them. */
 const mostRows: Record<QueryTile["tileType"], number> = { number: 1, chart: 5000, table: 1000 };
+/** In seconds. If a server can't be reached, its tiles don't wait longer for the next attempt, even if they are read once an hour. */
+const awayPace = 60;
 /** In milliseconds. The tiles that are due are checked this often. */
 const beat = 1000;
 
@@ -85,7 +91,7 @@ async function turn(signal: AbortSignal): Promise<() => void> {
     };
 }
 
-export async function readTile({ id, tileType, connection, database, sql }: QueryTile): Promise<void> {
+export async function readTile({ id, tileType, connection, database, sql, pace }: QueryTile): Promise<void> {
     readingOf(id).stop?.();
     const stopped = new AbortController();
     const { signal } = stopped;
@@ -111,8 +117,12 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
         }
     } catch (error) {
         if (isNewest()) {
+            const { message, category } = error as Failure;
+            const at = Date.now();
             const isFinal = connectionOf(connection)?.engine !== "sqlite" && outageAfter(error, undefined).nextTry === undefined;
-            put(id, { rows: readingOf(id).rows, failure: { text: (error as Error).message, at: Date.now(), isFinal } });
+            // Only a failure to connect has a category.
+            const nextTry = at + 1000 * (category === undefined ? pace : Math.min(pace, awayPace));
+            put(id, { rows: readingOf(id).rows, failure: { text: message, at, ...(!isFinal && { nextTry }) } });
         }
     } finally {
         endTurn?.();
@@ -128,8 +138,8 @@ function readWhatIsDue(tiles: readonly Tile[]): void {
     }
     for (const tile of tiles.filter(isQueryBackedTile)) {
         const { rows, failure, stop } = readingOf(tile.id);
-        const latest = Math.max(rows?.at ?? 0, failure?.at ?? 0);
-        if (!stop && !failure?.isFinal && tile.pace > 0 && Date.now() - latest >= tile.pace * 1000) {
+        const due = failure ? (failure.nextTry ?? Infinity) : (rows?.at ?? 0) + tile.pace * 1000;
+        if (!stop && tile.pace > 0 && Date.now() >= due) {
             void readTile(tile);
         }
     }
