@@ -21,6 +21,15 @@ test("times and numbers are drawn as lines and names as bars, and rows without n
     expect(chartData({ columns: columns("number", "text"), rows: [["3", "Kiel"]] })).toMatchObject({ form: "bars", labels: ["Kiel"] });
     expect(chartData({ columns: columns("text", "number"), rows: [["2026-04", "3"]] })).toMatchObject({ form: "lines" });
     expect(chartData({ columns: columns("integer"), rows: [["3"]] })).toMatchObject({ form: "lines", labels: ["1"] });
+    const latest = [
+        ["10", "1"],
+        ["9", "2"],
+    ];
+    expect(chartData({ columns: columns("number", "number"), rows: latest })).toMatchObject({
+        labels: ["9", "10"],
+        series: [{ values: [2, 1] }],
+    });
+    expect(chartData({ columns: columns("text", "number"), rows: latest })).toMatchObject({ labels: ["10", "9"] });
     expect(chartData({ columns: columns("text"), rows: [["3"]] })).toBeUndefined();
     expect([0, 3, 9.5, 214, -0.03].map(roundBound)).toEqual([0, 4, 10, 250, -0.04]);
 });

@@ -25,20 +25,28 @@ const isTime = ({ kind }: ResultColumn): boolean => kind === "date" || kind === 
 /** "2026-04", "2026-W15" and "2026-04-03" are times, whatever their column's type. */
 const looksLikeTime = (label: string): boolean => /^\d{4}-(?:\d\d|W\d\d|Q\d)\b/.test(label);
 
+/** Queries for the latest days often return the newest first, but a line over times or numbers runs from left to right. */
+function inOrder(rows: TileRows["rows"], column: number, isNumber: boolean): TileRows["rows"] {
+    const placeOf = (row: (string | null)[]): string | number => (isNumber ? Number(row[column]) : (row[column] ?? ""));
+    return rows.toSorted((one, other) => Number(placeOf(one) > placeOf(other)) - Number(placeOf(one) < placeOf(other)));
+}
+
 /** Converts rows to a chart: the first column without numbers contains the labels, and every column with numbers is a series. */
-export function chartData({ columns, rows }: Pick<TileRows, "columns" | "rows">): ChartData | undefined {
+export function chartData({ columns, rows: found }: Pick<TileRows, "columns" | "rows">): ChartData | undefined {
     const numbers = columns.flatMap((column, at) => (isNumeric(column) ? [at] : []));
     const named = columns.findIndex((column) => !isNumeric(column));
     const label = named >= 0 ? named : numbers.length > 1 ? numbers[0]! : -1;
     const shown = numbers.filter((at) => at !== label).slice(0, mostSeries);
-    if (shown.length === 0 || rows.length === 0) {
+    if (shown.length === 0 || found.length === 0) {
         return undefined;
     }
-    const labels = rows.map((row, at) => (label < 0 ? String(at + 1) : (row[label] ?? "NULL")));
-    const isNamed = label >= 0 && !isNumeric(columns[label]!) && !isTime(columns[label]!) && !labels.every(looksLikeTime);
+    const isByNumber = label >= 0 && isNumeric(columns[label]!);
+    const isByTime = label >= 0 && found.every((row) => looksLikeTime(row[label] ?? ""));
+    const isNamed = label >= 0 && !isByNumber && !isByTime && !isTime(columns[label]!);
+    const rows = isByNumber || isByTime ? inOrder(found, label, isByNumber) : found;
     return {
         form: isNamed ? "bars" : "lines",
-        labels,
+        labels: rows.map((row, at) => (label < 0 ? String(at + 1) : (row[label] ?? "NULL"))),
         series: shown.map((at) => ({
             name: columns[at]!.name,
             texts: rows.map((row) => row[at] ?? null),
