@@ -18,13 +18,14 @@ export async function doAndRead(connection: string, what: string, act: () => Pro
     }
 }
 
-export async function switchJob(connection: string, { name }: Pick<ListedJob, "name">, isOn: boolean): Promise<void> {
-    const call: AgentCall = { does: "change", procedure: "sp_update_job", values: { job_name: name, enabled: Number(isOn) } };
+export async function switchJob(connection: string, { id, name }: Pick<ListedJob, "id" | "name">, isOn: boolean): Promise<void> {
+    // When the change is undone, another job may have the name, here or on the server that the connection leads to by then.
+    const call: AgentCall = { does: "change", procedure: "sp_update_job", values: { job_id: id, enabled: Number(isOn) } };
     const word = isOn ? "on" : "off";
     const isDone = await doAndRead(connection, `${name} could not be switched ${word}`, () => agentRequests.change(connection, [call]));
     if (isDone) {
         tell(`${name} has been switched ${word}.`, {
-            action: { label: `Switch it ${isOn ? "off" : "on"} again`, run: () => void switchJob(connection, { name }, !isOn) },
+            action: { label: `Switch it ${isOn ? "off" : "on"} again`, run: () => void switchJob(connection, { id, name }, !isOn) },
         });
     }
 }
