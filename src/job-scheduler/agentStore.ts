@@ -65,8 +65,8 @@ const beat = 500;
 
 const mostKept = 20;
 
-/** Keys that were requested again while they were being read. The answer may be out of date by then. */
-const askedMeanwhile = new Set<string>();
+/** The latest requests for what was being read already. That answer may be out of date by then. */
+const askedMeanwhile = new Map<string, () => Promise<void>>();
 
 async function read<Part extends keyof Told>(
     part: Part,
@@ -81,7 +81,7 @@ async function read<Part extends keyof Told>(
         });
     const { answer, failure, outage, isReading, at } = useTold.getState()[part].get(key) ?? unread;
     if (isReading) {
-        askedMeanwhile.add(`${part} ${key}`);
+        askedMeanwhile.set(`${part} ${key}`, () => read(part, key, ask));
         return;
     }
     put({ answer, failure, outage, isReading: true, at });
@@ -90,9 +90,9 @@ async function read<Part extends keyof Told>(
     } catch (error) {
         put({ answer, failure: (error as Error).message, outage: outageAfter(error, outage), isReading: false, at: Date.now() });
     }
-    if (askedMeanwhile.delete(`${part} ${key}`)) {
-        await read(part, key, ask);
-    }
+    const again = askedMeanwhile.get(`${part} ${key}`);
+    askedMeanwhile.delete(`${part} ${key}`);
+    await again?.();
 }
 
 const keyOf = (connection: string, part = ""): string => JSON.stringify([connectionOf(connection) ?? connection, part]);

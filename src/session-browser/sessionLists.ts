@@ -39,10 +39,15 @@ const put = (server: BrowsedServer, reading: Reading): void =>
 
 export const useSessionList = (server: BrowsedServer): Reading => useLists(({ lists }) => lists.get(serverKey(server)) ?? unread);
 
+/** Servers whose list was requested again while it was being read, with `isAsked`. The answer may be out of date by then. */
+const askedMeanwhile = new Map<string, boolean>();
+
 /** `isAsked` is true if the user requested it. */
 export async function readSessions(server: BrowsedServer, isAsked: boolean): Promise<void> {
     const { list, failure, outage, isReading, at } = readingOf(server);
+    const key = serverKey(server);
     if (isReading) {
+        askedMeanwhile.set(key, isAsked || askedMeanwhile.get(key) === true);
         return;
     }
     const place = serverBehind(server.connection);
@@ -57,6 +62,11 @@ export async function readSessions(server: BrowsedServer, isAsked: boolean): Pro
     // The connection may have been edited to lead elsewhere before the answer came.
     if (serverBehind(server.connection) === place) {
         put(server, { ...next, isReading: false, at: Date.now() });
+    }
+    const again = askedMeanwhile.get(key);
+    if (again !== undefined) {
+        askedMeanwhile.delete(key);
+        await readSessions(server, again);
     }
 }
 
