@@ -133,6 +133,7 @@ export function ScriptBar(props: TabProps<ScriptState>): ReactNode {
     // The buttons ask their commands whether they apply. That changes with the session, and when the connection is removed.
     useConnection(props.state.connection);
     const running = useSession(props.id, ({ state }) => isRunning(state));
+    useSession(props.id, ({ state }) => state.phase);
     return (
         <div className="bar" data-region="bar">
             <CommandButton command="run" icon="run" kind={running ? "plain" : "next"}>

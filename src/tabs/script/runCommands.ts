@@ -30,6 +30,8 @@ const onServer =
         connectionOf(state.connection) ? void act(id, state) : openNamedMenu(connectionMenu);
 
 const isIdle = (id: string): boolean => !isRunning(sessionOf(id).state);
+/** Connecting can take long, too: a server behind a missing VPN only counts as silent after 15 s. */
+const mayCancel = (id: string): boolean => sessionOf(id).state.phase === "opening" || !isIdle(id);
 const hasTransaction = (id: string): boolean => sessionOf(id).state.transaction !== "none" && !isRunning(sessionOf(id).state);
 
 /** The button disappears once the session is open, and the focus with it. */
@@ -50,7 +52,7 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
     cancel: {
         label: "Cancel the query",
         keys: ["Alt+Break"],
-        applies: (id) => isRunning(sessionOf(id).state),
+        applies: mayCancel,
         run: (id) => void cancelRun(id),
     },
     plan: {
