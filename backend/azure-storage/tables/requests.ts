@@ -29,7 +29,7 @@ export interface TableImport extends ImportJobInputs {
     id: string;
     /** A stopped import can be continued. */
     state: "running" | "stopped" | "done";
-    /** Why it stopped, if the user didn't stop it. */
+    /** What it is waiting for, or why it stopped if the user didn't stop it. */
     why?: string;
 }
 

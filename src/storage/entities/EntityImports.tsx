@@ -17,7 +17,7 @@ export function EntityImports({ account, table }: { account: string; table: stri
                 <div key={id} className="entity-import" role="status">
                     <Ring />
                     <span>
-                        Importing {nameOfPath(file)}: {share}
+                        Importing {nameOfPath(file)}: {share}. {why}
                     </span>
                     <Track share={done / of} label={`Import of ${nameOfPath(file)}`} />
                     <span className="push" />

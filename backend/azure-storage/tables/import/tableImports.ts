@@ -5,10 +5,12 @@ import { explained } from "../../../files/problems.ts";
 import { createSavedItems } from "../../../savedItems.ts";
 import { Listeners, watchState } from "../../../watchState.ts";
 import { serviceMessage } from "../../serviceErrors.ts";
+import { createPatience } from "../../transfers/patience.ts";
 import type { TableImport, TableRequests } from "../requests.ts";
 import type { TablePort } from "../tablePort.ts";
 import { tablesIo } from "./importFile.ts";
 import { runImportAttempt } from "./job/importRun.ts";
+import type { TablesIoPort } from "./tablesIoPort.ts";
 
 type ImportRequests = Pick<TableRequests, "startImport" | "stopImport" | "goOnWithImport" | "forgetImport" | "watchImports">;
 
@@ -25,13 +27,23 @@ export function createTableImports(tablesOf: (account: string) => TablePort, fol
             await saved.save(run.now);
             changed.tell();
         };
+        const patience = createPatience(signal, () => {
+            run.now = { ...run.now, why: patience.why() };
+            changed.tell();
+        });
+        const tables = tablesIo(tablesOf(account));
+        const io: TablesIoPort = {
+            ...tables,
+            write: (...given) => patience.repeat(() => tables.write(...given)),
+            look: (...given) => patience.repeat(() => tables.look(...given)),
+        };
         const attempt = async (): Promise<void> => {
             await save({});
-            await explained(file, () => runImportAttempt(run.now, tablesIo(tablesOf(account)), signal, save));
+            await explained(file, () => runImportAttempt(run.now, io, signal, save));
         };
         const ending = await endingOf(signal, attempt, serviceMessage);
         // If this can't be saved, the next start uses the last saved state.
-        await save(ending.state === "done" ? ending : { ...ending, state: "stopped", kept: undefined }).catch(changed.tell);
+        await save(ending.state === "done" ? ending : { why: undefined, ...ending, state: "stopped", kept: undefined }).catch(changed.tell);
     }
 
     function start(begun: TableImport): void {
