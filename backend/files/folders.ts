@@ -3,10 +3,11 @@ import { access, mkdir, readdir, stat } from "node:fs/promises";
 import { homedir, userInfo } from "node:os";
 import { dirname, extname, join, parse, resolve, sep } from "node:path";
 import { platform } from "node:process";
+import { setTimeout as wait } from "node:timers/promises";
 import { ifThere } from "./problems.ts";
 import type { Folder, FolderEntry, Place } from "./requests.ts";
 
-/** How long the sizes and times of files are read (ms). In a slow folder, some entries are shown without them. */
+/** How long the sizes and times of files are read, and drives are looked for (ms). Slow ones are left out. */
 const longestLook = 1000;
 
 const kindOf = (found: { isDirectory(): boolean; isFile(): boolean }): FolderEntry["kind"] =>
@@ -31,7 +32,7 @@ function lookAt(path: string): Stats | undefined {
 
 /** Uses synchronous calls, which are the fastest. This process does nothing else. */
 export async function list(path: string): Promise<Folder> {
-    const folder = (await stat(path)).isDirectory() ? path : dirname(path);
+    const folder = statSync(path).isDirectory() ? path : dirname(path);
     const end = Date.now() + longestLook;
     const { compare } = new Intl.Collator(undefined, { numeric: true });
     const entries = readdirSync(folder, { withFileTypes: true })
@@ -59,12 +60,16 @@ export async function freePath(path: string, taken: readonly string[] = []): Pro
 async function mounted(): Promise<string[]> {
     if (platform === "win32") {
         const letters = Array.from({ length: 26 }, (_, at) => `${String.fromCharCode(65 + at)}:\\`);
+        // A network drive that can't be reached, as without a VPN, may take half a minute to say so.
         const found = await Promise.all(
             letters.map((drive) =>
-                access(drive).then(
-                    () => [drive],
-                    () => [],
-                ),
+                Promise.race([
+                    access(drive).then(
+                        () => [drive],
+                        () => [],
+                    ),
+                    wait(longestLook, [], { ref: false }),
+                ]),
             ),
         );
         return found.flat();
