@@ -101,7 +101,7 @@ async function main(): Promise<void> {
     const connections = createConnectionStore(userData, secrets, networkSettings.proxy);
     registerConnectionsIpcHandlers(ipc, connections);
     const files = createFileProcess(processes);
-    registerFileIpcHandlers(ipc, userData, files);
+    registerFileIpcHandlers(ipc, userData, files, createFileProcess(processes));
     registerConnectionImportIpcHandlers(ipc, connections, files);
     registerConnectionTransferIpcHandlers(ipc, connections, files);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);

@@ -12,7 +12,8 @@ function checked(path: string): string {
     return wholePath(path);
 }
 
-export function registerFileIpcHandlers(ipc: Ipc, userData: string, files: FileProcess): void {
+/** `watcher` should be a process of its own: files on a network drive that can't be reached may block it again and again. */
+export function registerFileIpcHandlers(ipc: Ipc, userData: string, files: FileProcess, watcher = files): void {
     const recent = createRecentFolders(userData);
     ipc.handle<FileRequests>(FILE_CHANNELS, {
         async places() {
@@ -33,7 +34,7 @@ export function registerFileIpcHandlers(ipc: Ipc, userData: string, files: FileP
         },
         watch: {
             async lasting({ signal, send }, paths) {
-                await Promise.all(paths.map((path) => watchFile(files, checked(path), signal, (state) => send({ path, state }))));
+                await Promise.all(paths.map((path) => watchFile(watcher, checked(path), signal, (state) => send({ path, state }))));
             },
         },
     });
