@@ -27,6 +27,8 @@ export interface ChangeRuns {
 
 interface Running {
     shown: ChangeRun;
+    /** The files and folders of this attempt. */
+    paths: readonly string[];
     failedPaths: string[];
 }
 
@@ -42,8 +44,7 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
         }, betweenReports);
     };
 
-    async function run(running: Running, paths: readonly string[], seen: Record<string, string>, signal: AbortSignal) {
-        const { shown, failedPaths } = running;
+    async function run({ shown, paths, failedPaths }: Running, seen: Record<string, string>, signal: AbortSignal) {
         const { items, change } = shown;
         const port = await portOf(items.account, items.container);
         const properties = createPropertiesOps(port);
@@ -104,10 +105,10 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
 
     function begin(given: Pick<ChangeRun, "id" | "items" | "change" | "expected">, paths: readonly string[], seen: Record<string, string>) {
         const shown: ChangeRun = { ...given, state: "running", changed: 0, same: 0, failures: [], failed: 0 };
-        const running: Running = { shown, failedPaths: [] };
+        const running: Running = { shown, paths, failedPaths: [] };
         runs.start(shown.id, running, async (signal) => {
             tell();
-            Object.assign(shown, await endingOf(signal, () => run(running, paths, seen, signal), serviceMessage));
+            Object.assign(shown, await endingOf(signal, () => run(running, seen, signal), serviceMessage));
             tell();
         });
     }
@@ -124,8 +125,11 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
         retry(id) {
             const before = runs.get(id);
             if (before && !runs.isUnderWay(id)) {
-                const { items, change } = before.shown;
-                begin({ id, items, change, expected: before.failedPaths.length }, before.failedPaths, {});
+                const { items, change, state, expected } = before.shown;
+                // If it ended early, some files haven't been tried yet. Those that are done stay as they are.
+                const isRest = state === "failed";
+                const paths = isRest ? before.paths : before.failedPaths;
+                begin({ id, items, change, expected: isRest ? expected : paths.length }, paths, {});
             }
         },
         forget(id) {

@@ -18,9 +18,15 @@ const clients = emulatorClients(emulator);
 const account = "shopfiles";
 const never = new AbortController().signal;
 let runs: ChangeRuns;
+let isAway = false;
 
 beforeAll(() => {
-    runs = createChangeRuns(async (id, name) => createSdkPropertiesPort((await clients.blob(id)).getContainerClient(name)));
+    runs = createChangeRuns(async (id, name) => {
+        if (isAway) {
+            throw new Error("The service can't be reached.");
+        }
+        return createSdkPropertiesPort((await clients.blob(id)).getContainerClient(name));
+    });
 });
 
 async function newContainer(name: string): Promise<ContainerClient> {
@@ -125,6 +131,11 @@ test("the tier of complete folders can be changed, and files that can't have one
     });
     expect((await summaryOf(container, ["t/", "u/"])).tiers.Archive).toBe(3);
 
+    // An attempt that ended early doesn't forget what it was for.
+    isAway = true;
+    runs.retry(run.id);
+    expect(await ended(run.id)).toMatchObject({ state: "failed", why: "The service can't be reached." });
+    isAway = false;
     await container.getAppendBlobClient("t/log").delete();
     runs.retry(run.id);
     expect(await ended(run.id)).toMatchObject({ changed: 0, failures: [{ path: "t/log", message: "It no longer exists." }] });

@@ -47,7 +47,7 @@ export interface PropertyRequests {
     /** Starts to change the files and returns the run's id. A file isn't changed if its etag differs from the one in `seen`. */
     change: (items: ChosenItems, change: WantedChange, expected?: number, seen?: Record<string, string>) => string;
     cancel: (run: string) => void;
-    /** Tries the failed files again. */
+    /** Tries the failed files again, and also those that an attempt that ended early hasn't tried. */
     retry: (run: string) => void;
     forget: (run: string) => void;
     /** Sends all runs, now and as they continue. */

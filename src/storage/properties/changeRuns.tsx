@@ -21,17 +21,22 @@ const doneIn = ({ changed, same, failed }: ChangeRun): number => changed + same 
 const leftAsTheyWere = ({ failed, items }: ChangeRun): string =>
     `${counted(failed, "file")} in ${items.container} stayed as ${failed === 1 ? "it was" : "they were"}`;
 
+async function tryAgain(id: string): Promise<void> {
+    runs.tellAgain(id);
+    await propertyRequests.retry(id);
+}
+
 async function showFailures(run: ChangeRun): Promise<void> {
-    const { id, failures, failed } = run;
+    const { id, state, failures, failed } = run;
+    const failedOnes = failed === 1 ? "it" : `the ${failed.toLocaleString("en")}`;
     const choice = await ask({
         title: leftAsTheyWere(run),
         text: <FailureList failures={failures} failed={failed} />,
         stay: "Leave them",
-        choices: [{ id: "retry", label: `Try ${failed === 1 ? "it" : `the ${failed.toLocaleString("en")}`} again`, kind: "next" }],
+        choices: [{ id: "retry", label: state === "failed" ? "Try all of them again" : `Try ${failedOnes} again`, kind: "next" }],
     });
     if (choice) {
-        runs.tellAgain(id);
-        await propertyRequests.retry(id);
+        await tryAgain(id);
     } else {
         await propertyRequests.forget(id);
     }
@@ -48,8 +53,11 @@ function tellEnd(run: ChangeRun): void {
         });
         return;
     }
-    const ends = { cancelled: `Stopped. ${done}.`, failed: `${done}, then it stopped: ${why}`, done: `${done}.`, running: "" };
-    tell(ends[state], { failed: state === "failed" });
+    if (state === "failed") {
+        tell(`${done}, then it stopped: ${why}`, { failed: true, action: { label: "Try again", run: () => void tryAgain(id) } });
+        return;
+    }
+    tell(state === "cancelled" ? `Stopped. ${done}.` : `${done}.`);
     void propertyRequests.forget(id);
 }
 
