@@ -1,7 +1,7 @@
 import { request } from "node:http";
 import { setTimeout as wait } from "node:timers/promises";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
-import { afterAll, describe, expect, test } from "vitest";
+import { afterAll, describe, expect, test, vi } from "vitest";
 import { z } from "zod";
 import { buildMcpServer } from "./buildMcpServer.ts";
 import { openMcpEndpoint } from "./mcpEndpoint.ts";
@@ -34,10 +34,10 @@ const endpoint = await openMcpEndpoint(0, (caller) => buildMcpServer(tools, call
 const { token } = endpoint.admit({ client: "", session: "" });
 afterAll(() => endpoint.close());
 
-async function connect(generation: "legacy" | "auto", withToken = token): Promise<Client> {
+async function connect(generation: "legacy" | "auto", withToken = token, ownFetch = fetch): Promise<Client> {
     const client = new Client({ name: "Tester", version: "1" }, { versionNegotiation: { mode: generation } });
     const headers = { Authorization: `Bearer ${withToken}` };
-    await client.connect(new StreamableHTTPClientTransport(new URL(endpoint.address), { requestInit: { headers } }));
+    await client.connect(new StreamableHTTPClientTransport(new URL(endpoint.address), { requestInit: { headers }, fetch: ownFetch }));
     return client;
 }
 
@@ -90,6 +90,24 @@ test("permission for one program doesn't apply to another with the same token an
     expect(first).toBe(again);
     expect(first).not.toBe(second);
     expect(without).toEqual(["", ""]);
+});
+
+test("a client that stays connected keeps its session, however long it is idle", async () => {
+    let isConnected = false;
+    const idle = await connect("legacy", token, async (address, init) => {
+        const response = await fetch(address, init);
+        isConnected ||= init?.method === "GET";
+        return response;
+    });
+    await expect.poll(() => isConnected).toBe(true);
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 7 * 24 * 60 * 60_000 });
+    try {
+        const other = await connect("legacy");
+        await expect(idle.callTool({ name: "count", arguments: { to: 1 } })).resolves.toMatchObject({ structuredContent: { to: 1 } });
+        await Promise.all([idle.close(), other.close()]);
+    } finally {
+        vi.useRealTimers();
+    }
 });
 
 /** Returns the status of a request with these headers. */

@@ -15,17 +15,19 @@ export interface McpEndpoint {
 }
 
 /**
- * The largest request in bytes, which no honest call exceeds; the most sessions that clients may leave open; and how long these are kept,
- * in milliseconds.
+ * The largest request in bytes, which no honest call exceeds; the most sessions that clients may leave open; and how long they are kept
+ * after the client has disconnected, in milliseconds.
  */
 const largestBody = 4 * 1024 * 1024;
 const mostSessions = 100;
-const longestRest = 60 * 60_000;
+const longestRest = 24 * 60 * 60_000;
 
 interface Session {
     transport: NodeStreamableHTTPServerTransport;
     guest: Guest;
     usedAt: number;
+    /** The number of requests that have no complete answer yet. A connected client always has one, for the server's messages. */
+    open: number;
 }
 
 interface Guest {
@@ -66,9 +68,11 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
 
     /** Closes the sessions of clients that left without ending them. */
     async function clearSessions(): Promise<void> {
-        const byAge = [...sessions].toSorted(([, one], [, other]) => one.usedAt - other.usedAt);
-        for (const [at, [id, { transport, usedAt }]] of byAge.entries()) {
-            if (byAge.length - at > mostSessions || Date.now() - usedAt > longestRest) {
+        const restOf = ({ open, usedAt }: Session): number => (open > 0 ? 0 : Date.now() - usedAt);
+        const byAge = [...sessions].toSorted(([, one], [, other]) => restOf(other) - restOf(one));
+        for (const [at, [id, session]] of byAge.entries()) {
+            const { transport } = session;
+            if (byAge.length - at > mostSessions || restOf(session) > longestRest) {
                 sessions.delete(id);
                 await transport.close();
             }
@@ -79,7 +83,7 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
         const id = randomUUID();
         const transport = new NodeStreamableHTTPServerTransport({
             sessionIdGenerator: () => id,
-            onsessioninitialized: () => void sessions.set(id, { transport, guest, usedAt: Date.now() }),
+            onsessioninitialized: () => void sessions.set(id, { transport, guest, usedAt: Date.now(), open: 0 }),
             onsessionclosed: () => void sessions.delete(id),
         });
         // Programs with the same token don't share what the user has allowed one of them.
@@ -125,7 +129,11 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
         const id = request.headers["mcp-session-id"];
         const session = typeof id === "string" ? sessions.get(id) : undefined;
         if (session && session.guest === guest) {
-            session.usedAt = Date.now();
+            session.open++;
+            response.once("close", () => {
+                session.open--;
+                session.usedAt = Date.now();
+            });
             await session.transport.handleRequest(request, response, body);
         } else if (id !== undefined) {
             refuse(404);
