@@ -120,8 +120,8 @@ function openTerminal(id: string, folder: string): OpenTerminal {
         }
         return pressed !== "C" && pressed !== "V";
     });
-    // The size is known once the element is in the page.
-    requestAnimationFrame(() => void run(id, opened, folder));
+    // The size is known once the element is in the page. The tab may have been closed by then.
+    requestAnimationFrame(() => open.get(id) === opened && void run(id, opened, folder));
     return opened;
 }
 

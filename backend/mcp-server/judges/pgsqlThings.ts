@@ -60,6 +60,10 @@ with recursive heir(of, tree, class, id) as (
             union all select ftrelid, null, 'f', ftrelid from pg_catalog.pg_foreign_table
         ) part(relation, tree, class, id) join pg_catalog.pg_inherits i on i.inhrelid = part.relation
     union select i.inhparent, h.tree, h.class, h.id from heir h join pg_catalog.pg_inherits i on i.inhrelid = h.of
+), sorting(family, type, routine) as (
+    select a.amopfamily, a.amoplefttype, p.oid from pg_catalog.pg_amop a join pg_catalog.pg_operator o on o.oid = a.amopopr
+        join pg_catalog.pg_proc p on p.oid = o.oprcode join pg_catalog.pg_language l on l.oid = p.prolang
+        where a.amopopr >= ${firstOwn} and l.lanname not in ('c', 'internal')
 ), used(class, id) as (
     (select 'c'::"char", to_regclass($1)::oid where $1 is not null
     union all select 'p', p.oid from pg_catalog.pg_proc p
@@ -119,10 +123,8 @@ with recursive heir(of, tree, class, id) as (
         union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
             where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
             or u.class in ('t', 'v') and f.amproclefttype = u.id
-        union all select 'p', p.oid from pg_catalog.pg_amop a join pg_catalog.pg_operator o on o.oid = a.amopopr
-            join pg_catalog.pg_proc p on p.oid = o.oprcode join pg_catalog.pg_language l on l.oid = p.prolang
-            where l.lanname not in ('c', 'internal') and (u.class in ('t', 'v') and a.amoplefttype = u.id
-                or u.class = 'o' and a.amopfamily in (select own.amopfamily from pg_catalog.pg_amop own where own.amopopr = u.id))
+        union all select 'p', s.routine from sorting s where u.class in ('t', 'v') and s.type = u.id
+            or u.class = 'o' and s.family in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
         union all select 'p', p.oid from (
                 select unnest(i.indclass::oid[]) from pg_catalog.pg_index i where i.indrelid = u.id
                 union select unnest(t.partclass::oid[]) from pg_catalog.pg_partitioned_table t where t.partrelid = u.id
