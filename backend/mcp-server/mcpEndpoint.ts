@@ -30,6 +30,9 @@ interface Session {
     open: number;
 }
 
+/** Returns how long the client has been gone, in milliseconds. */
+const restOf = ({ open, usedAt }: Session): number => (open > 0 ? 0 : Date.now() - usedAt);
+
 interface Guest {
     caller: Caller;
     digest: Buffer;
@@ -68,7 +71,6 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
 
     /** Closes the sessions of clients that left without ending them. */
     async function clearSessions(): Promise<void> {
-        const restOf = ({ open, usedAt }: Session): number => (open > 0 ? 0 : Date.now() - usedAt);
         const byAge = [...sessions].toSorted(([, one], [, other]) => restOf(other) - restOf(one));
         for (const [at, [id, session]] of byAge.entries()) {
             const { transport } = session;
