@@ -26,8 +26,11 @@ export interface TabTablesSurroundings {
     annotations: SchemaAnnotationStore;
 }
 
-/** Each tab has one session for reading rows and one for counting, so that neither waits for the other. */
-type Way = "rows" | "counts";
+/**
+ * Each tab has one session for reading rows, one for what is shown with them, and one for counting all rows, which may take minutes. None
+ * waits for the others.
+ */
+type Way = "rows" | "details" | "total";
 
 interface ShownTable extends KnownTable {
     /** Where the connection led when the table's structure was read. */
@@ -182,7 +185,7 @@ export class TabTables {
     ): Promise<SchemaObject[]> {
         const isIt = (object: SchemaObject): boolean =>
             object.kind === "table" && object.schema === place.schema && object.name === place.name;
-        const fresh = await this.withSession(tab, place, "counts", async (session) => {
+        const fresh = await this.withSession(tab, place, "details", async (session) => {
             try {
                 return await readTable(engine, (statement) => session.rows(statement, { signal }), place);
             } catch (error) {

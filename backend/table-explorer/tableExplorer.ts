@@ -58,7 +58,7 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
         },
         count: {
             lasting: ({ signal }, tab, place, query) =>
-                tables.within(tab, place, "counts", signal, async (table) => {
+                tables.within(tab, place, "total", signal, async (table) => {
                     const [[count] = []] = await table.session.rows(new TableQueries(table).count(query), { signal });
                     return Number(count);
                 }),
@@ -74,14 +74,14 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
         },
         values: {
             async lasting({ signal }, tab, place, keys, column) {
-                const values = await tables.within(tab, place, "counts", signal, (table) => wholeValues(table, keys, column));
+                const values = await tables.within(tab, place, "details", signal, (table) => wholeValues(table, keys, column));
                 return values.map((value) => value ?? null);
             },
         },
         srids: {
             async lasting({ signal }, tab, place) {
                 const { engine } = await tables.find(tab, place, signal);
-                return hasDeclaredSrids(engine) ? tables.within(tab, place, "counts", signal, declaredSrids) : [];
+                return hasDeclaredSrids(engine) ? tables.within(tab, place, "details", signal, declaredSrids) : [];
             },
         },
         valueToFile: {
@@ -106,15 +106,15 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
         },
         labels: {
             lasting: ({ signal }, tab, place, reference, values) =>
-                tables.within(tab, place, "counts", signal, (table) => labelsOf(table, table.shape.references[reference]!, values)),
+                tables.within(tab, place, "details", signal, (table) => labelsOf(table, table.shape.references[reference]!, values)),
         },
         choices: {
             lasting: ({ signal }, tab, place, reference, typed) =>
-                tables.within(tab, place, "counts", signal, (table) => choicesOf(table, table.shape.references[reference]!, typed)),
+                tables.within(tab, place, "details", signal, (table) => choicesOf(table, table.shape.references[reference]!, typed)),
         },
         related: {
             lasting: ({ signal, send }, tab, place, row) =>
-                tables.within(tab, place, "counts", signal, (table) => countRelated(table, row, (count) => void send(count))),
+                tables.within(tab, place, "details", signal, (table) => countRelated(table, row, (count) => void send(count))),
         },
         written: {
             lasting: async ({ signal }, tab, place, edits) => writtenEdits(changedTable(await tables.find(tab, place, signal)), edits),
