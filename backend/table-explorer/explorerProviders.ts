@@ -200,6 +200,9 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         first: limited,
         textOf: (name) => name,
         uncut,
+        // Any column may contain long texts.
+        beginning: (name, _, letters) =>
+            `CASE WHEN typeof(${name}) = 'text' AND substr(${name}, ${letters + 1}, 1) <> '' THEN substr(${name}, 1, ${letters}) ELSE ${uncut(name)} END`,
         hasTimesAsTexts: true,
         foldsOnlyAscii: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
