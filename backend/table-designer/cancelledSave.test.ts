@@ -10,7 +10,7 @@ import { createTableDesigner } from "./tableDesigner.ts";
 const postgresql = await databaseServer("postgresql");
 
 test.runIf(postgresql)(
-    "a save that waits for a lock can be cancelled cleanly, and one whose answer is lost is recognised as done",
+    "a save that waits for a lock can be cancelled cleanly or gives up, and one whose answer is lost is recognised as done",
     async () => {
         const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
         const connection = {
@@ -40,14 +40,15 @@ test.runIf(postgresql)(
         const after = { ...design!, columns: [{ ...design!.columns[0]!, name: "number" }] };
         const steps = await designer.plan.lasting(quiet, place, design, after);
         const call = { signal: user.signal, send: async () => void setTimeout(() => user.abort(), 200) };
-        const saved = await designer.save.lasting(
-            call,
-            place,
-            design,
-            after,
-            steps.map(({ sql }) => sql),
-        );
+        const sql = steps.map((step) => step.sql);
+        const saved = await designer.save.lasting(call, place, design, after, sql);
         expect(saved).toMatchObject({ is: "refused", why: "You cancelled it.", done: 0, read: { design } });
+        // Everybody else would have to wait behind a save that never gives up.
+        expect(await designer.save.lasting(quiet, place, design, after, sql)).toMatchObject({
+            is: "refused",
+            why: expect.stringContaining("Another session is using the table."),
+            done: 0,
+        });
         await other.query("rollback");
 
         // The server receives the commit, but the connection breaks before its answer arrives.
@@ -71,7 +72,6 @@ test.runIf(postgresql)(
                   };
         };
         const unlucky = createTableDesigner({ open, targetOf: async () => ({ connection, secrets: {} }), metaInfo: { restructured() {} } });
-        const sql = steps.map((step) => step.sql);
         expect(await unlucky.save.lasting(quiet, place, design, after, sql)).toMatchObject({
             is: "saved",
             read: { design: { columns: [{ name: "number" }] } },

@@ -12,6 +12,7 @@ test("SQL Server rolls everything back when it refuses a statement", async () =>
     const asked: string[] = [];
     const done = say.done({ last: true });
     const answers = [
+        done,
         Buffer.concat([say.transactionBegins(5), done]),
         done,
         Buffer.concat([say.message(5074, 16, "Phone is in use."), say.done({ last: true, failed: true })]),
@@ -28,7 +29,7 @@ test("SQL Server rolls everything back when it refuses a statement", async () =>
     const refused = await runSteps(session, "mssql", steps, new AbortController().signal, (step) => told.push(step), undefined);
     expect(refused).toMatchObject({ step: { sql: "second" }, done: 0, error: { message: "Phone is in use." } });
     expect(told).toEqual([0, 1]);
-    expect(asked).toEqual(["BEGIN TRANSACTION", "first", "second", "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION"]);
+    expect(asked).toEqual(["SET LOCK_TIMEOUT 5000", "BEGIN TRANSACTION", "first", "second", "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION"]);
     await sessions.end();
     server.end();
     rmSync(folder, { recursive: true });

@@ -30,6 +30,18 @@ export async function structureNumber(session: BackendSession, engine: EngineId)
 }
 
 /**
+ * While a change waits for a table that another session uses, the server makes everybody else wait behind it. So it gives up after 5 s, with
+ * the error `code`.
+ */
+const lockLimits: Partial<Record<EngineId, { set: string; code: string }>> = {
+    pgsql: { set: "SET lock_timeout = '5s'", code: "55P03" },
+    mysql: { set: "SET SESSION lock_wait_timeout = 5", code: "1205" },
+    mssql: { set: "SET LOCK_TIMEOUT 5000", code: "1222" },
+};
+const lockedOut =
+    "Another session is using the table. The change gave up after 5 seconds, because nobody else can use the table while it waits. Try again when that session has finished.";
+
+/**
  * Runs the statements: all or none if the engine can roll them back. Returns what the server refused. `structure` is the structure's number
  * at the time when the statements were last checked against it.
  */
@@ -46,6 +58,10 @@ export async function runSteps(
     if (engine === "pgsql") {
         // The catalog is read without a search path, but users write names as they would in their own sessions.
         await session.query("RESET search_path");
+    }
+    const limit = lockLimits[engine];
+    if (limit) {
+        await session.query(limit.set);
     }
     if (strictly) {
         await session.query(strictly);
@@ -76,9 +92,15 @@ export async function runSteps(
             if (!isCancelled && !isLost && !(error instanceof StatementError)) {
                 throw error;
             }
+            const { code } = error as Partial<StatementError>;
+            const isLockedOut = limit !== undefined && code === limit.code;
             return {
                 step,
-                error: isCancelled ? new Error("You cancelled it.") : (error as Error),
+                error: isCancelled
+                    ? new Error("You cancelled it.")
+                    : isLockedOut
+                      ? new StatementError({ severity: "error", text: lockedOut, code })
+                      : (error as Error),
                 done: isOne ? 0 : at,
                 ...(isLost && !isOne && { isUnknown: true }),
             };
