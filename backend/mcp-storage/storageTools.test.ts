@@ -66,6 +66,19 @@ test("files are uploaded, listed, read and deleted, each change once the user al
     });
     expect((await call("read_storage_file", { ...files, path: "lists/prices.csv" })).text).toBe("article;price\npear;3\n");
 
+    const copy = (path: string, to: string) => call("copy_storage_files", { from: files, to: files, items: [{ path, to }] });
+    expect((await copy("lists/", "copies/")).text).toBe("1 item done.");
+    expect((await call("list_storage_files", { ...files, folder: "copies/" })).data).toMatchObject({
+        files: [{ path: "copies/prices.csv", size: 21 }],
+    });
+    for (const [path, to] of [
+        ["lists/", "archive"],
+        ["lists/prices.csv", "archive/"],
+    ] as const) {
+        await expect(copy(path, to)).rejects.toThrow(`${path} can't be copied as ${to}`);
+    }
+    expect((await call("delete_storage_files", { ...files, paths: ["copies/"] })).text).toBe("1 item done.");
+
     answers(false);
     await expect(call("delete_storage_files", { ...files, paths: ["lists/"] })).rejects.toThrow("refused");
     expect(asked.at(-1)).toMatchObject({ title: "Let the assistant delete 1 file from assistant-files?", destroys: true });
@@ -114,11 +127,12 @@ test("messages are shown, added and removed, and the record doesn't contain thei
 });
 
 test("an access list is read, and one entry changes while the others stay", async () => {
-    await accounts.save({ ...emulatorAccess(lake).account, assistant: "ask" }, key);
+    // An account that leads elsewhere has another id.
+    const { id: lakeAccount } = await accounts.save({ ...emulatorAccess(lake).account, assistant: "ask" }, key);
     const container = (await emulatorClients(emulator).blob(account.id)).getContainerClient("assistant-lake");
     await container.createIfNotExists();
     await container.getBlockBlobClient("report.txt").upload("x", 1);
-    const item = { account: account.id, container: "assistant-lake", path: "report.txt" };
+    const item = { account: lakeAccount, container: "assistant-lake", path: "report.txt" };
     const { entries } = (await call("read_access_list", item)).data as { entries: { subject: string; rights: string }[] };
     const id = "11111111-2222-3333-4444-555555555555";
     await call("change_access_list", { ...item, set: [{ subject: "user", id, rights: "r--" }] });

@@ -4,7 +4,7 @@ import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "../azure-
 import { contentsOf } from "../azure-storage/accounts/storageAccount.ts";
 
 import { S4_CHANNELS, type TableRequests } from "../azure-storage/tables/requests.ts";
-import type { StorageItem } from "../azure-storage/storageItems.ts";
+import { isFolder, type StorageItem } from "../azure-storage/storageItems.ts";
 import { counted } from "../counted.ts";
 import { asLine, asName } from "../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../mcp-server/toolTable.ts";
@@ -178,6 +178,12 @@ Returns how many files were copied, and what has failed.`,
         run: ({ from, to, items, replace }, call) =>
             readStorage(surroundings, from.account, call, `Copy from ${from.name}`, async () => {
                 const looked = Date.now();
+                const mixed = items.find((item) => isFolder(item.path) !== isFolder(item.to));
+                if (mixed) {
+                    throw new Error(
+                        `${mixed.path} can't be copied as ${mixed.to}: give the full path of the copy. Those of folders end with a slash, those of files don't.`,
+                    );
+                }
                 const count = counted(items.length, "item");
                 const [source, target] = await Promise.all([from, to].map(({ account }) => accountPlace(surroundings, account)));
                 const change = {
