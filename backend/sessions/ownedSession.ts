@@ -103,7 +103,9 @@ export class OwnedSession {
         void this.leave();
         // An open transaction is rolled back with the old session, and its changes to the structure with it.
         this.isRestructured = false;
-        this.state = { connection, ...(database && { database }), phase: "opening", transaction: "none" };
+        // The results of the last run stay until the next one.
+        const { run } = this.state;
+        this.state = { connection, ...(database && { database }), phase: "opening", transaction: "none", ...(run && { run }) };
         this.tell();
         const attempt = new AbortController();
         this.connecting = attempt;
@@ -300,7 +302,7 @@ export class OwnedSession {
         const run = this.running;
         this.connecting = undefined;
         this.running = undefined;
-        this.change({ phase: "lost", why: message, lostAt: Date.now(), run: undefined });
+        this.change({ phase: "lost", why: message, lostAt: Date.now(), ...(run && { run: undefined }) });
         this.tell();
         run?.end();
     }

@@ -235,6 +235,10 @@ test("a session whose process dies is shown as lost, keeps its rows, and is only
     expect(entries[0]).toMatchObject({ kind: "result", state: "cut off" });
     expect(rows({ ...entries[0]!, rows: 500 } as Entry).at(-1)).toEqual(["500"]);
     await expect(handlers.run("tab", [{ text: "select 1" }])).rejects.toThrow("no session");
+
+    // The window shows the rows as long as there is a run.
+    await handlers.connect("tab", "shop");
+    expect(watched.seen("tab")).toMatchObject({ state: { phase: "idle", run: state.run }, entries });
 });
 
 test("when the back end is killed, its sessions end, and the next start reports what was lost", async () => {
