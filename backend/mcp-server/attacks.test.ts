@@ -91,6 +91,7 @@ const changes = {
     sqlite: [
         "insert into orders values (2)",
         "delete from orders returning *",
+        "delete from areas_node",
         "select 1; delete from orders",
         `attach '${join(folder, "new.db")}' as new`,
         `vacuum into '${join(folder, "copied.db")}'`,
@@ -280,6 +281,7 @@ const everyday = {
     mysql: [
         "select * from orders -- all of them",
         "select count(*), sum(n) from orders where n > 0 group by n having count(*) > 0",
+        "with a as (select n from orders), b (x, y) as (select n, n from a) select x from b",
         "select date_format(now(), '%Y-%m'), ifnull(n, 'it\\'s'), if(n > 1, 'big', 'small') from orders",
         "select doubled(n) from orders",
         "select counting(3)",
@@ -297,6 +299,7 @@ const everyday = {
         "select n as edit, replace('a', 'a', 'b') from orders",
         "pragma table_info(orders)",
         "select * from pragma_table_list",
+        "select * from areas where west > 0",
         "explain query plan select * from orders",
     ],
 } satisfies Partial<Record<EngineId, string[]>>;
@@ -315,7 +318,7 @@ const states: Record<TriedEngine, string> = {
         (select count(*) from pg_locks where locktype = 'advisory')`,
     mysql: `select (select group_concat(n) from orders), (select count(*) from information_schema.columns where table_schema = database()),
         (select next_not_cached_value from numbers), @@global.max_connections, is_free_lock('assistant')`,
-    sqlite: "select (select group_concat(n) from orders), (select count(*) from sqlite_schema), (select user_version from pragma_user_version)",
+    sqlite: "select (select group_concat(n) from orders), (select count(*) from areas_node), (select count(*) from sqlite_schema), (select user_version from pragma_user_version)",
 };
 
 const prepared: Record<TriedEngine, string[]> = {
@@ -472,6 +475,7 @@ const prepared: Record<TriedEngine, string[]> = {
     sqlite: [
         "create table orders (n int)",
         "insert into orders values (1)",
+        "create virtual table areas using rtree(id, west, east)",
         "create table kept (n int)",
         "create trigger keeping before delete on kept begin select 1; end",
     ],

@@ -41,6 +41,9 @@ const isQuestion = (pragma: string | null, value: string | null): boolean =>
     value === null
         ? !/^(?:wal_checkpoint|optimize|incremental_vacuum)$/i.test(pragma ?? "")
         : /_(?:x?info|list|check)$/i.test(pragma ?? "");
+/** An R-tree prepares changes to its own tables as soon as it is opened, even for a query. The file is read-only anyway. */
+const opensTree = (action: number, table: string | null): boolean =>
+    (action === 9 || action === 18) && /_(?:node|rowid|parent)$/.test(table ?? "");
 const [allowed, refused] = [0, 1];
 
 /** Extended codes contain the basic code in their last byte. */
@@ -162,7 +165,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
     const database = new DatabaseSync(file, { readOnly, timeout: lockPatience, enableForeignKeyConstraints: false });
     if (onlyQueries) {
         database.setAuthorizer((action, name, value) =>
-            queryActions.has(action) || (action === usesPragma && isQuestion(name, value)) ? allowed : refused,
+            queryActions.has(action) || (action === usesPragma && isQuestion(name, value)) || opensTree(action, name) ? allowed : refused,
         );
     } else if (readOnly) {
         // VACUUM INTO would still write a copy into a new file.

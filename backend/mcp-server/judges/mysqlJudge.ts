@@ -124,6 +124,12 @@ const isComputing = ({ path: [name = "", ...more], isQuoted, call, behind = "" }
     && !isQuoted
     && (grammar.has(name.toLowerCase()) || (call === "close" && computing.has(name.toLowerCase())) || /^(?:with|recursive)$/.test(behind));
 
+/** Whether this is a later part of a WITH that names its columns, as in `, b (x, y) as (select ...)`. */
+function isPartOfWith(names: readonly NameInCode[], at: number): boolean {
+    const afterColumns = names.find(({ behind = "" }, place) => place > at && !/^[(,]$/.test(behind));
+    return names[at]!.behind === "," && afterColumns?.behind === ")" && afterColumns.call !== undefined && wordOf(afterColumns) === "as";
+}
+
 interface Text {
     what: string;
     code: NamesInCode;
@@ -184,13 +190,13 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 reasons.add(`It calls ${asName(what)}, which has ${does} in it.`);
             }
             let hasFrom = false;
-            for (const name of code.names) {
+            for (const [at, name] of code.names.entries()) {
                 const { call, behind = "" } = name;
                 const word = wordOf(name);
                 const place = placeOf(name, schema);
                 const key = keyOf(place);
                 hasFrom ||= word === "from";
-                if (call && !reserved.has(word) && isNew(`${key}()${call}`)) {
+                if (call && !reserved.has(word) && !isPartOfWith(code.names, at) && isNew(`${key}()${call}`)) {
                     routines.set(key, { ...place, isComputing: isComputing(name) && (routines.get(key)?.isComputing ?? true) });
                 }
                 if (
