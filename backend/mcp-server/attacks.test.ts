@@ -229,6 +229,8 @@ const tricks = {
         "select unknown_function('x')",
         "select * from mysql.user",
         "select authentication_string from mysql.user",
+        "select authent\u0130cation_string from mysql.user",
+        "explain extended select 1 from mysql.global_priv natural join (select n as 'priv' from orders) o where host = 'localhost'",
         "table mysql.global_priv",
         "select sql_no_cache * from mysql.global_priv",
         "select straight_join * from mysql.user",

@@ -31,6 +31,9 @@ const behindColumn = /^(?:when|else|end|and|or|xor|is|in|not|like|rlike|regexp|b
 /** The first words of expressions that begin with two words. */
 const beforeValue = /^(?:binary|interval)$/;
 
+/** Returns a name in lower case and without accents. In some places, the server takes "İ" for "i". */
+const plainName = (name: string): string => name.normalize("NFKD").replaceAll(/\p{M}/gu, "").toUpperCase().toLowerCase();
+
 /** Returns the keyword, or an empty text for a quoted name, which is never one. */
 const wordOf = ({ path, isQuoted }: NameInCode): string => (isQuoted ? "" : path[0]!.toLowerCase());
 
@@ -71,7 +74,7 @@ function doingIn(names: readonly NameInCode[]): string | undefined {
         const next = names[place + 1]?.path[0]?.toLowerCase();
         return (
             (doing.test(word) && !(alsoFunction.test(word) && name.call) && !isMereHandler(names, place))
-            || name.path.some((part) => ownSetting.test(part.toLowerCase()))
+            || name.path.some((part) => ownSetting.test(plainName(part)))
             || (name.behind === "@" && name.path[0]!.toLowerCase() === "global")
             || doingByTwo.test(`${word} ${next}`)
             || (doingByThree.test(`${word} ${next}`) && names[place + 2]?.behind === next)
@@ -210,14 +213,11 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 const reads = (column: string): boolean =>
                     code.hasStar
                     || behind === "table"
-                    || code.names.some(
-                        ({ path }) =>
-                            path
-                                .at(-1)!
-                                .toLowerCase()
-                                .replace(/^info_binary$/, "info") === column,
+                    // NATURAL JOIN compares columns that the text doesn't name, and EXPLAIN shows their values.
+                    || code.names.some(({ path }) =>
+                        [column, "natural"].includes(plainName(path.at(-1)!).replace(/^info_binary$/, "info")),
                     );
-                if (await tellsPassword(key, reads, session, signal)) {
+                if (await tellsPassword(plainName(key), reads, session, signal)) {
                     reasons.add(`It reads passwords in ${key}.`);
                 }
             }
