@@ -258,19 +258,23 @@ analyze app.orders`;
         expect(steps).toMatchObject([{ sql: "ALTER TABLE app.waiting DROP COLUMN note", loses: "note is dropped with all its values." }]);
     });
 
-    test("a text becomes a number without a false alarm, and a sequence grows with its column's type", async () => {
-        await server.query("create table app.priced (id serial primary key, price text)");
-        await server.query("insert into app.priced (price) values ('7.5'), ('8'), ('9.990'), ('007')");
+    test("columns get other types without a false alarm, and a sequence grows with its column's type", async () => {
+        await server.query("create table app.priced (id serial primary key, price text, paid smallint)");
+        await server.query("insert into app.priced (price, paid) values ('7.5', 1), ('8', 0), ('9.990', 1), ('007', null)");
         const { read, plan, save } = designerOf("pgsql", "app", "priced");
         const { design: before } = await read();
         const after = structuredClone(before!);
         after.columns[0]!.type = "bigint";
         after.columns[1]!.type = "numeric(9,2)";
-        expect((await plan(before, after)).map(({ loses }) => loses)).toEqual([
+        after.columns[2]!.type = "boolean";
+        const steps = await plan(before, after);
+        expect(steps.map(({ loses }) => loses)).toEqual([
             undefined,
             undefined,
             "1 value of price would change when converted to numeric(9,2).",
+            expect.any(String),
         ]);
+        expect(steps.some(({ fails }) => fails !== undefined)).toBe(false);
         expect(await save(before, after)).toMatchObject({ is: "saved" });
         await server.query("select setval('app.priced_id_seq', 2147483647)");
         expect(await server.rows("insert into app.priced default values returning id")).toEqual([["2147483648"]]);

@@ -166,7 +166,8 @@ export async function typeChangeLoss(
     }
     if (engine === "pgsql") {
         try {
-            await countWhere(`${name}::${to} IS NULL`);
+            // Where the server has no conversion, the save converts the values by way of text.
+            await countWhere(`${name}::${to} IS NULL`).catch(() => countWhere(`${name}::text::${to} IS NULL`));
         } catch (error) {
             return { fails: `Some values of ${column} can't be converted to ${to}: ${(error as Error).message}.` };
         }
