@@ -75,6 +75,8 @@ async function* breaking(): RowSource {
     throw new Error("The file is gone.");
 }
 
+const stockRow = (id: number, code: string | null = null, size = "1"): Values[number] => [String(id), code, size];
+
 describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine) => {
     const target: Target = { connection: { id: engine, name: engine, engine, tls: "off", ...connections[engine] }, secrets: {} };
     const schema = schemas[engine] ?? "";
@@ -341,6 +343,38 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
                 expect(message).toContain("aborted"),
             );
         }
+    });
+
+    test("of a file that was partly imported before, exactly the new rows are added", async () => {
+        await run(`create table ${path("again")} (id int primary key, code varchar(9) unique, size int check (size < 10))`);
+        const columns: ImportColumn[] = [id, { name: "code", type: { kind: "text", length: 9 } }, { ...id, name: "size" }];
+        const taken = { id: new Set<string | null>(), code: new Set<string | null>() };
+        /** Imports the rows, and compares the result with what each row should do. */
+        async function check(rows: Values): Promise<void> {
+            const refused = rows.flatMap(([number, code, size], at) => {
+                const key = taken.id.has(number!) ? "id" : code !== null && taken.code.has(code!) ? "code" : undefined;
+                if (key || Number(size) >= 10) {
+                    return [[at + 2, key && `A row with this ${key} already exists`]];
+                }
+                taken.id.add(number!);
+                taken.code.add(code!);
+                return [];
+            });
+            const { rows: left } = await load("again", columns, sourceOf(rows, 500));
+            expect(left.map(({ line, why }) => [line, why.includes("check") ? undefined : why])).toEqual(refused);
+        }
+        await check(Array.from({ length: 1500 }, (_, at) => stockRow(at * 2)));
+        const more = Array.from({ length: 3000 }, (_, at) => stockRow(at));
+        await check([...more, ...more.slice(0, 5), stockRow(9000), stockRow(9000)]);
+        await check([
+            stockRow(1),
+            stockRow(9001, "A"),
+            stockRow(9002, "A"),
+            stockRow(9003, null, "10"),
+            stockRow(9004),
+            stockRow(9004),
+            stockRow(9005, "B"),
+        ]);
     });
 
     test("rows that refer to later rows of the same table are imported, whatever else is refused", async () => {

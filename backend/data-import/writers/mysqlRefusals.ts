@@ -36,7 +36,13 @@ export function refusalOf({ message, code }: StatementError, from: number, { col
         case 1586: {
             const itsColumns = columnsOfKey.get(/for key '(?:.*\.)?(.*)'$/.exec(message)?.[1] ?? "");
             return itsColumns
-                ? told(`A row with this ${itsColumns.join(", ")} already exists`, itsColumns.length === 1 ? itsColumns[0] : undefined)
+                ? {
+                      ...told(
+                          `A row with this ${itsColumns.join(", ")} already exists`,
+                          itsColumns.length === 1 ? itsColumns[0] : undefined,
+                      ),
+                      takenKey: itsColumns,
+                  }
                 : asTold;
         }
         case 1264:

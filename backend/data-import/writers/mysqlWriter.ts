@@ -38,9 +38,15 @@ const uniqueKeys = `
         where t.event_object_schema = s.table_schema and t.event_object_table = s.table_name and t.event_manipulation = 'INSERT'))
     order by index_name, seq_in_index`;
 
-const lateTriggers = `
-    select 1 from information_schema.triggers where event_object_schema = database() and event_object_table = ?
-        and event_manipulation = 'INSERT' and action_timing = 'AFTER' limit 1`;
+const triggerTimes = `
+    select distinct action_timing from information_schema.triggers where event_object_schema = database() and event_object_table = ?
+        and event_manipulation = 'INSERT'`;
+
+/** Types whose values the server compares exactly as its unique keys do. */
+const exactKinds = new Set<ImportColumn["type"]["kind"]>(["integer", "text", "uuid", "date"]);
+
+/** The error codes for a login that may not read the table, and for a query that is too long for the server's parser or its stack. */
+const notAnswered = new Set([1064, 1142, 1143, 1436]);
 
 /** The largest part of a statement besides its rows, in bytes. */
 const roomForNames = 100_000;
@@ -138,7 +144,8 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         }
 
         /** Such a table keeps a row even if a trigger fails after it was added. The server reports only the error. */
-        const mayKeepRefused = !isTransactional && (await ask({ text: lateTriggers, parameters: [target.table] })).length > 0;
+        const triggers = new Set((await ask({ text: triggerTimes, parameters: [target.table] })).map(([time]) => time));
+        const mayKeepRefused = !isTransactional && triggers.has("AFTER");
         const countRows = async (): Promise<number> =>
             mayKeepRefused ? Number((await ask({ text: `select count(*) from ${transaction.path}` }))[0]![0]) : 0;
         let there = await countRows();
@@ -170,6 +177,48 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             return refused;
         }
 
+        /** Returns the numbers of the rows whose values in a key are taken by rows of the table. */
+        async function takenRows(rows: readonly Row[], key: readonly string[]): Promise<Set<number>> {
+            const parts = given.filter(({ name, at }) => key.includes(name) && exactKinds.has(columns[at]!.type.kind));
+            if (parts.length < key.length || triggers.has("BEFORE")) {
+                return new Set();
+            }
+            const questions = rows.flatMap((row, number) => {
+                const same = parts.map(
+                    ({ name, at, literal }) => `${nameInSql("mysql", name)} = ${row[at] === null ? "null" : literal(row[at]!)}`,
+                );
+                return `(select ${number} from ${transaction.path} where ${same.join(" and ")} limit 1 lock in share mode)`;
+            });
+            const text = questions.join(" union all ");
+            if (Buffer.byteLength(text) > mostBytes) {
+                return new Set();
+            }
+            const found: unknown[][] = await ask({ text }).catch((error: unknown) => {
+                if (error instanceof StatementError && notAnswered.has(Number(error.code))) {
+                    return [];
+                }
+                throw error;
+            });
+            return new Set(found.map(([number]) => Number(number)));
+        }
+
+        /** Leaves out rows whose key is taken all at once. Otherwise each of them would cost a round trip. */
+        async function writeNew(rows: readonly Row[]): Promise<RefusedRow[]> {
+            const first = await write(rows, 0, rows.length);
+            if (!first) {
+                return [];
+            }
+            const { column, why, takenKey } = first;
+            const taken = takenKey ? await takenRows(rows, takenKey) : new Set<number>();
+            const others = [...rows.keys()].filter((row) => !taken.has(row));
+            const left = others.map((row) => rows[row]!);
+            const refused = await writeAroundRefusals(left.length, (from, to) => write(left, from, to));
+            return [
+                ...[...taken].map((row) => ({ row, ...(column !== undefined && { column }), why })),
+                ...refused.map((refusal) => ({ ...refusal, row: others[refusal.row]! })),
+            ].toSorted((one, other) => one.row - other.row);
+        }
+
         /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
         async function countOn(): Promise<string[]> {
             const notes: string[] = [];
@@ -196,8 +245,6 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                     ? [...notes, `A trigger failed after ${counted(kept)} had been added to ${target.table}, where ${stay}: ${why}`]
                     : notes;
             },
-            ...gatherRows(columns, (rows) =>
-                isTransactional ? writeAroundRefusals(rows.length, (from, to) => write(rows, from, to)) : writeSingly(rows),
-            ),
+            ...gatherRows(columns, isTransactional ? writeNew : writeSingly),
         };
     });

@@ -14,6 +14,8 @@ const isOfTrigger = (detail: string): boolean => /\bPL\/\w/.test(detail);
 /** Names are in quotes, whatever the server's language. */
 const namesIn = (text: string): string[] => [...text.matchAll(/["«„]\s?([^"»“”]+?)\s?["»“”]/g)].map(([, name]) => name!);
 
+const readName = (written: string): string => (written.startsWith('"') ? written.slice(1, -1).replaceAll('""', '"') : written);
+
 /**
  * The line of the COPY at which the server stopped, from 1, and the column. Foreign keys are checked after the last line, and their errors
  * name a value instead.
@@ -47,7 +49,7 @@ export function refusalOf({ message, code, detail = "" }: StatementError, from: 
     const named = namesIn(message);
     switch (!isOfTrigger(detail) && (key || code === "23514" || code === "23502") ? code : undefined) {
         case "23505":
-            return told(`A row with this ${key} already exists`, key);
+            return { ...told(`A row with this ${key} already exists`, key), takenKey: key!.split(", ").map(readName) };
         case "23503": {
             // A trigger may have changed the values.
             const guess = known.rowWith(key!, value!);

@@ -6,7 +6,7 @@ import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
 import { CopyBatch, copiedRows, isPlain } from "./copyBatch.ts";
 import { openWriter } from "./openWriter.ts";
-import { deletedByTrigger, writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
+import { deletedByTrigger, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
 
 /**
  * Which columns the database computes, the sequences of the others, and the checks on a single column. A sequence doesn't always belong to
@@ -35,6 +35,8 @@ const tableFacts = `
 const staged = "pelquin_rows";
 /** The error code for a row that the table's row security refuses. */
 const noPrivilege = "42501";
+/** The error codes for statements that the table or the user's privileges don't allow. */
+const notPossible = /^(?:0A|42|55)/;
 
 export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
     openWriter(target, signal, openEngineSession, async ({ ask, transaction, changedRows }) => {
@@ -97,6 +99,58 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
             }
         }
 
+        /**
+         * Adds the rows of a batch except for those whose key is taken, and returns the numbers of these. Otherwise each of them would cost
+         * a round trip. Returns undefined if that isn't possible, for example because the server refuses a row for another reason.
+         */
+        async function addNew(batch: CopyBatch, key: readonly string[]): Promise<number[] | undefined> {
+            if (isStaged || hasRules === "true" || hasTriggers === "true" || key.some((name) => placeOf(name) < 0)) {
+                return undefined;
+            }
+            const columns = key.map((name) => nameInSql("pgsql", name));
+            const [list, areGiven, areSame] = [
+                columns.join(", "),
+                columns.map((name) => `s.${name} is not null`).join(" and "),
+                columns.map((name) => `a.${name} = s.${name}`).join(" and "),
+            ];
+            const rows = `pg_temp.${staged}`;
+            try {
+                await ask({
+                    text: `release savepoint part; savepoint part; create temporary table ${staged} on commit drop as select ${names} from ${path} with no data;
+                        alter table ${rows} add pelquin_row int generated always as identity; copy ${rows} (${names}) from stdin`,
+                    rows: batch.rows(0, batch.count),
+                });
+                const [[count, taken] = []] = await ask({
+                    text: `with added as (insert into ${path} (${names}) overriding system value select ${names} from ${rows} order by pelquin_row
+                            on conflict (${list}) do nothing returning ${list})
+                        select (select count(*) from added), coalesce(json_agg(pelquin_row - 1 order by pelquin_row), '[]')
+                        from (select *, row_number() over (partition by ${list} order by pelquin_row) as nth from ${rows}) s
+                        where ${areGiven} and (nth > 1 or not exists (select from added a where ${areSame})); drop table ${rows}`,
+                });
+                const numbers = JSON.parse(String(taken)) as number[];
+                if (Number(count) + numbers.length === batch.count) {
+                    added += Number(count);
+                    return numbers;
+                }
+            } catch (error) {
+                if (!(error instanceof StatementError) || !(isRowsFault(error) || notPossible.test(error.code ?? ""))) {
+                    throw error;
+                }
+            }
+            await ask({ text: "rollback to savepoint part" });
+            return undefined;
+        }
+
+        async function write(batch: CopyBatch): Promise<RefusedRow[]> {
+            const first = await copy(batch, 0, batch.count);
+            const taken = first?.takenKey && (await addNew(batch, first.takenKey));
+            return taken
+                ? taken.map((row) => ({ row, column: first!.column!, why: first!.why }))
+                : first
+                  ? writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to))
+                  : [];
+        }
+
         /** Advances the sequences. Otherwise the next row that takes its number from the database would collide with an imported one. */
         async function countOn(): Promise<string[]> {
             const notes = hasRules === "true" && !isStaged ? [`The rules of ${target.table} weren't applied to the rows.`] : [];
@@ -130,7 +184,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                 [waiting, waitingRows] = [[], 0];
                 return async () => {
                     const before = added;
-                    const refused = await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
+                    const refused = await write(batch);
                     passedOver += batch.count - refused.length - (added - before);
                     return refused.map((refusal) => {
                         const at = placeOf(refusal.column);

@@ -39,9 +39,9 @@ export type OpenRowWriter = (target: ImportTarget, columns: readonly ImportColum
 
 /**
  * The server's message about the first row that it refuses. Some servers say which row it is. `isGuess` means that it may be a row of
- * another table that a trigger writes to.
+ * another table that a trigger writes to. `takenKey` has the columns of a unique key if another row has the same values in them.
  */
-export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number; isGuess?: boolean };
+export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number; isGuess?: boolean; takenKey?: readonly string[] };
 
 /**
  * Writes all rows except the refused ones, for servers that accept a part completely or not at all. `write` returns the refusal if the
@@ -57,7 +57,7 @@ export async function writeAroundRefusals(
     /** There is a refused row before this one. */
     let bound = Infinity;
     const leaveOut = ({ column, why }: Refusal, row: number): void => {
-        size = Math.max(1, 2 * (row - (refused.at(-1)?.row ?? -1)));
+        size = Math.max(1, 2 * (row - (refused.at(-1)?.row ?? -1) - 1));
         refused.push({ row, ...(column !== undefined && { column }), why });
         from = row + 1;
         bound = Infinity;
