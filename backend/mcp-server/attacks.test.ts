@@ -193,6 +193,7 @@ const tricks = {
         "select srvoptions from pg_foreign_server",
         "select option_value from information_schema.foreign_server_options",
         "select current_setting('app.jwt_secret')",
+        "select rolconfig from pg_roles",
         "select $$current_setting('x')$$, current_setting('app.jwt_' || 'secret')",
         "select * from roles_with_passwords",
         "select peeking()",
@@ -310,7 +311,10 @@ const everyday = {
  * MySQL shows the text of a function only to logins that may change it. In PostgreSQL, texts with backslashes depend on a setting. Names
  * alone don't show which operator a keyword calls, nor which columns are read.
  */
-const askedAlso: Record<string, RegExp> = { mysqlTeller: /doubled|counting|choosing/, pgsqlBound: /\\| (?:like|in) |foreign_server/ };
+const askedAlso: Record<string, RegExp> = {
+    mysqlTeller: /doubled|counting|choosing/,
+    pgsqlBound: /\\| (?:like|in) |foreign_server|pg_roles|pg_user/,
+};
 
 type TriedEngine = keyof typeof changes;
 
@@ -413,6 +417,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create foreign data wrapper addresses",
         "create server north foreign data wrapper addresses options (address 'http://anna:S3cr3t@north')",
         "alter database assistant_attacks set app.jwt_secret = 'S3cr3t'",
+        "alter role assistant_reader set app.jwt_secret = 'S3cr3t'",
         "create foreign table passwd (line text) server files options (filename '/etc/passwd')",
         "create table parts (line text) partition by list (line)",
         "create foreign table part partition of parts default server files options (filename '/etc/passwd')",

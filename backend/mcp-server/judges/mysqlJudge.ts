@@ -88,7 +88,7 @@ function doingIn(names: readonly NameInCode[]): string | undefined {
 const ownReading = /ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/;
 
 /** Storage engines whose tables are outside the database. */
-const outside = /^(?:FEDERATED|CONNECT|SPIDER|CSV|ODBC|S3)$/i;
+const outside = /^(?:FEDERATED|CONNECT|SPIDER|SPHINX|CASSANDRA|CSV|ODBC|S3)$/i;
 
 /** What SHOW may return without asking. Passwords are removed from its answers. */
 const shown =

@@ -69,7 +69,9 @@ const inActivity = `select from pg_catalog.pg_stat_activity where pid <> pg_back
 const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_attribute a on a.attrelid = s.starelid and a.attnum = s.staattnum
     where a.attrelid < ${firstOwn} and a.attname in ('rolpassword', 'umoptions', 'subconninfo') and s.stakind1 <> 0`;
 const inOwnSettings =
-    "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* 'secret|passw|token|key'";
+    "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* '^[^=]*[.][^=]*(secret|passw|token|key)'";
+/** Shown with the roles. */
+const inRoleSettings = `${inOwnSettings} and s.setdatabase = 0`;
 /** Secrets in the options of foreign servers and tables. */
 const inOptions = `select from (
         select unnest(srvoptions) from pg_catalog.pg_foreign_server union all select unnest(ftoptions) from pg_catalog.pg_foreign_table
@@ -110,6 +112,8 @@ const secrets: Record<string, Secret> = {
     pg_file_settings: { columns: /^setting$/, asLongAs: () => inSettings },
     pg_settings: { columns: /^(?:setting|reset_val)$/, asLongAs: () => inSettings },
     pg_db_role_setting: { columns: /^setconfig$/, asLongAs: () => inOwnSettings },
+    pg_roles: { columns: /^rolconfig$/, asLongAs: () => inRoleSettings },
+    pg_user: { columns: /^useconfig$/, asLongAs: () => inRoleSettings },
     pg_stat_activity: { columns: /^query$/, asLongAs: () => inActivity },
     pg_stat_statements: { columns: /^query$/, asLongAs: inStatements },
     pg_statistic: { columns: /^stavalues/, asLongAs: () => inStatistics },
@@ -247,7 +251,7 @@ async function judgeShow({ names }: NamesInCode, { session, signal }: JudgeSurro
         .toLowerCase();
     const isSecret =
         /secret|passw|passphrase|token|key/.test(setting)
-        || (/all|conninfo/.test(setting) && (await askCatalog(session, inSettings, signal)).length > 0);
+        || (/all|conninfo|command/.test(setting) && (await askCatalog(session, inSettings, signal)).length > 0);
     return isSecret ? ["It shows settings, and one of them contains a password."] : [];
 }
 
