@@ -1,7 +1,7 @@
 import { createElement, lazy, Suspense } from "react";
 import { changesProblem } from "../../backend/azure-storage/properties/propertyRules.ts";
 import { nameOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
-import type { TransferOrder } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import type { Transfer, TransferOrder } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
 import { chooseFile, chooseFiles } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { sizeText } from "../files/fileFacts.ts";
@@ -9,13 +9,18 @@ import type { UploadOptions } from "../../backend/azure-storage/upload-options/b
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
-import { readOpenFolders } from "../storage/folder/openFolders.ts";
+import { readOpenFolders, removeFromOpenFolders } from "../storage/folder/openFolders.ts";
 import { countItems, tellFailure } from "../storage/folder/folderChanges.ts";
 import { askPlan, planned, someOf } from "./askPlan.ts";
 import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts";
 
 /** Starts a transfer, and calls `ended` when it has ended. */
-export async function startTransfer(order: TransferOrder, title: string, target: string, ended: () => void = () => {}): Promise<void> {
+export async function startTransfer(
+    order: TransferOrder,
+    title: string,
+    target: string,
+    ended: (transfer: Transfer) => void = () => {},
+): Promise<void> {
     await inTransfers(async () => {
         const id = await transferRequests.start(order, title, target);
         onTransferEnd(id, ended);
@@ -120,7 +125,10 @@ export async function deleteItems(from: StorageHolder, items: readonly StorageIt
         });
         if (choice) {
             const wanted = items.map(({ kind, path, etag }) => ({ kind, path, etag }));
-            await startTransfer({ kind: "delete", from, items: wanted, looked }, titleOf(items), from.name, () => readOpenFolders(from));
+            const gone = items.map(({ path }) => path);
+            await startTransfer({ kind: "delete", from, items: wanted, looked }, titleOf(items), from.name, ({ state }) =>
+                state === "done" ? removeFromOpenFolders(from, gone) : readOpenFolders(from),
+            );
         }
     });
 }

@@ -20,12 +20,12 @@ const take = (transfers: readonly Transfer[]): void => useTransfers.setState({ t
 const hasEnded = ({ state }: Transfer): boolean => state === "done" || state === "failed" || state === "asks";
 
 /** Calls back each time the transfer ends, until it is done or removed from the list. */
-export function onTransferEnd(id: string, ended: () => void): void {
+export function onTransferEnd(id: string, ended: (transfer: Transfer) => void): void {
     let known: Transfer | undefined;
     const look = (): void => {
         const now = useTransfers.getState().transfers.find((transfer) => transfer.id === id);
         if (now && hasEnded(now) && !(known && hasEnded(known))) {
-            ended();
+            ended(now);
         }
         if (now ? now.state === "done" : known) {
             stop();

@@ -57,10 +57,15 @@ test("a container can be browsed, searched, changed and deleted", async () => {
     await page.keyboard.type("FILE");
     await page.getByText("2 items found").waitFor();
     expect(await namesNow()).toEqual(["file 9.pdf\n2026/12/", "file 10.pdf\n2026/12/"]);
+    await row("file 9.pdf").click();
+    await page.keyboard.press("Delete");
+    await page.getByRole("button", { name: "Delete 1 file" }).click();
+    await page.getByText("1 item found").waitFor();
+    expect(await namesNow()).toEqual(["file 10.pdf\n2026/12/"]);
 
     await page.getByRole("treeitem", { name }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Delete…" }).click();
-    await page.getByRole("button", { name: `Delete ${name} with 5 files` }).click();
+    await page.getByRole("button", { name: `Delete ${name} with 4 files` }).click();
     await page.getByText(`${name} is deleted.`).waitFor();
     expect(await page.getByRole("tab", { name }).count()).toBe(0);
     expect(await container.exists()).toBe(false);

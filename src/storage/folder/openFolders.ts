@@ -1,9 +1,9 @@
 // Updates all open folders of a container or share after a change, wherever it was made.
-import { isSameHolder, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+import { isFolder, isSameHolder, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { FolderPlace } from "./folderCommands.ts";
 import { changeItems, folderListOf, keyOf, readFolder } from "./folderLists.ts";
-import { restoreFolderState, type FolderState } from "./folderState.ts";
+import { restoreFolderState, shownIn, type FolderState } from "./folderState.ts";
 
 /** Tabs that haven't been active yet read their folder when they first are. */
 export const openFoldersOf = (holder: StorageHolder): { tab: string; state: FolderState }[] =>
@@ -16,6 +16,22 @@ export const openFoldersOf = (holder: StorageHolder): { tab: string; state: Fold
 export function readOpenFolders(holder: StorageHolder): void {
     for (const { tab, state } of openFoldersOf(holder)) {
         void readFolder(tab, state);
+    }
+}
+
+/** Removes deleted items, with everything in them, from all open folders. Searches aren't repeated: they may take minutes. */
+export function removeFromOpenFolders(holder: StorageHolder, gone: readonly string[]): void {
+    const paths = new Set(gone);
+    const folders = gone.filter(isFolder);
+    for (const { tab, state } of openFoldersOf(holder)) {
+        const { items, state: reading } = folderListOf(tab)!;
+        const removed = items.flatMap(({ path }) => (paths.has(path) || folders.some((folder) => path.startsWith(folder)) ? path : []));
+        if (removed.length > 0) {
+            changeItems(tab, removed, []);
+        }
+        if (shownIn(state).search === undefined || reading === "reading") {
+            void readFolder(tab, state);
+        }
     }
 }
 
