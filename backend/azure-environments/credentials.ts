@@ -75,9 +75,8 @@ const tellingOutages = (credential: TokenCredential): TokenCredential => ({
         try {
             return await asking.run(call, () => credential.getToken(scopes, options));
         } catch (error) {
-            throw call.isUnanswered && (error as Error).name === "AuthenticationRequiredError"
-                ? new StorageRefusal(signInUnreachable)
-                : error;
+            const isOutage = call.isUnanswered && !options?.abortSignal?.aborted && (error as Error).name === "AuthenticationRequiredError";
+            throw isOutage ? new StorageRefusal(signInUnreachable) : error;
         }
     },
 });
