@@ -7,6 +7,7 @@ import { Badge } from "../pieces/Signs.tsx";
 import { ask, type Question } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { openTab, setTabState, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import { refreshTabsOf } from "../tables/openTables.ts";
 import { designOf, isEqual } from "./designDraft.ts";
 import { placeOf, restoreDesignerState } from "./designerState.ts";
 import { changedMeanwhile, changeDesign, designerRequests, designIn, isChanged, planDesign, takeRead } from "./designStore.ts";
@@ -134,7 +135,8 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
             return false;
         }
         followName(read);
-        const { name } = read.design!;
+        const { schema, name } = read.design!;
+        void refreshTabsOf({ ...placeOf(state), schema, name });
         takeRead(tab, read, true, { saving: undefined, showsFields: false });
         tell(draft.before ? `${name} changed.` : `${name} created.`);
         return true;

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import type { TablePlace } from "../../backend/table-explorer/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
@@ -178,6 +179,22 @@ export async function refreshTable(tab: string, state: TableState): Promise<void
     if (!(await checkShape(tab, state.at, model, JSON.stringify)) && hasFailed) {
         await model.refresh();
     }
+}
+
+/**
+ * Refreshes the tabs that show a table whose structure has just been changed elsewhere in the window. A tab with unsaved changes stays as
+ * it is, since they may be in a column that no longer exists.
+ */
+export async function refreshTabsOf({ connection, database, schema, name }: TablePlace): Promise<void> {
+    const refreshes = [...tables.keys()].map(async (tab) => {
+        const state = stateOf(tab);
+        const step = state && stepOf(state);
+        const isIt = state?.connection === connection && state.database === database && step!.schema === schema && step!.name === name;
+        if (isIt && !state.waits && modelInFront(tab, state)?.changes.rows.size === 0) {
+            await refreshTable(tab, state);
+        }
+    });
+    await Promise.all(refreshes);
 }
 
 /** Undefined until the table is opened. */

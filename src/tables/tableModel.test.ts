@@ -26,7 +26,7 @@ import { ask } from "../pieces/questions.tsx";
 import { loadWorkspace, openTab } from "../stores/workspaceStore.ts";
 import { keepChanges, keptChanges } from "./keptChanges.ts";
 import { laterFill } from "./laterFill.ts";
-import { modelInFront, openTable } from "./openTables.ts";
+import { modelInFront, openTable, refreshTabsOf } from "./openTables.ts";
 import { conflictsIn, keepMine, saveChanges } from "./pendingChanges.ts";
 import { activeRow } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
@@ -236,6 +236,16 @@ test("a table isn't opened again while the user is asked about its last save, so
     await opening;
     expect(modelInFront(tab, state)!.changes.rows.size).toBe(0);
     expect(sql("select count(*) as added from many where id > 1000")).toEqual([{ added: 1 }]);
+});
+
+test("a tab follows a table that has been changed in the designer", async () => {
+    sql("create table reshaped (id integer primary key, phone text)");
+    const state = { connection: "shop", schema: "", name: "reshaped", tree: [], at: 0 };
+    const tab = openTab("table", "Table", state);
+    await openTable(tab, state);
+    sql("alter table reshaped rename phone to telephone");
+    await refreshTabsOf(state);
+    expect(modelInFront(tab, state)!.shape.columns.map(({ name }) => name)).toEqual(["id", "telephone"]);
 });
 
 test("a value from a dialog changes only the rows that were selected for it", async () => {
