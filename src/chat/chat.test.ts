@@ -65,11 +65,15 @@ test("a conversation reads by itself, asks before changes, and continues after a
 
     // From here on the conversation waits for the user, so nothing moves under the mouse.
     await log.getByText("Let the assistant change 412 rows of Webshop?").waitFor();
-    const rowsOf = (result: number) => page.frameLocator(`.result-page >> nth=${result}`).getByRole("row");
+    const pageOf = (result: number) => page.frameLocator(`.result-page >> nth=${result}`);
+    const rowsOf = (result: number) => pageOf(result).getByRole("row");
     for (const [result, before] of [101, 51].entries()) {
         await expect.poll(() => rowsOf(result).count()).toBe(before);
-        await page.frameLocator(`.result-page >> nth=${result}`).getByRole("button", { name: "Show more rows" }).click();
-        await expect.poll(() => rowsOf(result).count()).toBe(413);
+        // Goes to the button itself: just after a scroll, the browser may still give a click of the mouse to another frame.
+        await pageOf(result).getByRole("button", { name: "Show more rows" }).dispatchEvent("click");
+        // The page's note also says why no more rows came.
+        await expect.poll(() => pageOf(result).locator("p").innerText()).toBe("412 rows.");
+        expect(await rowsOf(result).count()).toBe(413);
     }
 
     await rowsOf(2).filter({ hasText: "INTEGER" }).waitFor();
