@@ -1,4 +1,6 @@
+import { serviceError } from "../azure-storage/serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../azure-storage/storageErrors.ts";
+import { passes } from "../azure-storage/transfers/patience.ts";
 import { copyRefusal } from "../copyPolicy.ts";
 import { entraDiskDataRefusal, subjectOf, type Disk, type DiskPort } from "./diskPort.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
@@ -34,6 +36,9 @@ export function downloadRefusal(source: Disk): StorageError | undefined {
     }
     return entraDiskDataRefusal(source);
 }
+
+/** Whether a transfer has failed for good. Otherwise it continues later, with everything that it has created so far. */
+export const isForGood = (error: unknown, signal: AbortSignal): boolean => !signal.aborted && !passes(serviceError(error));
 
 export async function readSource(port: DiskPort, ref: AzureDiskReference, signal: AbortSignal): Promise<Disk> {
     const source = await port.read(ref, signal);

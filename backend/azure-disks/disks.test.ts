@@ -8,7 +8,9 @@ import { disksDouble, type DisksDouble } from "../../tools/azureDisks.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorClients } from "../../tools/storageEmulator.ts";
 import { diskContent, dynamicVhd, fixedVhd, vhdFooter } from "../../tools/vhdFiles.ts";
+import { SIGN_IN_NEEDED } from "../azure-environments/requests.ts";
 import type { StorageTools } from "../azure-storage/storageAreas.ts";
+import { storageError, StorageRefusal } from "../azure-storage/storageErrors.ts";
 import { openTransfers } from "../azure-storage/transfers/ipcHandlers.ts";
 import type { TransferManager } from "../azure-storage/transfers/transferManager.ts";
 import type { Transfer, TransferOrder } from "../azure-storage/transfers/transferManagerTypes.ts";
@@ -20,6 +22,7 @@ import { openGranted, openSdkDiskContent } from "./sdkDiskContent.ts";
 import { createDiskCopyBackend } from "./transfers/diskCopyBackend.ts";
 import { createDiskDownloadBackend } from "./transfers/diskDownloadBackend.ts";
 import { createDiskUploadBackend } from "./upload/diskUploadBackend.ts";
+import { ConnectError } from "../network/connectError.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
 import { checkLocalVhd } from "./upload/diskUploadItem.ts";
 
@@ -177,6 +180,38 @@ test.each(["diskUpload", "diskDownload", "diskCopy"] as const)(
         }
     },
     120_000,
+);
+
+test.each<[string, () => Error]>([
+    ["the proxy", () => new ConnectError("proxy", "The proxy can't be reached.", "Check the network settings.")],
+    ["the sign-in", () => new StorageRefusal(storageError("denied", "The sign-in has expired.", { code: SIGN_IN_NEEDED }))],
+])(
+    "a copy that waits for %s keeps what has been copied",
+    async (_, refusal) => {
+        await azure.add({ name: "there" }, "disks", vhd);
+        const made: string[] = [];
+        let isOut = true;
+        const failing: HttpClient = {
+            async sendRequest(request) {
+                const [, name = ""] = /\/(?:disks|snapshots)\/([^/?]+)/.exec(request.url) ?? [];
+                if (request.method === "PUT") {
+                    made.push(name);
+                }
+                if (isOut && request.method === "GET" && made.includes(name)) {
+                    isOut = false;
+                    throw refusal();
+                }
+                return azure.httpClient.sendRequest(request);
+            },
+        };
+        const manager = await openTransfers(toolsOf(failing));
+        const id = manager.start(await copyOrder(refOf("there"), "new", "northeurope"), "disk", "");
+        await until(manager, id, "done");
+        expect(isOut).toBe(false);
+        expect(made).toEqual([...new Set(made)]);
+        await manager.end();
+    },
+    60_000,
 );
 
 test("a cancelled upload leaves no disk behind, and one that can't be removed stays in the list", async () => {

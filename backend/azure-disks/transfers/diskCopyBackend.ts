@@ -1,12 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
-import { serviceError } from "../../azure-storage/serviceErrors.ts";
-import { storageError, StorageRefusal, type StorageError } from "../../azure-storage/storageErrors.ts";
+import { storageError, StorageRefusal } from "../../azure-storage/storageErrors.ts";
 import type { TransferBackend, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
 import { copyApprovalOf, copyCreateOptions, copyDiskBody } from "../../copyPolicy.ts";
 import type { DiskCopyOrder } from "../diskOrders.ts";
 import { subjectOf, type Disk, type DiskPort } from "../diskPort.ts";
-import { copyProblem, readSource } from "../diskRules.ts";
+import { copyProblem, isForGood, readSource } from "../diskRules.ts";
 import { isWhole, makeOwn, removeOwn } from "../ownDisks.ts";
 import { copyCrossRegionItem, removeHelpers } from "../upload/diskCrossCopyItem.ts";
 import type { DiskTransferTools } from "../upload/diskUploadBackend.ts";
@@ -76,8 +75,7 @@ export const createDiskCopyBackend = ({
             progress(1);
             return "done";
         } catch (error) {
-            const { category } = serviceError(error) as StorageError;
-            if (!signal.aborted && category !== "unreachable") {
+            if (isForGood(error, signal)) {
                 await removeUnfinished(port, order, job);
             }
             throw error;

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { serviceError } from "../../azure-storage/serviceErrors.ts";
-import { storageError, StorageRefusal, type StorageError } from "../../azure-storage/storageErrors.ts";
+import { storageError, StorageRefusal } from "../../azure-storage/storageErrors.ts";
 import type { StorageProvider } from "../../azure-storage/storageItems.ts";
 import { downloadSdkItem, removeGrowing, type DownloadFacts } from "../../azure-storage/transfers/sdkDownloadItem.ts";
 import { createSlots } from "../../azure-storage/transfers/slots.ts";
@@ -8,7 +7,7 @@ import type { TransferBackend, TransferItem } from "../../azure-storage/transfer
 import type { DiskDownloadOrder } from "../diskOrders.ts";
 import { diskCopySourceScopeOf, subjectOf, type Disk } from "../diskPort.ts";
 import type { AzureDiskReference } from "../../diskReference.ts";
-import { downloadRefusal, readSource } from "../diskRules.ts";
+import { downloadRefusal, isForGood, readSource } from "../diskRules.ts";
 import { endAccess, makeOwn, removeOwn } from "../ownDisks.ts";
 import { openGranted } from "../sdkDiskContent.ts";
 import { snapshotBody } from "../upload/diskCrossCopyItem.ts";
@@ -32,9 +31,6 @@ const footer = 512;
 
 const isInUse = ({ ref, usedBy, state }: Disk): boolean =>
     ref.kind === "disk" && (usedBy.length > 0 || state === "Attached" || state === "Reserved");
-
-const isForGood = (error: unknown, signal: AbortSignal): boolean =>
-    !signal.aborted && (serviceError(error) as StorageError).category !== "unreachable";
 
 /** Downloads disks as VHD files. */
 export const createDiskDownloadBackend = ({

@@ -1,12 +1,12 @@
 import { stat } from "node:fs/promises";
 import { each } from "../../azure-storage/each.ts";
-import { serviceError } from "../../azure-storage/serviceErrors.ts";
-import { storageError, StorageRefusal, type StorageError } from "../../azure-storage/storageErrors.ts";
+import { storageError, StorageRefusal } from "../../azure-storage/storageErrors.ts";
 import type { ItemOutcome, ItemRun, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
 import { CREATION_TAG } from "../../copyPolicy.ts";
 import { explained } from "../../files/problems.ts";
 import type { DiskUploadOrder } from "../diskOrders.ts";
 import { subjectOf, type Disk, type DiskPort } from "../diskPort.ts";
+import { isForGood } from "../diskRules.ts";
 import { endAccess, makeOwn, removeOwn } from "../ownDisks.ts";
 import { openGranted, type OpenDiskContent } from "../sdkDiskContent.ts";
 import type { DiskPageWriter } from "./diskPageWriter.ts";
@@ -145,8 +145,7 @@ export async function uploadDiskItem(
             );
         }
     } catch (error) {
-        const { category } = serviceError(error) as StorageError;
-        if (!signal.aborted && category !== "unreachable") {
+        if (isForGood(error, signal)) {
             await removeOwn(port, ref, job);
         }
         throw error;

@@ -25,7 +25,7 @@ const isFault = (error: unknown): boolean => (error as { statusCode?: number }).
  * Whether to wait: for the network, for a service that is busy or doesn't answer, or for the user to sign in again or to change an edited
  * account back.
  */
-function passes(refused: unknown): boolean {
+export function passes(refused: unknown): boolean {
     const { category, code } = refused as Partial<StorageError>;
     return refused instanceof ConnectError || category === "unreachable" || code === SIGN_IN_NEEDED || code === ACCOUNT_MOVED;
 }
