@@ -2,7 +2,8 @@ import { randomUUID } from "node:crypto";
 import { BackgroundRuns, endingOf } from "../../backgroundRuns.ts";
 import { Listeners } from "../../watchState.ts";
 import { serviceError, serviceMessage } from "../serviceErrors.ts";
-import { StorageRefusal } from "../storageErrors.ts";
+import type { StorageError } from "../storageErrors.ts";
+import { passes } from "../transfers/patience.ts";
 import { chosenFiles } from "./chosenFiles.ts";
 import { createPropertiesOps } from "./propertiesOps.ts";
 import type { FileProperties, PropertiesPort } from "./propertiesPort.ts";
@@ -74,7 +75,7 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
             } catch (error) {
                 const refusal = serviceError(error);
                 fail(file.path, serviceMessage(refusal));
-                const isOfAll = refusal instanceof StorageRefusal && (refusal.category === "denied" || refusal.category === "unreachable");
+                const isOfAll = passes(refusal) || (refusal as Partial<StorageError>).category === "denied";
                 refusedInARow = isOfAll ? refusedInARow + 1 : 0;
                 if (refusedInARow >= hopeless) {
                     whyStopped = new Error(`${serviceMessage(refusal)} The remaining files weren't changed.`, { cause: error });
