@@ -233,6 +233,9 @@ const ownTable = `(select c.oid from pg_class c join pg_namespace n on n.oid = c
 const withTargets = `any(array(select ${ownTable} union select i.inhparent from pg_inherits i where i.inhrelid = ${ownTable}
     union select c.confrelid from pg_constraint c where c.contype = 'f' and c.conrelid = ${ownTable}))`;
 
+const withParts = `any(array(select ${ownTable} union select i.indexrelid from pg_index i where i.indrelid = ${ownTable}
+    union select c.oid from pg_constraint c where c.conrelid = ${ownTable}))`;
+
 /** Adds a condition to a query. The server then only reads the matching rows. */
 const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, condition: string): CatalogQuery<Column> => ({
     columns,
@@ -250,5 +253,5 @@ export const pgsqlPerTableQuery = {
     indexes: only(pgsqlQueries.indexes, `q.relation = ${ownTable}`),
     constraints: only(pgsqlQueries.constraints, `q.relation = ${ownTable}`),
     sequences: only(pgsqlQueries.sequences, `q.relation = ${ownTable}`),
-    comments: only(pgsqlQueries.comments, `q.id = ${ownTable}`),
+    comments: only(pgsqlQueries.comments, `q.id = ${withParts}`),
 } as const;

@@ -6,7 +6,7 @@ import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
-import { readTable } from "../metaInfo/tableReader.ts";
+import { readTables } from "../metaInfo/tableReader.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { textFold } from "../result-cache/sqliteTypeEncoding.ts";
@@ -175,28 +175,34 @@ export default job(
         const { engine } = target.connection;
         // Reading the catalog changes the session's settings, so it uses a session of its own.
         const reader = await openEngineSession(target, () => {});
-        const known: { table: Table | undefined; only: string }[] = [];
+        const ask = askSession(reader);
+        const definitions = await readTables(
+            engine,
+            ask,
+            tables.map(({ table }) => table),
+        );
+        const ownRowsOf = await onlyOwnRows(engine, ask);
+        const known = tables.map(({ table }, at) => ({ table: definitions[at], only: ownRowsOf(table) }));
+        const triggersOf = await actingTriggers(engine, ask);
+        const followersOf = await followingRows(engine, ask);
         const notes: string[] = [];
         const lasting: string[] = [];
-        for (const changes of tables) {
+        for (const [at, changes] of tables.entries()) {
             const { table, counts, taken } = changes;
             if (takenCount(taken.missing, counts.missing) + takenCount(taken.changed, counts.changed) > 0) {
                 notes.push(...lossNotes(changes));
             }
             if (takenCount(taken.extra, counts.extra) > 0) {
-                notes.push(...(await followingRows(engine, askSession(reader), table)));
+                notes.push(...followersOf(table));
             }
             if ((["missing", "changed", "extra"] as const).some((kind) => takenCount(taken[kind], counts[kind]) > 0)) {
-                notes.push(...(await actingTriggers(engine, askSession(reader), table)));
+                notes.push(...triggersOf(table));
             }
-            const found = await readTable(engine, askSession(reader), table);
-            if (engine === "mysql" && keepsNoTransaction.test(found?.options.engine ?? "")) {
+            const { engine: storage = "" } = definitions[at]?.options ?? {};
+            if (engine === "mysql" && keepsNoTransaction.test(storage)) {
                 lasting.push(table.name);
-                notes.push(
-                    `${table.name} uses ${found!.options.engine}, which has no transactions: its changes stay even if a later statement fails.`,
-                );
+                notes.push(`${table.name} uses ${storage}, which has no transactions: its changes stay even if a later statement fails.`);
             }
-            known.push({ table: found, only: await onlyOwnRows(engine, askSession(reader), table) });
         }
         await reader.close();
         const changes = new Changes(engine, source, tables, known);

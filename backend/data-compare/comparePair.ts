@@ -49,7 +49,7 @@ async function learnColumns({ engine, session }: ComparedSide, rows: RowSet, nam
         names,
         columns: asked.columns,
         mayBeNull: names.map((name) => !filled.has(name)),
-        only: "query" in rows ? "" : await onlyOwnRows(engine, askSession(session), rows),
+        only: "query" in rows ? "" : (await onlyOwnRows(engine, askSession(session)))(rows),
     };
 }
 

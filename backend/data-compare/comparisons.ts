@@ -29,7 +29,7 @@ import type { ChangeNews, ChangesMade } from "./runChanges.ts";
 const longestStop = 2000;
 const longestUndo = 60_000;
 /** Up to this many tables are read from the catalog again. For more, the known structure is good enough. */
-const mostAsked = 20;
+const mostAsked = 4;
 /** Nobody reads more statements than this in the panel. */
 const mostShown = 300;
 

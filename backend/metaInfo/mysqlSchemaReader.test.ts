@@ -8,7 +8,7 @@ import type { EngineSession } from "../sessions/engineSession.ts";
 import { askSession } from "./askSession.ts";
 import { readMysqlSchema } from "./mysqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
-import { readTable } from "./tableReader.ts";
+import { readTable, readTables } from "./tableReader.ts";
 
 const server = await databaseServer("mariadb");
 
@@ -127,9 +127,12 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         expect(find("view", "z_first")!.needs).toEqual(['["function","","tax",""]', '["table","","orders",""]']);
     });
 
-    test("a table that is read alone is the same", async () => {
-        for (const table of schema.objects.filter(({ kind }) => kind === "table")) {
+    test("tables that are read alone, or together without other objects, are the same", async () => {
+        const tables = schema.objects.filter(({ kind }) => kind === "table");
+        const together = await readTables("mysql", ask, tables);
+        for (const [at, table] of tables.entries()) {
             expect({ ...(await readTable("mysql", ask, table)), needs: table.needs }).toEqual(table);
+            expect({ ...together[at], needs: table.needs }).toEqual(table);
         }
     });
 

@@ -7,7 +7,7 @@ import type { EngineSession } from "../sessions/engineSession.ts";
 import { askSession } from "./askSession.ts";
 import { readPgsqlSchema } from "./pgsqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
-import { readTable } from "./tableReader.ts";
+import { readTable, readTables } from "./tableReader.ts";
 
 const server = await databaseServer("postgresql");
 
@@ -178,9 +178,12 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
         expect(find("policy", "mine")).toMatchObject({ definition: expect.stringContaining("for select to public using ((id > 0))") });
     });
 
-    test("a table that is read alone is the same", async () => {
-        for (const table of schema.objects.filter(({ kind }) => kind === "table")) {
+    test("tables that are read alone, or together without other objects, are the same", async () => {
+        const tables = schema.objects.filter(({ kind }) => kind === "table");
+        const together = await readTables("pgsql", ask, tables);
+        for (const [at, table] of tables.entries()) {
             expect({ ...(await readTable("pgsql", ask, table)), needs: table.needs }).toEqual(table);
+            expect({ ...together[at], needs: table.needs }).toEqual(table);
         }
     });
 

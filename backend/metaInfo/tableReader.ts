@@ -6,7 +6,7 @@ import { mysqlPerTableQuery, mysqlQueries } from "../mysqlQueries.ts";
 import { oraclePerTableQuery, oracleQueries } from "../oracleQueries.ts";
 import { pgsqlPerTableQuery, pgsqlQueries } from "../pgsqlQueries.ts";
 import { sqlitePerTableQuery, sqliteQueries } from "../sqliteQueries.ts";
-import type { ObjectName, Table } from "./schemaModel.ts";
+import type { ObjectName, SchemaObject, Table } from "./schemaModel.ts";
 import { schemaReaders } from "./schemaReaders.ts";
 
 type Named = Pick<ObjectName, "schema" | "name">;
@@ -40,24 +40,48 @@ const tableQueries = {
     sqlite: { all: sqliteQueries, own: sqlitePerTableQuery, whole: ["database"], parameters: ({ name }) => [name] },
 } as const satisfies Record<EngineId, TableQueries>;
 
-/** Reads the current definition of one table, without its needs. A large database takes seconds, and a table takes milliseconds. */
-export async function readTable(engine: EngineId, ask: AskRows, table: Named): Promise<Table | undefined> {
+/** Answers the reader's queries for one table, or for all tables if none is given. Everything else is left out. */
+function askLess(engine: EngineId, ask: AskRows, table?: Named): AskRows {
     const { all, own, whole, parameters }: TableQueries = tableQueries[engine];
     const left = new Map(
         Object.entries(all)
             .filter(([name]) => !whole.includes(name))
             .map(([name, { text }]) => [text, own[name]?.text]),
     );
-    const askLess: AskRows = async (statement) => {
+    return async (statement) => {
         if (!left.has(statement.text)) {
             return ask(statement);
         }
         const text = left.get(statement.text);
-        return text === undefined ? [] : ask({ text, parameters: parameters(table) });
+        return text === undefined ? [] : ask(table ? { text, parameters: parameters(table) } : statement);
     };
-    const { objects } = await schemaReaders[engine](askLess);
+}
+
+function tableIn(engine: EngineId, objects: readonly SchemaObject[], table: Named): Table | undefined {
     const tables = objects.filter((object): object is Table => object.kind === "table" && object.schema === table.schema);
     // A server may store names in lower case only.
     const isSame = ({ name }: Table): boolean => engine === "mysql" && name.toLowerCase() === table.name.toLowerCase();
     return tables.find(({ name }) => name === table.name) ?? tables.find(isSame);
+}
+
+/** Reads the current definition of one table, without its needs. A large database takes seconds, and a table takes milliseconds. */
+export async function readTable(engine: EngineId, ask: AskRows, table: Named): Promise<Table | undefined> {
+    const { objects } = await schemaReaders[engine](askLess(engine, ask, table));
+    return tableIn(engine, objects, table);
+}
+
+/** For more tables than this, reading all tables of the database needs fewer round trips. */
+const fewTables = 4;
+
+/** Reads several tables in the same way. The definition of a table that doesn't exist is undefined. */
+export async function readTables(engine: EngineId, ask: AskRows, tables: readonly Named[]): Promise<(Table | undefined)[]> {
+    if (tables.length > fewTables) {
+        const { objects } = await schemaReaders[engine](askLess(engine, ask));
+        return tables.map((table) => tableIn(engine, objects, table));
+    }
+    const found: (Table | undefined)[] = [];
+    for (const table of tables) {
+        found.push(await readTable(engine, ask, table));
+    }
+    return found;
 }
