@@ -44,7 +44,8 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
             </h1>
         );
     }
-    const openNumber = openNumberColumn(draft);
+    // Later rows often settle this.
+    const openNumber = isWhole ? openNumberColumn(draft) : undefined;
     if (openNumber) {
         const number = openNumber.guess.openNumber!;
         const [whole] = /^-?\d+/.exec(number)!;
