@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { useConnection } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
-import { counted } from "../pieces/shownTimes.ts";
+import { counted, shownSecond } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import type { ImportDraft } from "./importDrafts.ts";
 import { importProblem, openColumn, openNumberColumn } from "./importProblems.ts";
@@ -68,6 +68,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
         state.connection === undefined
             ? { what: "Where should the rows go?", advice: "Choose a connection above." }
             : isWhole && importProblem(state, draft, newTableName(state, engine));
+    const { last } = state;
     const misfits = checked?.misfits ?? 0;
     const leftOut = draft.columns.filter(({ column }) => !column).length;
     const [what, more] = problem
@@ -85,7 +86,8 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                       : checked!.fitting === 0
                         ? "No rows fit."
                         : `${checked!.fitting.toLocaleString("en")} of ${counted(seen!.rows)} fit.`,
-                seen!.isGarbled && "Some characters can't be read and will be imported as \uFFFD. Another encoding may be the right one.",
+                (seen!.isGarbled && "Some characters can't be read and will be imported as \uFFFD. Another encoding may be the right one.")
+                    || (last && `Last import of this file: ${counted(last.rows)} into ${last.table}, ${shownSecond(last.at)}.`),
             ];
     return (
         <h1 className="sentence">

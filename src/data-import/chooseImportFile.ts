@@ -18,6 +18,7 @@ export async function chooseImportFile(tab: string, state: ImportState): Promise
             known: {},
             dayFirst: undefined,
             columns: {},
+            last: undefined,
         } satisfies ImportState);
         setTabSubject(tab, nameOfPath(chosen.path));
         if (chosen.path === state.file) {

@@ -8,7 +8,7 @@ import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
-import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { modelInFront, refreshTable } from "../tables/openTables.ts";
 import { restoreTableState } from "../tables/tableState.ts";
 import { openTableTab } from "../tables/openTableTab.ts";
@@ -16,7 +16,7 @@ import { draftOf, isPlanned } from "./importDrafts.ts";
 import { filePlan, rowPlaces } from "./importPlan.ts";
 import { importProblem, openColumn, openNumberColumn } from "./importProblems.ts";
 import { importRequests } from "./importRequests.ts";
-import type { ImportState } from "./importState.ts";
+import { restoreImport, type ImportState } from "./importState.ts";
 import { newTableName, schemaOf } from "./importTarget.ts";
 
 /** An import and the first rows that it left out. */
@@ -64,11 +64,23 @@ function tellEnd(id: string, run: ImportRun): void {
     }
 }
 
+/** Stores with the tab that its file has been imported, so that nobody imports it twice by mistake. */
+function keepLast(id: string, { place, written, started }: ImportRun): void {
+    const tab = useWorkspaceStore.getState().getTab(id);
+    const state = tab && restoreImport(tab.state);
+    if (state && written > 0 && state.last?.at !== started) {
+        setTabState(id, { ...state, last: { table: place.table, rows: written, at: started } } satisfies ImportState);
+    }
+}
+
 function take({ id, run, from, listed }: ImportChange): void {
     const before = runOf(id);
     const known = before?.listed ?? [];
     const all = listed.length === 0 && known.length === from ? known : [...known.slice(0, from), ...listed];
     useRuns.setState(({ runs }) => ({ runs: new Map(runs).set(id, { run, listed: all }) }));
+    if (!isUnderWay({ run, listed })) {
+        keepLast(id, run);
+    }
     if (before && isUnderWay(before) && !isUnderWay({ run, listed })) {
         tellEnd(id, run);
         forgetClosed(id);

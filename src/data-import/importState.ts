@@ -32,16 +32,24 @@ export interface ImportState {
     /** By the column's number in the file. */
     columns: Record<number, ColumnChoice>;
     stopsAtBadRow?: boolean;
+    /** The last import of this file that added rows. After a restart, nothing else would tell that it took place. */
+    last?: LastImport;
+}
+
+export interface LastImport {
+    table: string;
+    rows: number;
+    /** In milliseconds since 1970. */
+    at: number;
 }
 
 const textIn = (value: unknown): string | undefined => (typeof value === "string" ? value : undefined);
 const objectIn = (value: unknown): object => (typeof value === "object" && value !== null ? value : {});
 
 export function restoreImport(stored: unknown): ImportState {
-    const { file, connection, database, schema, table, newName, known, dayFirst, columns, stopsAtBadRow } = objectIn(stored) as Record<
-        keyof ImportState,
-        unknown
-    >;
+    const { file, connection, database, schema, table, newName, known, dayFirst, columns, stopsAtBadRow, last } = objectIn(
+        stored,
+    ) as Record<keyof ImportState, unknown>;
     return {
         file: textIn(file) ?? "",
         connection: textIn(connection),
@@ -53,5 +61,6 @@ export function restoreImport(stored: unknown): ImportState {
         dayFirst: typeof dayFirst === "boolean" ? dayFirst : undefined,
         columns: objectIn(columns) as ImportState["columns"],
         stopsAtBadRow: stopsAtBadRow === true,
+        last: last as LastImport | undefined,
     };
 }
