@@ -23,7 +23,10 @@ const names = new Set(["AuthenticationRequiredError", "CredentialUnavailableErro
 
 /** By the text of the sign-in package's own errors. */
 const own: readonly (readonly [RegExp, string])[] = [
-    [/automatic authentication has been disabled/i, "The sign-in has expired. Edit the account and sign in again."],
+    [
+        /automatic authentication has been disabled/i,
+        "The sign-in has expired, or this computer's keyring doesn't have it. Edit the account and sign in again.",
+    ],
     [
         /could not be found/i,
         "Azure's command-line tool isn't installed here, or isn't on the path. Install it, or sign in with the browser.",
