@@ -63,6 +63,8 @@ export const useFailures = (tiles: readonly Tile[]): number =>
 
 /** Each query uses a process and a connection of its own. */
 const mostAtOnce = 3;
+/** After this time (ms), a query no longer keeps others from starting. It may be waiting for a lock, or for a server that hangs. */
+const longestTurn = 10_000;
 let running = 0;
 const waiting = new Set<() => void>();
 
@@ -79,7 +81,13 @@ async function turn(signal: AbortSignal): Promise<() => void> {
     } else {
         running += 1;
     }
-    return () => {
+    let hasEnded = false;
+    const end = (): void => {
+        if (hasEnded) {
+            return;
+        }
+        hasEnded = true;
+        clearTimeout(timer);
         const [next] = waiting;
         if (next) {
             // The next query takes over this place.
@@ -89,6 +97,8 @@ async function turn(signal: AbortSignal): Promise<() => void> {
             running -= 1;
         }
     };
+    const timer = setTimeout(end, longestTurn);
+    return end;
 }
 
 export async function readTile({ id, tileType, connection, database, sql, pace }: QueryTile): Promise<void> {
