@@ -14,8 +14,11 @@ import { engineTypes } from "../cross-engine/engineTypes.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
+import { typesTogether } from "../../src/data-import/importPlan.ts";
 import { runImport } from "./importRunner.ts";
 import type { ImportColumn, ImportOptions, ImportOutcome, ImportProgress, LeftOutRow, RowSource } from "./importTypes.ts";
+import { offeredTypes } from "./newColumnTypes.ts";
+import type { GuessedColumn } from "./requests.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
@@ -224,6 +227,18 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         }
         await expect(load("gone", all, cancelling(), { isNew: true, signal: cancelled.signal })).rejects.toThrow("aborted");
         expect(await isThere("gone")).toBe(false);
+    });
+
+    test("a new table can have a hundred columns for short texts", async () => {
+        const guesses = Array.from({ length: 100 }, (_, at): GuessedColumn => ({
+            name: `c${at}`,
+            type: { kind: "text", length: 20, unit: "utf16" },
+            empty: "null",
+            hasEmpty: false,
+        }));
+        const offered = offeredTypes(engine, typesTogether(engine, guesses));
+        const columns = guesses.map(({ name }, at) => ({ name, type: offered[at]![0]!.type }));
+        expect(await load("broad", columns, sourceOf([columns.map(() => "x".repeat(20))]), { isNew: true })).toMatchObject({ written: 1 });
     });
 
     test.each(engineIds)("all values of %s fit into new tables and come back unchanged", async (other) => {

@@ -7,7 +7,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { fileRequests } from "../files/fileRequests.ts";
 import { databaseOf, loadObjects } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
-import { checkedPlan, plannedColumns, type PlannedColumn, type TableColumn } from "./importPlan.ts";
+import { checkedPlan, plannedColumns, typesTogether, type PlannedColumn, type TableColumn } from "./importPlan.ts";
 import { importRequests } from "./importRequests.ts";
 import type { ImportState } from "./importState.ts";
 
@@ -197,7 +197,7 @@ async function tableColumns({ connection, database, schema, table }: ImportState
 const offers = new Map<string, OfferedType[]>();
 
 async function offersFor(engine: EngineId, columns: readonly GuessedColumn[]): Promise<OfferedType[][]> {
-    const guesses = columns.map(({ type, isUtc }) => ({ type, isUtc }));
+    const guesses = typesTogether(engine, columns);
     const keys = guesses.map((guess) => JSON.stringify([engine, guess]));
     const missing = guesses.filter((_, at) => !offers.has(keys[at]!));
     if (missing.length > 0) {

@@ -33,6 +33,19 @@ export interface PlannedColumn {
 /** The unit that a row's number counts. */
 export const rowPlaces = { delimited: "Line", json: "Object", xlsx: "Row" } as const satisfies Record<FileForm["kind"], string>;
 
+/** In MySQL, each row has about 8000 bytes for numbers and texts of up to 63 characters, whatever their real length. */
+const mostShortTexts = 30;
+const longText = 256;
+
+/** Returns the columns' types as the engine can store them in one table. Long texts are stored elsewhere. */
+export function typesTogether(engine: EngineId, columns: readonly GuessedColumn[]): Pick<GuessedColumn, "type" | "isUtc">[] {
+    const isWide = engine === "mysql" && columns.filter(({ type }) => type.kind === "text").length > mostShortTexts;
+    return columns.map(({ type, isUtc }) => ({
+        type: isWide && type.kind === "text" ? { ...type, length: Math.max(type.length ?? 0, longText) } : type,
+        isUtc,
+    }));
+}
+
 /** Returns a name in the style of the engine's tables. */
 export function proposedName(engine: EngineId | undefined, text: string, otherwise: string): string {
     const words = engine === "pgsql" || engine === "oracle" ? text.replaceAll(/(\p{Ll})(\p{Lu})/gu, "$1_$2") : text;
