@@ -19,7 +19,8 @@ export const grammar = words(
  * to ask.
  */
 export const computing = words(`
-    abs acos adddate addtime add_months any_value ascii asin atan atan2 avg bin bin_to_uuid bit_and bit_count bit_length bit_or bit_xor cast ceil
+    abs acos adddate addtime add_months aes_decrypt aes_encrypt any_value ascii asin atan atan2 avg bin bin_to_uuid bit_and bit_count bit_length
+    bit_or bit_xor cast ceil
     ceiling char character_length char_length charset chr coalesce coercibility collation column_check column_exists column_get column_json
     column_list compress concat concat_ws connection_id conv convert convert_tz cos cot count crc32 crc32c cume_dist curdate current_date
     current_role current_time current_timestamp current_user curtime database date datediff date_add date_format date_sub day dayname dayofmonth
@@ -51,4 +52,5 @@ export const computing = words(`
     st_multipolygonfromtext st_multipolygonfromwkb st_numgeometries st_numinteriorring st_numinteriorrings st_numpoints st_overlaps
     st_pointatdistance st_pointfromgeohash st_pointfromtext st_pointfromwkb st_pointn st_pointonsurface st_polyfromtext st_polyfromwkb
     st_polygonfromtext st_polygonfromwkb st_relate st_simplify st_srid st_startpoint st_swapxy st_symdifference st_touches st_transform st_union
-    st_validate st_within st_x st_y`);
+    st_validate st_within st_x st_y string_to_vector vec_distance vec_distance_cosine vec_distance_euclidean vec_fromtext vec_totext vector_dim
+    vector_to_string`);
