@@ -14,8 +14,9 @@ const queries: [EngineId, string][] = [
     ["mysql", "show create table orders"],
     ["mysql", "show create procedure ship"],
     ["pgsql", "select pg_wal_lsn_diff(pg_last_wal_receive_lsn(), pg_last_wal_replay_lsn())"],
-    ["mssql", "with x as (select 1 as a) select * from x order by a"],
+    ["mssql", ";with x as (select 1 as a) select * from x order by a;"],
     ["oracle", "select * from orders fetch first 3 rows only"],
+    ["oracle", "select dbms_metadata.get_ddl('TABLE', 'ORDERS'), dbms_lob.substr(note, 100) from orders"],
     ["mssql", "select 1.5, o.n from shop.dbo.orders o"],
     ["sqlite", "select * from orders"],
     ["sqlite", "pragma table_info(orders)"],
@@ -46,6 +47,7 @@ const others: [EngineId, string][] = [
     ["mssql", "select * from far.shop..orders"],
     ["mssql", "select 1. into copy from orders"],
     ["oracle", "select 1into n from dual"],
+    ["mssql", "select * from sys.dm_os_file_exists('\\\\far\\x')"],
     ["mssql", "select next value for numbers"],
     ["mssql", "select * from orders with (tablockx)"],
     ["mssql", "select 1 from orders shutdown"],
@@ -70,7 +72,7 @@ test("the rows of a plain change can be counted in advance", async () => {
     expect(await counted("update shop.orders o set status = 'open' where o.id in (select id from paid)")).toBe(
         "select count(*) from shop.orders o\nwhere o.id in (select id from paid)",
     );
-    expect(await counted("DELETE FROM orders", "mssql")).toBe("select count(*) from orders");
+    expect(await counted("DELETE FROM orders;", "mssql")).toBe("select count(*) from orders");
     expect(await counted("delete from bills -- only this year's\nwhere year = 2026")).toBe("select count(*) from bills\nwhere year = 2026");
     for (const text of ["update a set x = 1 from b where a.id = b.id", "delete from a using b where a.id = b.id", "drop table a"]) {
         expect(await counted(text)).toBeUndefined();

@@ -152,8 +152,9 @@ const parsed: Partial<Record<EngineId, QueryForm>> = {
     oracle: { dialect: "plsql", query: "select_statement" },
 };
 
-/** Functions that reach outside the query: other servers, files, programs. */
-const reachingOut = /^(?:openquery|openrowset|opendatasource|xp_\w+|utl_\w+|dbms_\w+|apex_\w+|owa_\w+|\w*uritype|urifactory|nextval)$/i;
+/** Functions that reach outside the query: other servers, files, programs. A path to a file may name another machine. */
+const reachingOut =
+    /^(?:openquery|openrowset|opendatasource|xp_\w+|fn_(?:xe_file|trace_gettable|get_audit_file|dump_dblog)\w*|dm_os_(?:file_exists|enumerate)\w*|utl_\w+|dbms_(?!(?:lob|metadata|random|xplan)$)\w+|apex_\w+|owa_\w+|\w*uritype|urifactory|nextval)$/i;
 
 /** Whether names may refer to another server, where another login applies. */
 const leavesServer = ({ names, operators }: NamesInCode, engine: EngineId): boolean =>
@@ -304,11 +305,12 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
     const sent = plain === undefined || (engine !== "pgsql" && keepsText.test(plain)) ? text : plain;
     const { statements: cut, problem } = statementsOf(sent, engine);
     const statements = engine === "mssql" && sent === plain ? cut.map(onOwnLines) : cut;
-    const [only] = statements;
+    // A batch of SQL Server keeps the semicolons around its statement, as in ";with x as (...) select * from x;".
+    const only = statements.length === 1 ? statements[0]!.replaceAll(/^[\s;]+|[\s;]+$/g, "") : undefined;
     if (problem !== undefined || plain === undefined) {
         return { statements, problem, destroys: /\b(?:drop|delete|truncate)\b/i.test(text) };
     }
-    const query = statements.length === 1 ? await queryOf(only!, engine) : undefined;
+    const query = only === undefined ? undefined : await queryOf(only, engine);
     if (query) {
         return { statements, query };
     }
@@ -317,6 +319,6 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
         statements,
         destroys,
         changes: statements.flatMap((statement) => changedTables(statement, engine)),
-        count: statements.length === 1 ? await countOf(only!, engine) : undefined,
+        count: only === undefined ? undefined : await countOf(only, engine),
     };
 }
