@@ -9,6 +9,7 @@ const queries: [EngineId, string][] = [
     ["pgsql", "explain (analyze, buffers) select 1"],
     ["mysql", "analyze format = json select 1"],
     ["pgsql", "table orders"],
+    ["pgsql", 'select begin, "end" from meetings'],
     ["pgsql", "select pg_size_pretty(pg_total_relation_size('orders')) from pg_stat_activity"],
     ["mysql", "select `update` from orders"],
     ["mysql", "show create table orders"],

@@ -66,6 +66,9 @@ const isReading = (word: string, next: string | undefined, first: string): boole
     || (first === "show" && /^(?:procedure|create)$/.test(word))
     || (/^analy[sz]e$/.test(word) && (first === "explain" || (first === word && /^(?:select|with|format)$/i.test(next ?? ""))));
 
+/** Only Oracle's queries can contain programs. Elsewhere, these are columns. */
+const isColumn = (word: string, engine: EngineId): boolean => engine !== "oracle" && /^(?:begin|call)$/.test(word);
+
 /** These change sequences, or lock rows for as long as the query runs. */
 const twoWords = /\b(?:next value for|for share|key share|in share)\b/;
 
@@ -89,7 +92,7 @@ function codeOf(statement: string, engine: EngineId): Code | undefined {
 function looksLikeQuery({ words, first }: Code, engine: EngineId): boolean {
     return (
         queryWords[engine].test(first)
-        && !words.some(({ text, next }) => changing.has(text) && !isReading(text, next, first))
+        && !words.some(({ text, next }) => changing.has(text) && !isReading(text, next, first) && !isColumn(text, engine))
         && !twoWords.test(words.map(({ text }) => text).join(" "))
     );
 }
