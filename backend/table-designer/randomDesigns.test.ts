@@ -358,7 +358,7 @@ test.each(running)(
                 // The save reports what it would break and changes nothing.
                 const isTold =
                     done.is === "refused"
-                    && /^error in view \w+ after drop column|^The view \w+ doesn't work|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed/.test(
+                    && /^error in view \w+ after drop column|^The view \w+ no longer works|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed/.test(
                         done.why,
                     );
                 if (isTold) {

@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import type { FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { Checked, FileSeen, GuessedColumn, OfferedType, PreviewCell } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
@@ -7,7 +6,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { fileRequests } from "../files/fileRequests.ts";
 import { databaseOf, loadObjects } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
-import { checkedPlan, plannedColumns, typesTogether, type PlannedColumn, type TableColumn } from "./importPlan.ts";
+import { checkedPlan, plannedColumns, tableColumn, typesTogether, type PlannedColumn, type TableColumn } from "./importPlan.ts";
 import { importRequests } from "./importRequests.ts";
 import type { ImportState } from "./importState.ts";
 
@@ -171,15 +170,6 @@ async function look(tab: string, work: Work): Promise<void> {
     }
 }
 
-const tableColumn = ({ name, type, nullable, value }: Column, canonical: TableColumn["type"]): TableColumn => ({
-    name,
-    written: type,
-    type: canonical,
-    takesNull: nullable,
-    hasValue: value.from !== "nothing",
-    isComputed: value.from === "expression" || (value.from === "identity" && value.always),
-});
-
 async function tableColumns({ connection, database, schema, table }: ImportState, engine: EngineId): Promise<TableColumn[]> {
     const found = databaseOf(connection!, database).names.find(
         (object) => object.kind === "table" && object.name === table && (schema === undefined || object.schema === schema),
@@ -190,7 +180,7 @@ async function tableColumns({ connection, database, schema, table }: ImportState
         engine,
         columns.map(({ type }) => type),
     );
-    return columns.map((column, at) => tableColumn(column, types[at]!));
+    return columns.map((column, at) => tableColumn(engine, column, types[at]!));
 }
 
 /** Types that the back end has already offered. Most columns have one of only a few types. */

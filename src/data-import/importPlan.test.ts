@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import type { GuessedColumn } from "../../backend/data-import/requests.ts";
-import { plannedColumns, proposedName } from "./importPlan.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { plannedColumns, proposedName, tableColumn } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 
 const column = (name: string, more: Partial<GuessedColumn>): GuessedColumn => ({
@@ -47,4 +49,13 @@ test("a column goes into the table's column with exactly its name before any sim
     const columns = ["line_1", "line1", "zip_code"].map((name) => column(name, {}));
     const planned = plannedColumns({ file: "", known: {}, columns: {} }, { columns, form }, "pgsql", [], table);
     expect(planned.map((own) => own.column?.name)).toEqual(["line_1", "line1", "Zip code"]);
+});
+
+test("the file's own numbers go into a column that counts up, unless the server refuses them", () => {
+    const id = { name: "id", type: "int", nullable: false, comment: "", options: {} };
+    const isComputed = (engine: EngineId, value: Column["value"]): boolean =>
+        tableColumn(engine, { ...id, value }, { kind: "integer", bits: 32 }).isComputed;
+    const counting = { from: "identity", always: true, options: {} } as const;
+    expect((["mssql", "pgsql", "oracle"] as const).map((engine) => isComputed(engine, counting))).toEqual([false, false, true]);
+    expect(isComputed("pgsql", { from: "expression", expression: "a + 1", stored: true })).toBe(true);
 });

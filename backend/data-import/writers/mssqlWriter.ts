@@ -28,8 +28,17 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             }
             return facts.isGiven === "1" ? { name, facts, ...conversionOf(staged[at]!, facts) } : [];
         });
-        if (given.some(({ facts }) => facts.isIdentity === "1")) {
-            await ask({ text: `SET IDENTITY_INSERT ${path} ON` });
+        const counting = given.find(({ facts }) => facts.isIdentity === "1");
+        if (counting) {
+            await ask({ text: `SET IDENTITY_INSERT ${path} ON` }).catch((error: unknown) => {
+                // This requires the right to alter the table.
+                throw error instanceof StatementError
+                    ? new Error(
+                          `Your login may not choose the numbers in ${counting.name}. Set this column to "not imported", and the server numbers the rows itself.`,
+                          { cause: error },
+                      )
+                    : error;
+            });
         }
         const problems = given.flatMap((column) => column.problems.map((problem) => ({ ...problem, column: column.name })));
         const texts = staged.map((name) => `${name} nvarchar(max) COLLATE DATABASE_DEFAULT NULL`).join(", ");
