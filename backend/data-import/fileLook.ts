@@ -104,6 +104,7 @@ export class FileLook implements RowTaker {
             known.decimalComma === undefined
             && delimiter !== undefined
             && delimiter !== ","
+            && all.some(({ openNumber }) => openNumber !== undefined)
             && all.every(({ comma, point }) => comma.own + point.own === 0);
         const decimalComma = known.decimalComma ?? (commas > 0 || (isOpen && delimiter === ";"));
         return {

@@ -88,6 +88,7 @@ test.each<[what: string, text: string, decimalComma: boolean, openNumber?: strin
     ["and one value per line", "sold\n950\n1.234", false, "1.234"],
     ["another number with a comma", "sold;share\n12.345;0,5", true],
     ["another number with a point", "sold;share\n12.345;0.5", false],
+    ["no such number", "sold;shop\n950;A\n12345;B", false],
     ["commas between the values", 'sold,shop\n"1,234",A', false],
 ])("only the user knows how much 1.234 is, unless the file settles it: %s", async (_, text, decimalComma, openNumber) => {
     const seen = await look(text);
