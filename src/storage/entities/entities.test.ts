@@ -84,6 +84,7 @@ test("entities keep their types when they are changed, and changes by others are
     await cell(1, 5).getByText("theirs").waitFor();
     await press("Control+S");
     await page.getByText("Somebody else has changed this entity: ").waitFor();
+    await page.getByText("2 other entities weren't saved").waitFor();
     await page.getByRole("button", { name: "Keep mine" }).click();
     await press("Control+S");
     await page.getByText("3 entities saved.").waitFor();

@@ -2,6 +2,7 @@ import type { NamedWrite } from "../../../backend/azure-storage/tables/requests.
 import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
 import type { WrittenEntities } from "../../../backend/azure-storage/tables/tableWrites.ts";
 import type { RowChange } from "../../grid/rowChanges.ts";
+import { counted } from "../../pieces/shownTimes.ts";
 import { tell } from "../../pieces/toasts.tsx";
 import { until } from "../../tables/tableRequests.ts";
 import type { EntityModel } from "./entityModel.ts";
@@ -55,8 +56,11 @@ function takeWritten(
     if (saved.length > 0) {
         tell(`${entitiesCounted(saved.length)} saved.`);
     }
+    const others = writes.length - saved.length - conflicts.length - refused.length;
     if (ended !== undefined) {
         model.problem = ended;
+    } else if (others > 0) {
+        model.problem = `${counted(others, "other entity", "other entities")} ${others === 1 ? "wasn't" : "weren't"} saved, since the service writes a partition's entities together. Solve the problems below, then save again.`;
     }
     return saved.length === writes.length;
 }
