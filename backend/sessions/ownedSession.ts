@@ -80,6 +80,8 @@ export class OwnedSession {
     private ended: Promise<unknown> = Promise.resolve();
     private running: Run | undefined;
     private explaining: Explaining | undefined;
+    /** Whether the current statement waits for a silent server, which hasn't received it. */
+    private isUnsent = false;
     /** Whether a script has changed the structure of the database and `restructured` has not been called yet. */
     private isRestructured = false;
 
@@ -208,7 +210,7 @@ export class OwnedSession {
     }
 
     public async end(): Promise<void> {
-        const why = `The session was ended. ${whatIsLost(this.state)}`;
+        const why = `The session was ended${this.isUnsent ? " before the statement was sent" : ""}. ${whatIsLost(this.state, this.isUnsent)}`;
         const ending = this.leave();
         this.breakOff(why);
         this.change({ phase: "none", why: undefined, transaction: "none", pendingRows: undefined });
@@ -269,6 +271,7 @@ export class OwnedSession {
         const { connecting, process, running } = this;
         this.connecting = undefined;
         this.process = undefined;
+        this.isUnsent = false;
         connecting?.abort(new Error("Connecting was cancelled."));
         this.stopExplaining("The session was ended before the plan arrived.");
         this.ended = Promise.all([this.ended, process?.end()]).then(
@@ -310,6 +313,7 @@ export class OwnedSession {
     private lose(reason: string, wasIdle: boolean): void {
         const why = `${reason} ${whatIsLost(this.state, wasIdle)}`;
         this.process = undefined;
+        this.isUnsent = false;
         this.stopExplaining(why);
         this.breakOff(why);
         this.change({ phase: "lost", why, lostAt: Date.now(), transaction: "none", pendingRows: undefined });
@@ -327,6 +331,9 @@ export class OwnedSession {
 
     private take(report: SessionReport): void {
         switch (report.is) {
+            case "silence":
+                this.isUnsent = !report.isOver;
+                break;
             case "statement":
                 this.isRestructured ||= report.changesStructure;
                 this.stand(report.standing);

@@ -32,6 +32,8 @@ export type SessionReport =
     | { is: "refused"; failure: Failure }
     /** `wasIdle` is true if the server never received the statement that was about to run. */
     | { is: "lost"; why: string; wasIdle?: boolean }
+    /** While a silent server is pinged, the next statement isn't sent. */
+    | { is: "silence"; isOver: boolean }
     | { is: "statement"; index: number; changesStructure: boolean; standing: SessionStanding }
     | { is: "entry"; entry: Entry }
     /** `first` contains the next rows of the first window. */

@@ -55,6 +55,7 @@ test.runIf(server)("nothing is sent into a silent connection: a tab's session wa
             entry: { severity: "warning", text: expect.stringContaining("hasn't answered for 5 s") as string },
         });
     expect(sent).not.toContain("once");
+    expect(reports.at(-2)).toEqual({ is: "silence", isOver: false });
     isSilent = false;
     held.splice(0).forEach((go) => go());
     await expect.poll(last).toBe("ran");

@@ -86,11 +86,13 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         if (Date.now() - lastAnswer <= silence) {
             return;
         }
+        void report({ is: "silence", isOver: false });
+        const hear = (): true => {
+            void report({ is: "silence", isOver: true });
+            return true;
+        };
         // An error is an answer, too.
-        const answered = session!.ping().then(
-            () => true,
-            () => true,
-        );
+        const answered = session!.ping().then(hear, hear);
         if (await Promise.race([answered, wait(patience, false)])) {
             return;
         }

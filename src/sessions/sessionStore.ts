@@ -84,8 +84,8 @@ export async function cancelRun(owner: string): Promise<void> {
         const stopped = new AbortController();
         const stop = useSessionStore.subscribe(() => isRunning(sessionOf(owner).state) || stopped.abort());
         const choice = await ask({
-            title: "The server hasn't stopped yet. End the session?",
-            text: "Its statement can't be stopped cleanly. If you end the session, its open transaction, temporary tables and settings are lost.",
+            title: "The server hasn't answered yet. End the session?",
+            text: "The session can't be used until the server answers. If you end it, its open transaction, temporary tables and settings are lost.",
             stay: "Wait",
             choices: [{ id: "end", label: "End the session", kind: "danger" }],
             signal: stopped.signal,
