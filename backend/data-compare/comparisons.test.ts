@@ -351,7 +351,7 @@ const oddValues: Partial<Record<EngineId, Record<string, string[]>>> = {
         json: [`'{ "b":1, "a":  2,"a":3 }'`],
         int4range: ["'[1,5)'", "'empty'"],
         point: ["'(0.1,2)'"],
-        inet: ["'10.0.0.1/8'"],
+        inet: ["'10.0.0.1/8'", "'10.0.0.1'"],
         tsvector: ["to_tsvector('simple', 'it''s a test')"],
         xml: ["'<a>1</a>'"],
         regclass: ["'pg_class'"],
@@ -440,6 +440,13 @@ test.each(Object.keys(connections).filter((id) => !id.includes(" ")))(
         expect((await compare(target, source, pairs))[0]!.changed).toBe(most - (most % 2));
         await comparisons.run.lasting(call, "tab", all(pairs, "changed"));
         expect(await valuesOf(target)).toEqual(wanted);
+
+        // Without a key, each row is found by all its values.
+        await run(target, "create table keyless as select * from odd");
+        await run(source, "create table keyless as select * from odd where id < 0");
+        const byAll = [pairOf(target, source, "keyless", ["id", ...names], ["id", ...names])];
+        await compare(target, source, byAll);
+        expect(await comparisons.run.lasting(call, "tab", all(byAll, "extra"))).toBe(most);
     },
 );
 

@@ -120,7 +120,8 @@ const isKnownByText = (type: CanonicalType, hasKey: boolean): boolean =>
     type.kind === "json"
     || type.kind === "xml"
     || type.kind === "spatial"
-    || (type.kind === "other" && (!hasKey || /^(?:reg|point|line|lseg|box|path|polygon|circle)/.test(type.type)));
+    // The server adds the length of the network when it converts an address to text.
+    || (type.kind === "other" && type.type !== "inet" && (!hasKey || /^(?:reg|point|line|lseg|box|path|polygon|circle)/.test(type.type)));
 
 /** Finds a row by its key. If this script has created the row, its values are those that were `wanted`. */
 function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, own: readonly Cell[], isWanted: boolean): string {
@@ -139,6 +140,10 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
         }
         if (isKeyByLetters && type.kind === "text") {
             return `${name} = ${written} AND ${bytesOf[engine](name)} = ${bytesOf[engine](written)}`;
+        }
+        if (engine === "mysql" && target.type.startsWith("bit")) {
+            // In this form, the server reads the bytes as a number. Otherwise it would compare them as a text.
+            return `${name} = ${written.replace(/^X'(\w+)'$/i, "0x$1")} + 0`;
         }
         return engine === "pgsql" && isKnownByText(type, hasKey) ? `${name}::text = ${written}` : `${name} = ${written}`;
     });
