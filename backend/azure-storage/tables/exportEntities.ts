@@ -7,8 +7,10 @@ import { replaceFile } from "../../../desktop/safeFiles.ts";
 import { explained } from "../../files/problems.ts";
 import { wholePath } from "../../files/folders.ts";
 import { csvLine } from "../../results-export/delimitedText.ts";
+import { createPatience } from "../transfers/patience.ts";
 import { cellOf, type EntityType } from "./entityValues.ts";
 import { headingOf } from "./import/entityFile.ts";
+import type { ExportProgress } from "./requests.ts";
 import type { Entity, TablePort } from "./tablePort.ts";
 
 const pageEntities = 1000;
@@ -39,23 +41,24 @@ export async function exportEntities(
     table: string,
     filter: string,
     path: string,
-    { signal, send }: Call<number>,
+    { signal, send }: Call<ExportProgress>,
 ): Promise<number> {
     const file = wholePath(path);
     // The first line needs the columns of all entities, which are only known at the end.
     const folder = await mkdtemp(join(tmpdir(), "pelquin-export-"));
     const lines = createLines();
     let count = 0;
+    const patience = createPatience(signal, () => void send({ done: count, why: patience.why() }));
     try {
         const body = join(folder, "entities");
         const written = await open(body, "wx", 0o600);
         try {
             for (let next: string | undefined, isFirst = true; isFirst || next !== undefined; isFirst = false) {
-                const page = await tables.page(table, filter, next, pageEntities, signal);
+                const page = await patience.repeat(() => tables.page(table, filter, next, pageEntities, signal));
                 await written.appendFile(page.entities.map(lines.line).join(""));
                 count += page.entities.length;
                 ({ next } = page);
-                await send(count);
+                await send({ done: count });
                 signal.throwIfAborted();
             }
         } finally {

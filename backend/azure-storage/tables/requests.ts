@@ -39,6 +39,13 @@ export interface TableAddress {
     table: string;
 }
 
+export interface ExportProgress {
+    /** The number of entities so far. */
+    done: number;
+    /** What the export is waiting for. */
+    why?: string;
+}
+
 export interface TableRequests {
     create: (account: string, table: string) => void;
     remove: (account: string, table: string) => void;
@@ -46,8 +53,8 @@ export interface TableRequests {
     page: (table: TableAddress, filter: string, from: string | undefined, count: number) => Lasting<never, EntityPage>;
     /** Sends the number of entities that have been tried. */
     write: (table: TableAddress, writes: NamedWrite[]) => Lasting<number, WrittenEntities>;
-    /** Exports all entities that match the filter to a CSV file, and sends the number of entities so far. */
-    exportTo: (table: TableAddress, filter: string, file: string) => Lasting<number, number>;
+    /** Exports all entities that match the filter to a CSV file, and returns their number. */
+    exportTo: (table: TableAddress, filter: string, file: string) => Lasting<ExportProgress, number>;
     /** Reads a complete CSV file, and sends the share that has been read, from 0 to 1. */
     checkFile: (file: string) => Lasting<number, CheckedFile>;
     startImport: (inputs: ImportJobInputs) => void;

@@ -69,7 +69,18 @@ test("exported entities are identical after an import", async () => {
     };
     await write("exported", add("a", "1", values), add("a", " 2", others), add("b", '"3", ', {}));
     const file = join(folder, "all.csv");
-    expect(await exportEntities(tables, "exported", "", file, call)).toBe(3);
+    let isBusy = true;
+    const busy: typeof tables = {
+        ...tables,
+        async page(...given) {
+            if (isBusy) {
+                isBusy = false;
+                throw Object.assign(new Error("busy"), { statusCode: 503 });
+            }
+            return tables.page(...given);
+        },
+    };
+    expect(await exportEntities(busy, "exported", "", file, call)).toBe(3);
     const { stamp, of, broken } = await checkFile(call, file);
     expect({ of, broken }).toEqual({ of: 3, broken: [] });
     const inputs: ImportJobInputs = { account: "", table: "imported", file, stamp, of, existing: "keep", done: 0, kept: 0 };

@@ -104,7 +104,7 @@ export async function exportEntities(model: EntityModel): Promise<void> {
     const exporting = entityRequests.exportTo(model.address, model.filterText(), chosen.path);
     const shown = tellWork(`Reading all entities of ${table}`, () => exporting.cancel());
     try {
-        const count = await exporting.onPart((done) => shown.update(`${entitiesCounted(done)} of ${table} for ${name}`, 0));
+        const count = await exporting.onPart(({ done, why }) => shown.update(why ?? `${entitiesCounted(done)} of ${table} for ${name}`, 0));
         tell(`${entitiesCounted(count)} in ${chosen.path}`, {
             action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(chosen.path) },
         });
