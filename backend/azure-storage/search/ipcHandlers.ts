@@ -57,12 +57,12 @@ export function createSearchHandlers(tools: Pick<StorageTools, "clients">): Hand
 
     return {
         search: {
-            async lasting({ signal, send }, search, goesOn) {
+            async lasting({ signal, send }, search, from) {
                 const key = searchFingerprint(search);
                 const wanted = plain(search.part);
-                const before = goesOn ? stopped.get(key) : undefined;
+                const before = stopped.get(key);
                 stopped.delete(key);
-                const standing = before ?? (await begin(search));
+                const standing = from > 0 && before?.looked === from ? before : await begin(search);
                 await send({ found: [], looked: standing.looked });
                 while (!signal.aborted) {
                     standing.next ??= standing.walk.next();

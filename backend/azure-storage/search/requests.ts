@@ -17,10 +17,10 @@ export interface SearchStep {
 
 export interface StorageSearchRequests {
     /**
-     * Ends when everything has been searched. With `goesOn`, a cancelled search continues where it stopped, if that is still known. The first
-     * part tells how many files and folders had been searched by then. If that is 0, the search begins again.
+     * Ends when everything has been searched. `from` is 0, or how far a cancelled search had come that should continue. The first part says
+     * where the search starts: at 0 if it can't continue.
      */
-    search: (search: StorageSearch, goesOn: boolean) => Lasting<SearchStep>;
+    search: (search: StorageSearch, from: number) => Lasting<SearchStep>;
 }
 
 export const STORAGE_SEARCH_CHANNELS = { search: "storage:search" } as const satisfies Channels<StorageSearchRequests>;

@@ -26,7 +26,7 @@ const name = "storage-search";
 const { search } = createSearchHandlers({ clients });
 const wanted: StorageSearch = { holder: { account: "shopfiles", kind: "container", name }, folder: "shop/", part: "CAFÉ" };
 
-const run = async (goesOn: boolean, stopAfter = Infinity): Promise<SearchStep[]> => {
+const run = async (from: number, stopAfter = Infinity): Promise<SearchStep[]> => {
     const steps: SearchStep[] = [];
     const stop = new AbortController();
     const send = async (step: SearchStep): Promise<void> => {
@@ -34,7 +34,7 @@ const run = async (goesOn: boolean, stopAfter = Infinity): Promise<SearchStep[]>
             stop.abort(new Error("Stopped."));
         }
     };
-    const ending = search.lasting({ signal: stop.signal, send }, wanted, goesOn);
+    const ending = search.lasting({ signal: stop.signal, send }, wanted, from);
     await (stopAfter === Infinity ? ending : expect(ending).rejects.toThrow("Stopped."));
     return steps;
 };
@@ -47,17 +47,17 @@ test("a search finds any part of a name, and continues where it was stopped", as
     for (const path of ["café.txt", "shop/a/Café Morgenrot.pdf", "shop/a/b.txt", "shop/cafe\u0301s/list.txt", "shop/tea.txt"]) {
         await container.getBlockBlobClient(path).upload("", 0);
     }
-    const first = await run(false, 2);
+    const first = await run(0, 2);
     expect(pathsIn(first)).toEqual(["shop/a/Café Morgenrot.pdf"]);
-    const rest = await run(true);
+    const rest = await run(first.at(-1)!.looked);
     expect(rest[0]).toEqual({ found: [], looked: first.at(-1)!.looked });
     expect(pathsIn(rest)).toEqual(["shop/cafe\u0301s/"]);
     // Four files and two folders.
     expect(rest.at(-1)!.looked).toBe(6);
 
-    // Files may have come and gone since, so only "Continue" relies on an earlier search.
-    await run(false, 2);
+    // Files may have come and gone since, so a search only continues for the list that stopped it.
+    await run(0, 2);
     await container.getBlockBlobClient("shop/a/Café Morgenrot.pdf").delete();
-    const again = await run(false);
+    const again = await run(1);
     expect([again[0]!.looked, pathsIn(again)]).toEqual([0, ["shop/cafe\u0301s/"]]);
 });

@@ -14,15 +14,15 @@ test("a stopped search continues with the list as the user has changed it since"
     const end = await openBackend(backend, (ipc) =>
         ipc.handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, {
             search: {
-                async lasting({ signal, send }, _, goesOn) {
-                    if (goesOn && isKnown) {
+                async lasting({ signal, send }, _, from) {
+                    if (from === 3 && isKnown) {
                         await send({ found: [], looked: 3 });
                         await send({ found: [file("d")], looked: 4 });
                         return;
                     }
                     await send({ found: [], looked: 0 });
                     await send({ found: [file("a"), file("b")], looked: 2 });
-                    if (!goesOn) {
+                    if (from === 0) {
                         await new Promise((resolve) => {
                             signal.addEventListener("abort", resolve);
                         });

@@ -61,12 +61,15 @@ export function chosenItems(tab: string): readonly StorageItem[] {
 
 export const keyOf = ({ holder, way, at, showsDeleted = false }: FolderState): string => JSON.stringify([holder, way[at], showsDeleted]);
 
-/** Requests what the tab shows. `take` gets each page, and how many items have been processed so far. */
-function ask(state: FolderState, goesOn: boolean, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
+/**
+ * Requests what the tab shows. `from` is how far a search had come that should continue. `take` gets each page, and how many items have been
+ * processed so far.
+ */
+function ask(state: FolderState, from: number, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
     const { holder } = state;
     const { folder, search } = shownIn(state);
     if (search !== undefined) {
-        return storageSearch.search({ holder, folder, part: search }, goesOn).onPart(({ found, looked }) => take(found, looked));
+        return storageSearch.search({ holder, folder, part: search }, from).onPart(({ found, looked }) => take(found, looked));
     }
     let read = 0;
     return storageFolders.list(holder, folder, state.showsDeleted ?? false).onPart((page) => take(page, (read += page.length)));
@@ -96,7 +99,7 @@ export async function readFolder(
     let items = goesOn ? list.items : [];
     let end: Pick<FolderList, "state" | "failure"> & { items?: [] } = { state: "whole" };
     const current = (): FolderList | undefined => (readings.get(tab) === own ? folderListOf(tab) : undefined);
-    const reading = ask(state, goesOn, (page, read) => {
+    const reading = ask(state, goesOn ? (before?.read ?? 0) : 0, (page, read) => {
         const now = current();
         // Pages that were sent before a search stopped still belong to it: it continues after them.
         if (now && end.state !== "full") {
