@@ -29,8 +29,8 @@ interface ResultProps extends Places {
     isAlone: boolean;
     /** The name for exported files. */
     name: string;
-    /** Undefined if the result fills the area anyway. */
-    toggleLarge?: () => void;
+    /** Shows only the result with this id, or all of them again. Undefined if the result fills the area anyway. */
+    enlarge?: (id: string | undefined) => void;
 }
 
 function Place({ statement, lineOf, goTo }: Places & { statement: number }): ReactNode {
@@ -68,8 +68,9 @@ function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): React
 
 const isFiltered = ({ filters }: GridModel): boolean => filters.size > 0;
 
-const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...places }: ResultProps): ReactNode {
-    const { rows, state, ms, columns, statement } = entry;
+// A script may produce hundreds of results, and each of them reports its progress. All properties must stay the same while it does.
+const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }: ResultProps): ReactNode {
+    const { id, rows, state, ms, columns, statement } = entry;
     const model = resultModel(entry);
     useGrid(model);
     return (
@@ -104,11 +105,11 @@ const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...plac
                         />
                     </MenuButton>
                 )}
-                {toggleLarge && (
+                {enlarge && (
                     <IconButton
                         icon={isAlone ? "smaller" : "larger"}
                         label={isAlone ? "Show all results (F11)" : "Show only this result (F11)"}
-                        onClick={toggleLarge}
+                        onClick={() => enlarge(isAlone ? undefined : id)}
                     />
                 )}
             </header>
@@ -228,6 +229,19 @@ function useSeenFailure(run: SessionState["run"]): RefObject<HTMLDivElement | nu
     return area;
 }
 
+const Plan = memo(function Plan({
+    entry,
+    owner,
+    name,
+    ...places
+}: Places & { entry: ResultEntry; owner: string; name: string }): ReactNode {
+    return (
+        <PlanEntry entry={entry} owner={owner} name={name} line={places.lineOf(entry.statement)}>
+            <Place statement={entry.statement} {...places} />
+        </PlanEntry>
+    );
+});
+
 const isPlan = ({ columns }: ResultEntry): boolean => columns[0]?.type === "plan";
 
 /** The output of a session's run as a log, with results and messages in their order. */
@@ -263,16 +277,14 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
             {/* An enlarged result stays the same component, so that it keeps the focus. */}
             {(isLarge ? [alone!] : entries).map((entry, at) =>
                 entry.kind === "result" && isPlan(entry) ? (
-                    <PlanEntry key={entry.id} entry={entry} owner={owner} name={name} line={places.lineOf(entry.statement)}>
-                        <Place statement={entry.statement} {...places} />
-                    </PlanEntry>
+                    <Plan key={entry.id} entry={entry} owner={owner} name={name} {...places} />
                 ) : entry.kind === "result" ? (
                     <Result
                         key={entry.id}
                         entry={entry}
                         name={name}
                         isAlone={alone === entry}
-                        toggleLarge={results.length > 1 ? () => setLarge(isLarge ? undefined : entry.id) : undefined}
+                        enlarge={results.length > 1 ? setLarge : undefined}
                         {...places}
                     />
                 ) : (
