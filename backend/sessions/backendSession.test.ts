@@ -8,7 +8,9 @@ import { afterAll, expect, test } from "vitest";
 import { Cancelled } from "../../desktop/cancelled.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
-import { UnsentError } from "./backendSession.ts";
+import type { Processes } from "../processes/processes.ts";
+import { openBackendSession, UnsentError } from "./backendSession.ts";
+import type { SessionOrder, SessionReport } from "./protocol.ts";
 
 const server = await databaseServer("postgresql");
 const mariadb = await databaseServer("mariadb");
@@ -48,6 +50,20 @@ test.runIf(server)("a statement stopped by a signal also stops on the server, ev
     const closed = Promise.allSettled([own.query("select pg_sleep(60)"), own.query("select 1")]);
     await Promise.all([own.close(), watcher.close()]);
     expect(await closed).not.toContainEqual(expect.objectContaining({ reason: expect.any(UnsentError) as UnsentError }));
+});
+
+test("a statement that never reached the server can be repeated in another session", async () => {
+    const standing = { transaction: "none", pendingRows: 0, number: "" } as const;
+    const start = (_: string, report: (given: SessionReport) => void): object => ({
+        order: (given: SessionOrder) =>
+            report(
+                given.do === "open" ? { is: "opened", server: "", number: "", standing } : { is: "lost", why: "No answer", wasIdle: true },
+            ),
+        ended: new Promise(() => {}),
+    });
+    const target = { connection: { id: "a", name: "A", engine: "pgsql", tls: "off" }, secrets: {} } as const;
+    const session = await openBackendSession({ start } as unknown as Processes, target);
+    await expect(session.query("select 1")).rejects.toThrow(UnsentError);
 });
 
 test.runIf(mariadb)("closing a session first stops its statement, even on a distant server", async () => {

@@ -31,7 +31,7 @@ export class StatementError extends Error {
     }
 }
 
-/** The session had ended before the statement's turn came, so the server never got it. */
+/** The session ended before the server got the statement, so it can be sent in a new one. */
 export class UnsentError extends Error {
     override readonly name = "UnsentError";
 }
@@ -94,9 +94,9 @@ export async function openBackendSession(processes: Processes, target: Target, s
     /** Whether the caller has closed the session. Its statements are no longer needed then. */
     let isClosed = false;
     let transaction: TransactionState = "none";
-    const lose = (why: string): void => {
+    const lose = (why: string, wasIdle = false): void => {
         lost ??= new Error(why);
-        running?.reject(lost);
+        running?.reject(wasIdle && !isClosed ? new UnsentError(why) : lost);
     };
     const own = await openSessionProcess(processes, target, { report: (report) => running?.take(report), lost: lose }, signal);
     const turns = createTurns();
