@@ -53,7 +53,7 @@ test.runIf(server)("a statement stopped by a signal also stops on the server, ev
 });
 
 test("a statement that never reached the server can be repeated in another session", async () => {
-    const standing = { transaction: "none", pendingRows: 0, number: "" } as const;
+    const standing = { transaction: "none", pendingRows: 0, database: "", number: "" } as const;
     const start = (_: string, report: (given: SessionReport) => void): object => ({
         order: (given: SessionOrder) =>
             report(
