@@ -3,9 +3,16 @@ import { askSession } from "./metaInfo/askSession.ts";
 import type { EngineSession, OpenSession } from "./sessions/engineSession.ts";
 import { openEngineSession } from "./sessions/openEngineSession.ts";
 
+/**
+ * Production servers often limit how long a query may take, and how long a session may wait. Copying a large table takes longer, and so does
+ * waiting for the other side. Not every version has each setting.
+ */
 const settings: Partial<Record<EngineId, string>> = {
-    pgsql: `select set_config(name, value, false) from (values ('extra_float_digits', '3'), ('intervalstyle', 'postgres'),
-        ('bytea_output', 'hex'), ('lc_monetary', 'C')) s (name, value)`,
+    pgsql: `select set_config(s.name, value, false) from (values ('extra_float_digits', '3'), ('intervalstyle', 'postgres'),
+        ('bytea_output', 'hex'), ('lc_monetary', 'C'), ('statement_timeout', '0'), ('transaction_timeout', '0'),
+        ('idle_in_transaction_session_timeout', '0'), ('idle_session_timeout', '0')) s (name, value)
+        join pg_settings p on lower(p.name) = s.name`,
+    mysql: "set session wait_timeout = 86400 /*M!100101 , max_statement_time = 0 */ /*!50708 , max_execution_time = 0 */",
 };
 
 /**

@@ -68,6 +68,10 @@ create materialized view app.per_customer as select customer, count(*) as n, sum
 create unique index on app.per_customer (customer)
 create materialized view app.all_of_them as select sum(n) from app.per_customer
 create function app.spoil() returns trigger language plpgsql as $$ begin new.note := 'spoilt'; return new; end $$
+create function lower_one(text) returns text language sql immutable as 'select lower($1)'
+create function called(text) returns text language sql immutable as 'select lower_one($1)'
+create table app.found (name text check (called(name) <> ''), key text generated always as (called(name)) stored)
+insert into app.found values ('Ada')
 create trigger spoil before insert on app.orders for each row execute function app.spoil()
 create rule quiet as on insert to app.base do instead nothing
 alter table app.base enable row level security

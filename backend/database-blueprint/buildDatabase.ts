@@ -118,7 +118,7 @@ async function makeDatabase(
             const { encoding = "UTF8", collate = "C" } = options;
             const extensions = scripts.flatMap(({ path }) => /^extensions\/(?:[^/]*\.)?([^./]+)\.sql$/.exec(path)?.[1] ?? []);
             const side = await makePgsqlDatabase(copy, { encoding, collate, ctype: collate }, extensions);
-            await side.ask({ text: "set check_function_bodies = off; select set_config('search_path', '', false)" });
+            await side.ask({ text: "set check_function_bodies = off" });
             return side;
         }
         case "mysql":

@@ -1,7 +1,7 @@
 import type { Target } from "../connections/savedConnection.ts";
 import { historyColumns } from "../metaInfo/mysqlHistory.ts";
 import type { TableName } from "../database-clone/cloneTypes.ts";
-import { pgsqlUnwritten } from "../ddl/pgsqlUnwritten.ts";
+import { unwrittenObjects } from "../ddl/unwrittenObjects.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { buildBundle } from "./buildBundle.ts";
@@ -40,7 +40,7 @@ export default job(
                 }
             }
         }
-        const unwritten = fetcher.schema.engine === "pgsql" ? await pgsqlUnwritten(fetcher.ask) : [];
+        const unwritten = await unwrittenObjects(fetcher.schema.engine, fetcher.ask);
         const written = await writeBundle(told(), path);
         await fetcher.session.close();
         const histories = fetcher.schema.objects.flatMap((object) =>

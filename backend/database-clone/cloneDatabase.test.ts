@@ -155,21 +155,60 @@ test.runIf(testedEngines.includes("mysql"))("the history of MariaDB's rows is co
 });
 
 test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
-    "copied tables can be altered while the clone runs: %s",
+    "others can alter tables while the clone runs, and rows that are missing because of that are reported: %s",
     async (engine) => {
         const source = await original(engine, "altered", [
             "create table a (id int primary key)",
             "create table b (id int)",
+            "create table dropped (id int)",
+            "create table reloaded (id int)",
             "insert into a values (1)",
+            "insert into reloaded values (1)",
         ]);
         const patience = engine === "pgsql" ? "set lock_timeout = '1s'" : "set lock_wait_timeout = 1";
         const { parts } = await clone(source, "altered_copy", {
             onPart: (part) =>
-                part.is === "copying" && part.table.name === "b" && !part.isDone
-                    ? ask(source, patience, `alter table a drop ${engine === "pgsql" ? "constraint a_pkey" : "primary key"}`)
-                    : undefined,
+                part.is === "made"
+                    ? ask(source, "drop table dropped", "truncate table reloaded", "insert into reloaded values (2)")
+                    : part.is === "copying" && part.table.name === "b" && !part.isDone
+                      ? ask(source, patience, `alter table a drop ${engine === "pgsql" ? "constraint a_pkey" : "primary key"}`)
+                      : part.is === "step" && part.step === "checking"
+                        ? ask(source, "drop table b")
+                        : undefined,
         });
-        expect(parts.filter(({ is }) => is === "checked")).toHaveLength(2);
+        expect(parts.filter(({ is }) => is === "checked")).toHaveLength(4);
+        expect(differences(parts)).toEqual(
+            expect.arrayContaining([
+                expect.stringMatching(/^b: The original can't be compared: .*b/),
+                expect.stringMatching(/^dropped: Its rows couldn't be copied: .*dropped/),
+                expect.stringMatching(/^reloaded: /),
+            ]),
+        );
+    },
+);
+
+const long = "repeat('a''é', 3000000)";
+const limits: [engine: EngineId, texts: string[]][] = [
+    // The original's session is idle while the copy gets its structure.
+    ["pgsql", ["create table a (id int)", "alter database limited set idle_in_transaction_session_timeout = 1"]],
+    // In a statement, each of these values would be longer than the server's limit.
+    [
+        "mysql",
+        [
+            "create table a (id int, bytes longblob, written longtext character set utf8mb4)",
+            `insert into a values (1, repeat(x'00ff', 5000000), 'short'), (2, null, ${long}), (3, 'short', ${long})`,
+        ],
+    ],
+];
+
+test.each(limits.filter(([engine]) => testedEngines.includes(engine)))(
+    "a clone isn't stopped by the server's limits: %s",
+    async (engine, texts) => {
+        const source = await original(engine, "limited", texts);
+        const { notes, parts, target } = await clone(source, "limited_copy");
+        expect([notes, differences(parts)]).toEqual([[], []]);
+        const question = engine === "mysql" ? "select id, md5(bytes), md5(written) from a order by id" : "select * from a";
+        expect(await ask(target, question)).toEqual(await ask(source, question));
     },
 );
 
@@ -210,6 +249,24 @@ test.runIf(hasPostgresql)("rights are copied on request, and missing rights are 
     expect(again.notes).toContainEqual(expect.stringMatching(/^Your login may not read .*numbered_id_seq/));
     expect(await ask(again.target, "insert into numbered (size) values (3) returning id")).toEqual([["3"]]);
 });
+
+test.runIf(testedEngines.includes("mysql"))(
+    "events of MariaDB are disabled in the copy, and objects that the login can't see are reported",
+    async () => {
+        const source = await original("mysql", "with_event", [
+            "create table a (id int)",
+            "create event tidy on schedule every 1 day starts '2030-01-01 00:00:00' do delete from a",
+            "create or replace user event_reader@localhost",
+            "grant select, event on `with\\_event`.* to event_reader@localhost",
+        ]);
+        const { notes, target } = await clone({ ...source, connection: { ...source.connection, user: "event_reader" } }, "with_event_copy");
+        expect(notes).toEqual([
+            "The event tidy is disabled in the copy, so that it doesn't run twice. To enable it: ALTER EVENT tidy ENABLE",
+            "Your login isn't allowed to see triggers or routines. If the database has any, they are left out.",
+        ]);
+        expect(await ask(target, "select status from information_schema.events where event_schema = database()")).toEqual([["DISABLED"]]);
+    },
+);
 
 test.runIf(testedEngines.includes("mysql"))("rights on a database of MariaDB and its routines come along", async () => {
     const source = await original("mysql", "our_rights", [

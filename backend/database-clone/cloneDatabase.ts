@@ -2,6 +2,7 @@ import { orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import { cloners } from "./cloners/index.ts";
 import type { Cloner } from "./cloners/cloner.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import type { CloneOrder, CloneOutcome, ClonePart, CloneStep, TableName } from "./cloneTypes.ts";
 import { databaseIdentity } from "./databaseIdentity.ts";
 import { makeAndTell } from "./makeAndTell.ts";
@@ -12,6 +13,12 @@ const tellEvery = 100;
 
 /** In UTF-16 units. Messages show this much of a failed statement. */
 const longestTold = 120;
+
+/**
+ * The server's codes for tables that others dropped, altered or locked before they were copied: an unknown table, schema or column, a changed
+ * table, and a lock that took too long.
+ */
+const takenAway: ReadonlySet<string | undefined> = new Set(["42P01", "3F000", "42703", "55P03", "1146", "1054", "1412", "1205"]);
 
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
@@ -74,6 +81,8 @@ async function clone(
         .toSorted((one, other) => (places.get(keyOf(one)) ?? Infinity) - (places.get(keyOf(other)) ?? Infinity) || 0);
     const withoutRows = new Set(choices.filter(({ take }) => take === "structure").map(keyOf));
     const hasRows = (table: TableName): boolean => !withoutRows.has(keyOf(table));
+    /** Tables whose rows couldn't be read, with the reason. */
+    const unread = new Map<string, string>();
 
     await begin("structure");
     await makeAndTell(copy, send, () => cloner.make(chosen, tables.filter(hasRows)));
@@ -92,13 +101,22 @@ async function clone(
             await send({ is: "copying", table: { schema, name }, rows, isDone });
         };
         await tell(false);
-        await cloner.copyRows(table, async (copied) => {
-            signal.throwIfAborted();
-            rows = copied;
-            if (Date.now() - toldAt > tellEvery) {
-                await tell(false);
-            }
-        });
+        await cloner
+            .copyRows(table, async (copied) => {
+                signal.throwIfAborted();
+                rows = copied;
+                if (Date.now() - toldAt > tellEvery) {
+                    await tell(false);
+                }
+            })
+            .catch((error: unknown) => {
+                signal.throwIfAborted();
+                if (!(error instanceof StatementError && takenAway.has(error.code))) {
+                    throw error;
+                }
+                // A single table shouldn't ruin the complete copy.
+                unread.set(keyOf(table), `Its rows couldn't be copied: ${error.message}`);
+            });
         await tell(true);
     }
 
@@ -121,7 +139,9 @@ async function clone(
     for (const table of tables) {
         signal.throwIfAborted();
         const { schema, name } = table;
-        await send({ is: "checked", table: { schema, name }, check: await cloner.check(table, hasRows(table)) });
+        const difference = unread.get(keyOf(table));
+        const check = await cloner.check(table, hasRows(table) && difference === undefined);
+        await send({ is: "checked", table: { schema, name }, check: { ...check, ...(difference !== undefined && { difference }) } });
     }
     return { notes: [...problems, ...missing, ...notes] };
 }

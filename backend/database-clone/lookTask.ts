@@ -4,13 +4,14 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
-import { pgsqlUnwritten } from "../ddl/pgsqlUnwritten.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
+import { unwrittenObjects } from "../ddl/unwrittenObjects.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
+import { isActiveEvent, pausedText } from "./pausedEvents.ts";
 import type { SeenDatabase, SeenTable } from "./requests.ts";
 
 /** The catalog's estimates, without reading the tables: schema, name, rows, bytes. */
@@ -61,7 +62,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
     const tables = objects.filter((object): object is Table => object.kind === "table" && !("foreign" in object.options));
     const sizes = await readSizes(engine, ask, tables);
     const { file = "" } = target.connection;
-    const unwritten = engine === "pgsql" ? await pgsqlUnwritten(ask) : [];
+    const unwritten = await unwrittenObjects(engine, ask);
     await session.close();
     return {
         tables: tables.map(({ schema, name, foreignKeys }) => ({
@@ -73,6 +74,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
                 .filter((other) => other.schema !== schema || other.name !== name),
         })),
         missing: [...schemaDdl(engine, objects).missing, ...unwritten],
+        paused: objects.filter(isActiveEvent).map(pausedText),
         ...(engine === "sqlite" && { copies: await copiesBeside(file) }),
         at: Date.now(),
     };

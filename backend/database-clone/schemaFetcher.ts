@@ -30,6 +30,12 @@ const beginnings: Record<EngineId, readonly string[]> = {
     oracle: [],
 };
 
+/** The structure's readers only wait for seconds when another session has locked a table. Its rows are worth minutes. */
+const patience: Partial<Record<EngineId, string>> = {
+    pgsql: "set lock_timeout = '10min'",
+    mysql: "set session lock_wait_timeout = 600",
+};
+
 /** Read-only, so that nothing that a view or a default calls can change the database. */
 export async function openSchemaFetcher({ connection, ...more }: Target): Promise<SchemaFetcher> {
     const session = await openExactSession({ ...more, connection: { ...connection, readOnly: true } }, () => {});
@@ -39,8 +45,9 @@ export async function openSchemaFetcher({ connection, ...more }: Target): Promis
             await ask({ text });
         }
         const schema = await schemaReaders[connection.engine](ask);
-        const hasLocks = connection.engine === "pgsql" || connection.engine === "mysql";
-        if (hasLocks) {
+        const waitForLocks = patience[connection.engine];
+        if (waitForLocks) {
+            await ask({ text: waitForLocks });
             await ask({ text: "savepoint reading" });
         }
         return {
@@ -51,7 +58,7 @@ export async function openSchemaFetcher({ connection, ...more }: Target): Promis
                 try {
                     return await work();
                 } finally {
-                    if (hasLocks) {
+                    if (waitForLocks) {
                         // If this fails, so does the next question.
                         await ask({ text: "rollback to savepoint reading" }).catch(() => {});
                     }

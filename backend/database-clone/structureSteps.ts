@@ -4,6 +4,7 @@ import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { isKey } from "../ddl/tableDdl.ts";
 import { tableDdl } from "../ddl/tableDdls.ts";
 import { objectKey, type Index, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import { isActiveEvent, paused } from "./pausedEvents.ts";
 import type { ChosenTable } from "./cloneTypes.ts";
 
 /**
@@ -75,7 +76,7 @@ function mysqlSteps(objects: readonly SchemaObject[]): Omit<StructureSteps, "mis
             ...written.flatMap((table) => addAll(table, table.foreignKeys.map(tableDdl.mysql.foreignKey))),
             ...schemaDdl(
                 "mysql",
-                objects.filter((object) => !parts.includes(object)),
+                objects.filter((object) => !parts.includes(object)).map((object) => (isActiveEvent(object) ? paused(object) : object)),
             ).statements,
         ],
     };

@@ -90,8 +90,10 @@ export function pgsqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const byKey = new Map(objects.map((object) => [objectKey(object), object]));
     // A default may call a function that reads the same table. In that case, defaults and checks are added afterwards.
     const bare = new Set<SchemaObject>(tables.filter((table) => isInCircle(table, byKey)));
-    const body = orderByNeeds(of("type", "table", "function", "procedure", "aggregate", "view", "materialized view"), (object) =>
-        bare.has(object) ? object.needs.filter((need) => !isRoutine(need)) : object.needs,
+    // Routines come first, because those that a table or view needs may call others. The catalog doesn't know that.
+    const body = orderByNeeds(
+        [...of("type"), ...of("function", "procedure", "aggregate"), ...of("table", "view", "materialized view")],
+        (object) => (bare.has(object) ? object.needs.filter((need) => !isRoutine(need)) : object.needs),
     );
     const later = tables
         .filter((table) => bare.has(table))

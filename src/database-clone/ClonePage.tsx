@@ -89,7 +89,8 @@ function CloneBar({ id, state, setState }: TabProps<CloneState>): ReactNode {
 const sumOf = (tables: readonly SeenTable[]): number => tables.reduce((sum, { bytes = 0 }) => sum + bytes, 0);
 
 function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: SeenDatabase }): ReactNode {
-    const { tables, missing, at } = seen;
+    const { tables, at } = seen;
+    const missing = [...seen.missing, ...seen.paused];
     const [chosen, choose] = useState<string>();
     // The list of the server's databases shows which names are available.
     useMetaInfoStore();

@@ -12,13 +12,12 @@ const ClonePage = lazy(() => import("./ClonePage.tsx"));
 function useCloneSigns(id: string, state: CloneState): TabSigns {
     const server = useConnection(serverOf(state));
     const shown = useClone(id);
-    // Objects that were known to be missing don't count as failures.
-    const announced = seenIn(id).database?.missing ?? [];
+    // What the page said before the start doesn't count as a failure.
+    const { missing = [], paused = [] } = seenIn(id).database ?? {};
+    const announced = new Set([...missing, ...paused]);
     const hasFailed =
         shown
-        && (shown.run.status === "failed"
-            || differing(shown.tables).length > 0
-            || shown.run.notes.some((note) => !announced.includes(note)));
+        && (shown.run.status === "failed" || differing(shown.tables).length > 0 || shown.run.notes.some((note) => !announced.has(note)));
     return {
         ...(server && { engine: server.engine }),
         place: server?.name ?? "no database yet",

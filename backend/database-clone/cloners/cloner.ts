@@ -1,7 +1,8 @@
 import type { AskRows } from "../../catalogQuery.ts";
 import type { DatabaseSchema, SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import { askSession } from "../../metaInfo/askSession.ts";
-import type { EngineSession } from "../../sessions/engineSession.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
+import type { Cell, EngineSession } from "../../sessions/engineSession.ts";
 import type { CloneOrder, TableCheck } from "../cloneTypes.ts";
 
 /** Copies a database of one engine. */
@@ -44,13 +45,29 @@ export const countsDiffer = (original: unknown): string =>
 export const sumsDiffer = "Same number of rows, but different values";
 
 /** Compares the row counts and checksums of a table. */
-export function compareSums(original: readonly unknown[] | undefined, copy: readonly unknown[] | undefined): TableCheck {
+function compareSums(original: readonly unknown[] | undefined, copy: readonly unknown[] | undefined): TableCheck {
     const [count, sum] = original ?? [];
     const [rows, own] = copy ?? [];
     if (count !== rows) {
         return { rows: Number(rows), difference: countsDiffer(count) };
     }
     return { rows: Number(rows), ...(sum !== own && { difference: sumsDiffer }) };
+}
+
+/** Compares both sides. Others may have altered or dropped the original since it was copied. */
+export async function compareSides(original: Promise<Cell[][]>, copy: Promise<Cell[][]>): Promise<TableCheck> {
+    const [found, [other]] = await Promise.all([
+        original.catch((error: unknown) => {
+            if (error instanceof StatementError) {
+                return error;
+            }
+            throw error;
+        }),
+        copy,
+    ]);
+    return found instanceof StatementError
+        ? { rows: Number(other![0]), difference: `The original can't be compared: ${found.message}` }
+        : compareSums(found[0], other);
 }
 
 /** Runs statements that may fail without ending the clone. */

@@ -3,11 +3,12 @@ import { textInSql } from "../../../language/sqlTexts.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
 import { madeDatabase } from "../newDatabase.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
+import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
 import type { Column, Table } from "../../metaInfo/schemaModel.ts";
 import type { ResultColumn } from "../../sessions/engineSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { valueSql } from "../../sqlValues.ts";
-import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { compareSides, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("mssql", schema, name);
 const text = (value: string): string => textInSql("mssql", value);
@@ -152,6 +153,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                     ? []
                     : ["The original doesn't allow snapshots, so rows that changed during the clone may not match each other."]),
                 ...(await countOn()),
+                ...(await unwrittenObjects("mssql", original.ask)),
             ];
         },
         grant: () => Promise.resolve([]),
@@ -165,8 +167,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 const [[rows] = []] = await inCopy(question);
                 return { rows: Number(rows) };
             }
-            const [[one], [other]] = await Promise.all([original.ask(question), inCopy(question)]);
-            return compareSums(one, other);
+            return compareSides(original.ask(question), inCopy(question));
         },
         cancel() {
             original.session.cancel();

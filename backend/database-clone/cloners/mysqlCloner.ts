@@ -2,9 +2,11 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
 import type { Column, Table } from "../../metaInfo/schemaModel.ts";
 import { valueSql } from "../../sqlValues.ts";
-import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { compareSides, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
+import { isActiveEvent, pausedText } from "../pausedEvents.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
-import { StatementError } from "../../sessions/backendSession.ts";
+import type { Cell, ResultColumn } from "../../sessions/engineSession.ts";
 import { makeMysqlDatabase } from "../newDatabase.ts";
 import { historyColumns } from "../../metaInfo/mysqlHistory.ts";
 import { mysqlRights } from "./mysqlRights.ts";
@@ -17,6 +19,17 @@ const strictly =
 
 /** The limits of one statement. `length` is in UTF-16 units. */
 const batch = { rows: 1000, length: 500_000 };
+
+/** Splits a long value. Both halves of a character stay together. */
+function partsOf(value: string | Uint8Array): (string | Uint8Array)[] {
+    const parts: (string | Uint8Array)[] = [];
+    for (let from = 0, to: number; from < value.length; from = to) {
+        to = from + batch.length;
+        to += typeof value === "string" && /[\udc00-\udfff]/.test(value.charAt(to)) ? 1 : 0;
+        parts.push(value.slice(from, to));
+    }
+    return parts;
+}
 
 /** The server shows only six digits of a 32-bit float. As a double, the number has all of them. */
 const exactColumn = ({ name: called, type }: Column): string =>
@@ -44,6 +57,35 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
     let takesHistory = false;
     const historyOf = (table: Table): string[] => (takesHistory ? (historyColumns(table) ?? []) : []);
     const allRows = (table: Table): string => `${name(table.name)}${historyOf(table).length > 0 ? " for system_time all" : ""}`;
+
+    /**
+     * Returns the expressions for a row with long values. In a statement, these could be longer than the server allows, so they are put
+     * together in variables first.
+     */
+    async function putLong(table: Table, columns: readonly ResultColumn[], row: readonly Cell[]): Promise<string[]> {
+        const expressions: string[] = [];
+        for (const [at, value] of row.entries()) {
+            const toSql = (part: Cell): string => valueSql("mysql", columns[at]!, part);
+            if (value === null || value.length <= batch.length) {
+                expressions.push(toSql(value));
+                continue;
+            }
+            const variable = `@long${at}`;
+            const [first, ...others] = partsOf(value).map(toSql);
+            await inCopy({ text: `set ${variable} = ${first}` });
+            for (const other of others) {
+                await inCopy({ text: `set ${variable} = concat(${variable}, ${other})` });
+            }
+            const [[isLost] = []] = await inCopy({ text: `select ${variable} is null` });
+            if (isLost === "1") {
+                throw new Error(
+                    `A value in ${table.name} is longer than the new server allows. Increase its max_allowed_packet, or leave the table's rows out.`,
+                );
+            }
+            expressions.push(variable);
+        }
+        return expressions;
+    }
 
     /** Deleted rows have used up numbers, too. */
     async function countOn(tables: readonly string[]): Promise<string[]> {
@@ -109,22 +151,34 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                     // The error is handled when the promise is awaited later.
                     writing.catch(() => {});
                 };
-                try {
-                    await inCopy({ text: "start transaction" });
-                    for (let block = await rows.next(); block; block = await rows.next()) {
-                        for (const row of block) {
-                            const values = row.map((value, at) => valueSql("mysql", rows.columns[at]!, value)).join(",");
-                            waiting.push(`(${values})`);
-                            length += values.length;
-                            if (waiting.length === batch.rows || length > batch.length) {
-                                await write();
-                            }
-                        }
-                    }
+                const writeAll = async (): Promise<void> => {
                     if (waiting.length > 0) {
                         await write();
                     }
                     await writing;
+                };
+                try {
+                    await inCopy({ text: "start transaction" });
+                    for (let block = await rows.next(); block; block = await rows.next()) {
+                        for (const row of block) {
+                            const isLong = row.some((value) => value !== null && value.length > batch.length);
+                            if (isLong) {
+                                // The variables of an earlier row may still be in use.
+                                await writeAll();
+                            }
+                            const values = (
+                                isLong
+                                    ? await putLong(table, rows.columns, row)
+                                    : row.map((value, at) => valueSql("mysql", rows.columns[at]!, value))
+                            ).join(",");
+                            waiting.push(`(${values})`);
+                            length += values.length;
+                            if (isLong || waiting.length === batch.rows || length > batch.length) {
+                                await write();
+                            }
+                        }
+                    }
+                    await writeAll();
                     await inCopy({ text: "commit" });
                 } finally {
                     await rows.stop();
@@ -140,6 +194,8 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
             }
             const versioned = objects.filter((object): object is Table => object.kind === "table" && historyColumns(object) !== undefined);
             return [
+                ...objects.filter(isActiveEvent).map(pausedText),
+                ...(await unwrittenObjects("mysql", original.ask)),
                 ...(takesHistory
                     ? []
                     : versioned.map((table) => `The history of ${table.name} wasn't copied, because the new server doesn't support it.`)),
@@ -161,19 +217,10 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                 const [[rows] = []] = await inCopy(question);
                 return { rows: Number(rows) };
             }
-            const [found, [other]] = await Promise.all([
-                lettingGo(() => original.ask(question)).catch((error: unknown) => {
-                    if (error instanceof StatementError) {
-                        return error;
-                    }
-                    throw error;
-                }),
+            return compareSides(
+                lettingGo(() => original.ask(question)),
                 inCopy(question),
-            ]);
-            // The original may have been altered after it was copied.
-            return found instanceof StatementError
-                ? { rows: Number(other![0]), difference: `The original can't be compared: ${found.message}` }
-                : compareSums(found[0], other);
+            );
         },
         cancel() {
             original.session.cancel();

@@ -1,11 +1,11 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { textInSql } from "../../../language/sqlTexts.ts";
 import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
-import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { compareSides, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import { makePgsqlDatabase } from "../newDatabase.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
-import { pgsqlUnwritten } from "../../ddl/pgsqlUnwritten.ts";
+import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";
 import { copyStream } from "./copyStream.ts";
 
@@ -27,6 +27,15 @@ const tablesOfBytes = `
 const unreadable = `
     select n.nspname, c.relname from pg_class c join pg_namespace n on n.oid = c.relnamespace
     where c.relkind = 'r' and c.oid >= 16384 and (not has_table_privilege(c.oid, 'select') or row_security_active(c.oid))`;
+
+/**
+ * Whether a table was truncated or rewritten after the transaction began. It then seems to be empty, also if it has new rows. The function
+ * returns the current file, and the catalog the one at that time.
+ */
+const emptied = `
+    select pg_relation_filenode(c.oid) <> c.relfilenode from pg_class c join pg_namespace n on n.oid = c.relnamespace
+    where n.nspname = $1 and c.relname = $2`;
+const emptiedMeanwhile = "The original was emptied or rewritten during the clone, so rows may be missing";
 
 /** All sequences, with the means to find each in the copy. The sequence of an identity column may have another name there. */
 const sequences = `
@@ -132,7 +141,9 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             const locale = { provider: datlocprovider, locale: datlocale ?? daticulocale };
             const extensions = objects.filter(({ kind }) => kind === "extension").map(({ name }) => name);
             target = await makePgsqlDatabase(copy, { encoding, collate: datcollate!, ctype: datctype!, ...locale }, extensions);
-            await inCopy({ text: "select set_config('search_path', '', false)" });
+            // Functions that a check or a computed column calls may name other objects without their schema.
+            const [[searchPath] = []] = await original.ask({ text: "select reset_val from pg_settings where name = 'search_path'" });
+            await inCopy({ text: `select set_config('search_path', ${text(String(searchPath))}, false)` });
         },
         async run(statements) {
             for (let at = 0; at < statements.length; at += statementsAtOnce) {
@@ -168,7 +179,9 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 )),
             );
             await inCopy({ text: "analyze" });
-            return [...notes, ...(await pgsqlUnwritten(original.ask))];
+            // As in the original's session, so that both write the names in values in the same way.
+            await inCopy({ text: "select set_config('search_path', '', false)" });
+            return [...notes, ...(await unwrittenObjects("pgsql", original.ask))];
         },
         grant: () => pgsqlRights(original, inCopy),
         async check(table, withRows) {
@@ -178,8 +191,15 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 const [[rows] = []] = await inCopy(question);
                 return { rows: Number(rows) };
             }
-            const [[one], [other]] = await Promise.all([lettingGo(() => original.ask(question)), inCopy(question)]);
-            return compareSums(one, other);
+            const check = await compareSides(
+                lettingGo(() => original.ask(question)),
+                inCopy(question),
+            );
+            if (check.rows > 0 && check.difference === undefined) {
+                return check;
+            }
+            const [[isEmptied] = []] = await original.ask({ text: emptied, parameters: [table.schema, table.name] });
+            return isEmptied === "true" ? { ...check, difference: emptiedMeanwhile } : check;
         },
         cancel() {
             original.session.cancel();

@@ -1,0 +1,18 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { AskRows } from "../catalogQuery.ts";
+import { mysqlUnseen } from "./mysqlUnseen.ts";
+import { pgsqlUnwritten } from "./pgsqlUnwritten.ts";
+
+async function mssqlUnseen(ask: AskRows): Promise<string[]> {
+    const [[maySeeAll] = []] = await ask({ text: "SELECT HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DEFINITION')" });
+    return maySeeAll === "0" ? ["Your login can only see objects on which it has rights. All others are left out."] : [];
+}
+
+const finders: Partial<Record<EngineId, (ask: AskRows) => Promise<string[]>>> = {
+    pgsql: pgsqlUnwritten,
+    mysql: mysqlUnseen,
+    mssql: mssqlUnseen,
+};
+
+/** Describes the objects of the current database that aren't part of its structure as Pelquin reads it, as sentences. */
+export const unwrittenObjects = async (engine: EngineId, ask: AskRows): Promise<string[]> => (await finders[engine]?.(ask)) ?? [];
