@@ -49,6 +49,10 @@ function lengthOfRow(rows: readonly Row[]): number {
 /** How long rows are read (in milliseconds) before the server's answers get a turn. */
 const turn = 5;
 
+/** Each refused row may cost a round trip. If batches of this many rows take long (ms), they don't grow, so that the user sees progress. */
+const fewRows = 500;
+const longBatch = 2000;
+
 /** How many batches may wait for the server, so that neither the server nor the reader is idle while the other one is slow. */
 const batchesAhead = 3;
 
@@ -130,10 +134,13 @@ export async function runImport(
     /** Rows that may refer to later rows, and their lines in the file. */
     let again: { rows: Row[]; lines: number[] } = { rows: [], lines: [] };
     let isLastTry = !writer.refersToItself;
+    let mostRows = fewRows;
 
     async function write(batch: WriteBatch, lines: readonly number[], rows: readonly Row[]): Promise<void> {
         signal.throwIfAborted();
+        const began = performance.now();
         const refused = await batch();
+        mostRows = performance.now() - began > longBatch ? fewRows : Infinity;
         count.written += lines.length - refused.length;
         if (isLastTry) {
             count.leaveOut(leftOutRows(refused, lines));
@@ -164,8 +171,9 @@ export async function runImport(
         }
     }
     async function add(block: ImportRows): Promise<void> {
-        const most = resolveWriteBatchRows(engine, lengthOfRow(block.rows));
+        const usual = resolveWriteBatchRows(engine, lengthOfRow(block.rows));
         for (let at = 0; at < block.rows.length;) {
+            const most = Math.min(usual, mostRows);
             const to = at + Math.max(1, most - lines.length);
             const some = block.rows.slice(at, to);
             writer.add(some);

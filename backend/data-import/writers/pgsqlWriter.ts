@@ -69,10 +69,19 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         }
         let passedOver = 0;
         let added = 0;
+        /** Whether a refused row has made the transaction unusable since the savepoint. */
+        let isFailed = false;
+
+        /** Returns the beginning of the next message, which saves a round trip for each refused row. */
+        function goBack(): string {
+            const text = isFailed ? "rollback to savepoint part; " : "";
+            isFailed = false;
+            return text;
+        }
 
         async function send(rows: readonly Buffer[]): Promise<void> {
             // Sent together, these cost one round trip.
-            const text = `release savepoint part; savepoint part; copy ${isStaged ? `pg_temp.${staged}` : path} (${names}) from stdin`;
+            const text = `${goBack()}release savepoint part; savepoint part; copy ${isStaged ? `pg_temp.${staged}` : path} (${names}) from stdin`;
             let before = changedRows();
             await ask({ text, rows });
             if (isStaged) {
@@ -90,7 +99,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                 if (!(error instanceof StatementError) || !(isRowsFault(error) || (isStaged && error.code === noPrivilege))) {
                     throw error;
                 }
-                await ask({ text: "rollback to savepoint part" });
+                isFailed = true;
                 return refusalOf(error, from, {
                     table: isStaged ? staged : target.table,
                     columnOfCheck,
@@ -116,7 +125,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
             const rows = `pg_temp.${staged}`;
             try {
                 await ask({
-                    text: `release savepoint part; savepoint part; create temporary table ${staged} on commit drop as select ${names} from ${path} with no data;
+                    text: `${goBack()}release savepoint part; savepoint part; create temporary table ${staged} on commit drop as select ${names} from ${path} with no data;
                         alter table ${rows} add pelquin_row int generated always as identity; copy ${rows} (${names}) from stdin`,
                     rows: batch.rows(0, batch.count),
                 });
@@ -137,18 +146,23 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                     throw error;
                 }
             }
-            await ask({ text: "rollback to savepoint part" });
+            isFailed = true;
             return undefined;
         }
 
         async function write(batch: CopyBatch): Promise<RefusedRow[]> {
             const first = await copy(batch, 0, batch.count);
-            const taken = first?.takenKey && (await addNew(batch, first.takenKey));
-            return taken
-                ? taken.map((row) => ({ row, column: first!.column!, why: first!.why }))
-                : first
-                  ? writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to))
-                  : [];
+            if (!first) {
+                return [];
+            }
+            const taken = first.takenKey && (await addNew(batch, first.takenKey));
+            const refused = taken
+                ? taken.map((row) => ({ row, column: first.column!, why: first.why }))
+                : await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
+            if (isFailed) {
+                await ask({ text: goBack() });
+            }
+            return refused;
         }
 
         /** Advances the sequences. Otherwise the next row that takes its number from the database would collide with an imported one. */
