@@ -96,6 +96,7 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
         return () => {
             editor.finish();
             model.finishEditing = doNothing;
+            model.isPressed = false;
             shown.remove();
         };
     }, [model, hasViewer]);

@@ -1,7 +1,7 @@
 import { counted } from "../pieces/shownTimes.ts";
 import type { Place } from "./cellSelection.ts";
 import type { Value } from "./copiedText.ts";
-import { fill } from "./editing.ts";
+import { fill, isLostRow } from "./editing.ts";
 import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
 
@@ -97,6 +97,9 @@ export class CellEditor {
     /** Returns the value to edit. If the cell can't be changed, tells the user why and returns undefined. */
     private changeable({ row, column: at }: Place): ChangeableCell | undefined {
         const { model } = this;
+        if (isLostRow(model)) {
+            return undefined;
+        }
         const column = model.columns.order[at]!;
         const isNew = row >= model.savedRowCount;
         const key = isNew ? [] : model.keyOf(row);
@@ -220,6 +223,7 @@ export class CellEditor {
         field.addEventListener("blur", () => this.end(true));
         field.addEventListener("keydown", (event) => this.key(event, field));
         this.view.root.append(field);
+        this.view.reveal(place);
         this.follow();
         field.focus();
         if (typed === undefined) {

@@ -111,6 +111,20 @@ export class CellSelection {
         this.anchor = moved(this.anchor);
     }
 
+    /**
+     * Follows the active row to its new place, without scrolling there. If several rows are selected, only the active cell stays selected,
+     * since the others may be anywhere.
+     */
+    public follow(row: number): void {
+        const isOne = this.ranges.every(({ top, bottom }) => bottom === Infinity || (top === this.active.row && bottom === top));
+        const moved = isOne ? movedRanges(this.ranges, 0, row - this.active.row) : [];
+        this.kept = moved.slice(0, -1);
+        this.latest = moved.at(-1);
+        // The same object as before means that the user hasn't chosen another cell.
+        this.active.row = row;
+        this.anchor = this.active;
+    }
+
     /** Removes rows that no longer exist from the selection, since others may take their place. */
     public keepWithin(rowCount: number): void {
         const last = Math.max(0, rowCount - 1);

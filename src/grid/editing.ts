@@ -37,11 +37,23 @@ function checkCount(count: number, what: string): void {
     }
 }
 
+/** Returns whether the selected row is gone, and tells the user why nothing is changed in the row that has taken its place. */
+export function isLostRow(model: GridModel): boolean {
+    if (model.hasLostRow) {
+        model.problem = "Nothing was changed, because the selected row is no longer here. Select a cell again.";
+        model.changed(0, 0);
+    }
+    return model.hasLostRow;
+}
+
 /**
  * Changes what is selected right now, even if an earlier operation has to finish first and reorders the rows. `read` finds the selected
  * rows and returns a function that changes them.
  */
 async function changeChosen(model: GridModel, what: string, read: (signal: AbortSignal) => Promise<() => unknown>): Promise<void> {
+    if (isLostRow(model)) {
+        return;
+    }
     const stopped = new AbortController();
     const reading = read(stopped.signal);
     // `model.work` reports the error.

@@ -50,6 +50,10 @@ export class GridModel {
     /** The latest error, for the user. */
     public problem: string | undefined;
     public order: Order[] = [];
+    /** Whether the pointer is pressed on a cell. Its click may have ended the typing of a filter. */
+    public isPressed = false;
+    /** Whether the selected row is gone, so that another one has taken its place. Until the user selects a cell, nothing is changed there. */
+    public hasLostRow = false;
     /** The text typed above the columns, by column number in the source. */
     public filters: ReadonlyMap<number, string> = new Map();
     public showsFilters = false;
@@ -291,6 +295,7 @@ export class GridModel {
         const row = Math.max(0, Math.min(this.rowCount - 1, place.row));
         const column = Math.max(0, Math.min(this.columns.count - 1, place.column));
         this.selection.choose({ row, column }, ...how);
+        this.hasLostRow = false;
         this.changed();
     }
 

@@ -133,13 +133,17 @@ export function listenToPointer(view: GridView, model: GridModel, editor: CellEd
         if (hit.area === "head" && !shiftKey && !isCommand) {
             dragColumn(event, hit.column);
         } else if (hit.area === "cell" || hit.area === "row number") {
-            drag(view, event, (x, y) => {
+            model.isPressed = true;
+            const follow = (x: number, y: number): void => {
                 const to = view.hit(x, y);
                 const { active } = model.selection;
                 const place = { row: to.row, column: extent === "row" ? column : to.column };
                 if (place.row !== active.row || place.column !== active.column) {
                     model.choose(place, extent, "extend");
                 }
+            };
+            drag(view, event, follow, () => {
+                model.isPressed = false;
             });
         }
     });

@@ -229,7 +229,7 @@ export class GridView {
     }
 
     /** Scrolls just far enough to show the complete cell. */
-    private reveal({ row, column }: Place): void {
+    public reveal({ row, column }: Place): void {
         const { columns } = this.model;
         const top = row * ROW_HEIGHT;
         const room = this.page.height - this.headHeight;

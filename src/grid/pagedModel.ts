@@ -1,4 +1,5 @@
 import { counted } from "../pieces/shownTimes.ts";
+import type { Place } from "./cellSelection.ts";
 import { GridModel } from "./gridModel.ts";
 import type { GridSource } from "./gridSource.ts";
 import { REPLACED, type Busy } from "./works.ts";
@@ -42,6 +43,55 @@ export abstract class PagedModel extends GridModel {
         this.setRowCount(this.pages.count, this.pages.isComplete);
         this.takeColumns();
         this.reload(this.pages.count);
+    }
+
+    /** The active cell, to be passed to `putRows`. A cell that the user is just clicking is chosen for the new rows. */
+    protected get asking(): Place {
+        const { active } = this.selection;
+        return this.isPressed ? { ...active } : active;
+    }
+
+    /**
+     * Shows the rows that `put` replaces. After a refresh, the selection stays on its row, since the user may be about to change it. Other
+     * rows are shown from the top, unless the user has chosen a cell since `asked`.
+     */
+    protected putRows(put: () => void, asked?: Place): void {
+        const { active, meant } = this.selection;
+        const name = this.hasBegun && meant.some(({ bottom }) => bottom < Infinity) ? this.nameOf(active.row) : undefined;
+        put();
+        this.takeRows();
+        if (asked && (active === asked || name === undefined)) {
+            this.choose({ row: 0, column: active.column }, "cell", "new");
+        } else if (name !== undefined) {
+            const row = this.rowNamed(name);
+            if (asked) {
+                this.choose({ row, column: active.column }, "cell", "new");
+            } else if (row >= 0 && row !== this.selection.active.row) {
+                this.selection.follow(row);
+            }
+            this.hasLostRow = row < 0;
+        }
+    }
+
+    /** Calls `remove`, which removes rows that no longer exist. The selection stays on its row. */
+    public withoutRows(names: ReadonlySet<string>, remove: () => void): void {
+        const { row: active } = this.selection.active;
+        let row = active;
+        for (let above = 0; above < Math.min(active, this.savedRowCount); above++) {
+            row -= names.has(this.nameOf(above) ?? "") ? 1 : 0;
+        }
+        remove();
+        if (names.size > 0) {
+            this.selection.follow(row);
+        }
+    }
+
+    private rowNamed(name: string): number {
+        let row = 0;
+        while (row < this.rowCount && this.nameOf(row) !== name) {
+            row++;
+        }
+        return row < this.rowCount ? row : -1;
     }
 
     /** Reads the next page. */

@@ -38,7 +38,8 @@ export const editsOf = (model: TableModel, rows: Iterable<[string, RowChange]> =
 /** Replaces the saved rows with their current values in the database. Returns whether all of them are known. */
 function putSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved): boolean {
     const saved = new Map(rows.map((row) => [row.name, row]));
-    model.tableRows.remove(new Set(edits.filter(({ does }) => does === "delete").map(({ name }) => name)));
+    const deleted = new Set(edits.filter(({ does }) => does === "delete").map(({ name }) => name));
+    model.withoutRows(deleted, () => model.tableRows.remove(deleted));
     for (const { name, does } of edits) {
         const row = saved.get(name);
         // A row that was changed while a filter hid it stays hidden.
@@ -251,7 +252,8 @@ function takeTheirs(model: TableModel, conflict: Conflict): void {
     if (conflict.now) {
         model.tableRows.renew(conflict.name, conflict);
     } else {
-        model.tableRows.remove(new Set([conflict.name]));
+        const gone = new Set([conflict.name]);
+        model.withoutRows(gone, () => model.tableRows.remove(gone));
     }
 }
 

@@ -262,6 +262,40 @@ test("a value from a dialog changes only the rows that were selected for it", as
     expect([...model.changes.rows.values()].map(({ key }) => key)).toEqual([["11"]]);
 });
 
+test("the next change goes into the selected row, wherever it has moved, and into no other one if it is gone", async () => {
+    const model = await open("many");
+    const choose = (row: number): void => model.choose({ row, column: 1 }, "cell", "new");
+    const typed = async (value: string): Promise<unknown[]> => {
+        await fill(model, value);
+        const found = [...model.changes.rows].flatMap(([name, { values }]) => (values.get(1) === value ? name : []));
+        model.changes.clear();
+        return found;
+    };
+    choose(2);
+    await deleteRows(model);
+    choose(9);
+    expect(await saveChanges("tab", model)).toBe(true);
+    expect(await typed("after others were deleted")).toEqual(['["10"]']);
+
+    sql("insert into many (id) values (0), (-1)");
+    await model.refresh();
+    expect(await typed("after others were added")).toEqual(['["10"]']);
+
+    const filtering = model.filterBy(3, "> 5");
+    choose(12);
+    await filtering;
+    expect(await typed("after the click that ended a filter")).toEqual(['["12"]']);
+    await model.filterBy(3, "> 7");
+    expect(await typed("after a filter")).toEqual(['["8"]']);
+
+    sql("delete from many where id = 8");
+    await model.refresh();
+    expect(await typed("into a row that is gone")).toEqual([]);
+    expect(model.problem).toMatch("the selected row is no longer here");
+    choose(0);
+    expect(await typed("after another choice")).toEqual(['["9"]']);
+});
+
 test("a long binary value is compared only by its beginning, and changes made by others aren't overwritten", async () => {
     sql("create table photos (id integer primary key, photo blob); insert into photos values (1, randomblob(5000)), (2, randomblob(5000))");
     const model = await open("photos");

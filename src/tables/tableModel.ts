@@ -87,9 +87,7 @@ export class TableModel extends PagedModel {
     }
 
     public async setWhere(where: string): Promise<void> {
-        if (await this.read({ where })) {
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
-        }
+        await this.read({ where });
     }
 
     public get isFiltered(): boolean {
@@ -100,7 +98,7 @@ export class TableModel extends PagedModel {
     public async showAll(order = this.wanted.order): Promise<void> {
         if (await this.read({ order, filters: new Map(), where: "" })) {
             this.showsWhere = false;
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+            this.changed();
         }
     }
 
@@ -112,9 +110,7 @@ export class TableModel extends PagedModel {
     }
 
     protected override async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
-        if (await this.read({ order, filters })) {
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
-        }
+        await this.read({ order, filters });
     }
 
     private numberOf(name: string): number[] {
@@ -137,16 +133,19 @@ export class TableModel extends PagedModel {
     private async readWanted({ order, filters, where }: WantedRows, atLeast?: number): Promise<boolean> {
         const query = this.queryOf(order, filters, where);
         const by = order[0] && this.shape.columns[order[0].column]!;
+        const asked = atLeast === undefined ? this.asking : undefined;
         const isSlow = by?.isIndexed === false && this.shape.key.length > 0;
         const what = isSlow ? `Sorting by ${by.name}. No index begins with it, so the server reads all rows` : "Reading rows";
         const hasCome = await this.work(
             what,
             async (signal) => {
-                await this.tableRows.begin(query, signal, atLeast);
+                const put = await this.tableRows.begin(query, signal, atLeast);
                 const isOther = JSON.stringify(query) !== JSON.stringify(this.queryOf());
                 this.hasOtherRows ||= filters !== this.filters || where !== this.where;
-                Object.assign(this, { order, filters, where, hasBegun: true, total: isOther ? undefined : this.total });
-                this.takeRows();
+                this.putRows(() => {
+                    put();
+                    Object.assign(this, { order, filters, where, hasBegun: true, total: isOther ? undefined : this.total });
+                }, asked);
                 return true;
             },
             "arranges",

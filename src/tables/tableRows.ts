@@ -190,8 +190,8 @@ export class TableRows implements PagedSource {
         return (await tableRequests.srids(this.tab, this.place)).find(([declared]) => declared.toLowerCase() === name.toLowerCase())?.[1];
     }
 
-    /** Requests the first rows, at least `atLeast` of them if they exist. The old rows stay until the new ones have arrived. */
-    public async begin(query: TableQuery, signal: AbortSignal, atLeast = 0): Promise<void> {
+    /** Requests the first rows, at least `atLeast` of them if they exist. Returns a function that replaces the old rows with them. */
+    public async begin(query: TableQuery, signal: AbortSignal, atLeast = 0): Promise<() => void> {
         const hasKey = this.shape.key.length > 0;
         const pages: [page: TablePage, wanted: number][] = [];
         let count = 0;
@@ -202,10 +202,12 @@ export class TableRows implements PagedSource {
             pages.push([page, wanted]);
             count += page.rows.length;
         } while (pages.at(-1)![0].end && count < atLeast);
-        this.query = query;
-        this.placed.clear();
-        this.loaded = [];
-        pages.forEach(([page, wanted]) => this.take(page, wanted));
+        return () => {
+            this.query = query;
+            this.placed.clear();
+            this.loaded = [];
+            pages.forEach(([page, wanted]) => this.take(page, wanted));
+        };
     }
 
     /** Appends the next page. */

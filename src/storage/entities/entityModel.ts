@@ -64,9 +64,7 @@ export class EntityModel extends PagedModel {
     }
 
     public async setWhere(where: string): Promise<void> {
-        if (await this.read({ where })) {
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
-        }
+        await this.read({ where });
     }
 
     /** Hiding the condition also disables it. */
@@ -93,7 +91,7 @@ export class EntityModel extends PagedModel {
     public async showAll(): Promise<void> {
         if (await this.read({ filters: new Map(), where: "" })) {
             this.showsWhere = false;
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+            this.changed();
         }
     }
 
@@ -101,8 +99,8 @@ export class EntityModel extends PagedModel {
         if (order.length > 0) {
             this.problem = "The service only returns entities in the order of their keys.";
             this.changed(0, 0);
-        } else if (await this.read({ filters })) {
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+        } else {
+            await this.read({ filters });
         }
     }
 
@@ -119,13 +117,16 @@ export class EntityModel extends PagedModel {
     }
 
     private async readWanted({ filters, where }: WantedEntities, atLeast?: number): Promise<boolean> {
+        const asked = atLeast === undefined ? this.asking : undefined;
         const hasCome = await this.work(
             "Reading entities",
             async (signal) => {
-                await this.entities.begin(this.filterText(filters, where), signal, atLeast);
+                const put = await this.entities.begin(this.filterText(filters, where), signal, atLeast);
                 this.hasOtherRows ||= filters !== this.filters || where !== this.where;
-                Object.assign(this, { filters, where, hasBegun: true });
-                this.takeRows();
+                this.putRows(() => {
+                    put();
+                    Object.assign(this, { filters, where, hasBegun: true });
+                }, asked);
                 return true;
             },
             "arranges",

@@ -113,11 +113,13 @@ export class EntityRows implements PagedSource {
         return value?.type === "Binary" ? Uint8Array.from(value.text.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16)) : cell;
     }
 
-    /** Reads the first entities. The old ones stay until the new ones have arrived. */
-    public async begin(filter: string, signal: AbortSignal, atLeast = 0): Promise<void> {
+    /** Reads the first entities. Returns a function that replaces the old ones with them. */
+    public async begin(filter: string, signal: AbortSignal, atLeast = 0): Promise<() => void> {
         const read = await this.read(filter, undefined, atLeast, signal);
-        Object.assign(this, { filter, loaded: [], byName: new Map() });
-        this.take(read);
+        return () => {
+            Object.assign(this, { filter, loaded: [], byName: new Map() });
+            this.take(read);
+        };
     }
 
     public async more(signal: AbortSignal, count = 1): Promise<void> {

@@ -49,7 +49,8 @@ function takeWritten(
             done.set(now ? model.entities.nameOf(now) : write.name, now);
         }
     }
-    model.entities.put(done);
+    const deleted = new Set([...done].flatMap(([name, now]) => (now ? [] : name)));
+    model.withoutRows(deleted, () => model.entities.put(done));
     // Changes made during the save are still unsaved.
     model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !etags.has(name) || rows.get(name) !== change)));
     model.takeRows();
@@ -115,7 +116,7 @@ export function saveEntities(model: EntityModel): Promise<boolean> {
 function settle(model: EntityModel, name: string, now: Entity | null): void {
     const { conflicts, refusals } = outcomes.get(model)!;
     outcomes.set(model, { conflicts: new Map([...conflicts].filter(([other]) => other !== name)), refusals });
-    model.entities.put(new Map([[name, now]]));
+    model.withoutRows(new Set(now ? [] : [name]), () => model.entities.put(new Map([[name, now]])));
     model.takeRows();
 }
 
