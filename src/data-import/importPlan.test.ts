@@ -58,4 +58,13 @@ test("the file's own numbers go into a column that counts up, unless the server 
     const counting = { from: "identity", always: true, options: {} } as const;
     expect((["mssql", "pgsql", "oracle"] as const).map((engine) => isComputed(engine, counting))).toEqual([false, false, true]);
     expect(isComputed("pgsql", { from: "expression", expression: "a + 1", stored: true })).toBe(true);
+
+    const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: 1 } as const;
+    const table = [tableColumn("pgsql", { ...id, value: counting }, { kind: "integer", bits: 32 })];
+    const goesInto = (length: number): string | undefined => {
+        const columns = [column("id", { type: { kind: "text", length } })];
+        return plannedColumns({ file: "", known: {}, columns: {} }, { columns, form }, "pgsql", [], table)[0]!.column?.name;
+    };
+    // Without any values, the server numbers the rows.
+    expect([goesInto(3), goesInto(0)]).toEqual(["id", undefined]);
 });

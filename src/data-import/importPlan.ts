@@ -84,6 +84,9 @@ function proposedNames(engine: EngineId | undefined, columns: readonly GuessedCo
     });
 }
 
+/** Whether the file's column has no values. */
+const isEmpty = ({ type }: GuessedColumn): boolean => type.kind === "text" && type.length === 0;
+
 const plainName = (name: string): string => name.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
 
 /**
@@ -163,9 +166,12 @@ export function plannedColumns(
 ): PlannedColumn[] {
     const hasNames = form.kind === "json" || form.hasNames;
     const names = table ? matchedNames(columns, table, hasNames) : proposedNames(engine, columns);
+    /** If the file has no value at all for a required column, the table fills it itself, for example by counting. */
+    const isFilled = (at: number): boolean =>
+        isEmpty(columns[at]!) && (table?.some(({ name, takesNull, hasValue }) => name === names[at] && !takesNull && hasValue) ?? false);
     return columns.map((guess, from) => {
         const choice = choiceOf(choices, columns, from);
-        const into = choice.into === undefined ? names[from] : (choice.into ?? undefined);
+        const into = choice.into === undefined ? (isFilled(from) ? undefined : names[from]) : (choice.into ?? undefined);
         const own = offered[from] ?? [];
         const target = table?.find(({ name }) => name === into);
         // The type may have been chosen for another engine, and this one may not offer it.
