@@ -129,9 +129,12 @@ export class FileLook implements RowTaker {
     }
 }
 
-/** An empty line isn't a row unless each line has one value. The line "sep=;", with which some files begin, isn't a row either. */
+/** A line without any values isn't a row unless each line has one value. Spreadsheets often end a file with lines such as ";;;". The line "sep=;", with which some files begin, isn't a row either. */
 export function isNoRow(row: FileRow, width: number | undefined): boolean {
     const { count, how, line } = row;
-    const isEmpty = count === 1 && how[0] === written.nothing && width !== 1;
-    return width !== undefined && (isEmpty || (line === 1 && count === 2 && how[1] === written.nothing && row.value(0) === "sep="));
+    if (width === undefined) {
+        return false;
+    }
+    const isEmpty = width > 1 && how[0] === written.nothing && how.subarray(0, count).every((each) => each === written.nothing);
+    return isEmpty || (line === 1 && count === 2 && how[1] === written.nothing && row.value(0) === "sep=");
 }

@@ -156,7 +156,7 @@ test("rows come with their lines, and rows that don't fit with the reason", asyn
         { name: "note", from: 2, type: { kind: "text" }, empty: "as written" },
         { name: "shelf", from: 0, type: { kind: "text" }, empty: "text" },
     ];
-    const text = 'shelf,count,note\nA," 1 ",\n\n,-,""\nB,many,"two\nlines"\nC,2\nD,3,"x\n';
+    const text = 'shelf,count,note\nA," 1 ",\n,,\n,-,""\nB,many,"two\nlines"\nC,2\nD,3,"x\n';
     expect(await rowsOf(text, columns, 3)).toEqual({
         lines: [2, 4],
         rows: [
