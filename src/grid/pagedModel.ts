@@ -65,7 +65,9 @@ export abstract class PagedModel extends GridModel {
         } else if (name !== undefined) {
             const row = this.rowNamed(name);
             if (asked) {
-                this.choose({ row, column: active.column }, "cell", "new");
+                // The field in which the user may already be typing stays over this place.
+                active.row = Math.max(0, row);
+                this.choose(active, "cell", "new");
             } else if (row >= 0 && row !== this.selection.active.row) {
                 this.selection.follow(row);
             }
