@@ -51,7 +51,7 @@ test("a column goes into the table's column with exactly its name before any sim
     expect(planned.map((own) => own.column?.name)).toEqual(["line_1", "line1", "Zip code"]);
 });
 
-test("the file's own numbers go into a column that counts up, unless the server refuses them", () => {
+test("the file's own numbers go into a column that counts up, and columns without any values are left out where nobody misses them", () => {
     const id = { name: "id", type: "int", nullable: false, comment: "", options: {} };
     const isComputed = (engine: EngineId, value: Column["value"]): boolean =>
         tableColumn(engine, { ...id, value }, { kind: "integer", bits: 32 }).isComputed;
@@ -67,4 +67,11 @@ test("the file's own numbers go into a column that counts up, unless the server 
     };
     // Without any values, the server numbers the rows.
     expect([goesInto(3), goesInto(0)]).toEqual(["id", undefined]);
+
+    // Spreadsheets often write such columns behind the last one.
+    const columns = [column("note", { type: { kind: "text", length: 0 } }), column("", { type: { kind: "text", length: 0 } })];
+    const names = (choices: ImportState["columns"]) =>
+        plannedColumns({ file: "", known: {}, columns: choices }, { columns, form }, "pgsql", [], undefined).map((own) => own.column?.name);
+    expect(names({})).toEqual(["note", undefined]);
+    expect(names({ 1: { type: { kind: "text" } } })).toEqual(["note", "column_2"]);
 });

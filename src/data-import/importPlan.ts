@@ -166,12 +166,19 @@ export function plannedColumns(
 ): PlannedColumn[] {
     const hasNames = form.kind === "json" || form.hasNames;
     const names = table ? matchedNames(columns, table, hasNames) : proposedNames(engine, columns);
-    /** If the file has no value at all for a required column, the table fills it itself, for example by counting. */
-    const isFilled = (at: number): boolean =>
-        isEmpty(columns[at]!) && (table?.some(({ name, takesNull, hasValue }) => name === names[at] && !takesNull && hasValue) ?? false);
+    /**
+     * Whether a column without values is left out: if it has no name either, or if the table fills the required column itself, for example
+     * by counting.
+     */
+    const isNeedless = (at: number): boolean => {
+        const { name } = columns[at]!;
+        const target = table?.find((column) => column.name === names[at]);
+        return isEmpty(columns[at]!) && (target ? !target.takesNull && target.hasValue : name === "");
+    };
     return columns.map((guess, from) => {
         const choice = choiceOf(choices, columns, from);
-        const into = choice.into === undefined ? (isFilled(from) ? undefined : names[from]) : (choice.into ?? undefined);
+        const proposed = choice.type === undefined && isNeedless(from) ? undefined : names[from];
+        const into = choice.into === undefined ? proposed : (choice.into ?? undefined);
         const own = offered[from] ?? [];
         const target = table?.find(({ name }) => name === into);
         // The type may have been chosen for another engine, and this one may not offer it.
