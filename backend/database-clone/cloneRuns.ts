@@ -15,6 +15,8 @@ import type { CloneChange, ClonePlace, CloneRun, CloneTable, CopyPlace, Database
 /** In milliseconds. A server may need a while to stop. */
 const longestStop = 20_000;
 const longestRemoval = 10 * 60_000;
+/** Changes of tables are reported together, since a database may have thousands of them. */
+const tellEvery = 200;
 /** Pelquin can't wait that long when it closes. */
 const longestAtEnd = 3000;
 
@@ -23,6 +25,10 @@ interface Run {
     tables: CloneTable[];
     /** The position of each table in the list. */
     places: Map<string, number>;
+    /** The positions of tables whose last change hasn't been reported. */
+    untold: Set<number>;
+    /** Reports them soon. */
+    telling?: NodeJS.Timeout | undefined;
     keeps: boolean;
     /** The server of the copy at the time when it was created. */
     server?: string | undefined;
@@ -48,6 +54,7 @@ const newRun = (now: CloneRun, tables: readonly CloneTable[]): Run => ({
     now,
     tables: [...tables],
     places: new Map(tables.map((table, place) => [keyOf(table), place])),
+    untold: new Set(),
     keeps: false,
 });
 
@@ -73,12 +80,24 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         (error: Error) => console.error(error.message),
     );
 
-    function change(id: string, run: Run, changed: Partial<CloneRun>, tables: CloneChange["tables"] = []): void {
-        run.now = { ...run.now, ...changed, ms: Date.now() - run.now.started };
-        tables.forEach(([place, table]) => {
-            run.tables[place] = table;
-        });
+    function tell(id: string, run: Run): void {
+        clearTimeout(run.telling);
+        run.telling = undefined;
+        const tables = [...run.untold].map((place): [number, CloneTable] => [place, run.tables[place]!]);
+        run.untold.clear();
         changes.tell({ id, run: run.now, tables });
+    }
+
+    function change(id: string, run: Run, changed: Partial<CloneRun>): void {
+        run.now = { ...run.now, ...changed, ms: Date.now() - run.now.started };
+        tell(id, run);
+    }
+
+    function changeTable(id: string, run: Run, named: TableName, changed: Partial<CloneTable>): void {
+        const place = placeOf(run, named);
+        run.tables[place] = { ...run.tables[place]!, ...changed };
+        run.untold.add(place);
+        run.telling ??= setTimeout(() => change(id, run, {}), tellEvery);
     }
 
     /** A table that was created after the user's choice is added to the list. */
@@ -127,17 +146,12 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
             case "step":
                 change(id, run, { step: part.step, stepBegan: Date.now() - run.now.started });
                 break;
-            case "copying": {
-                const place = placeOf(run, part.table);
-                change(id, run, {}, [[place, { ...run.tables[place]!, state: part.isDone ? "copied" : "copying", copied: part.rows }]]);
+            case "copying":
+                changeTable(id, run, part.table, { state: part.isDone ? "copied" : "copying", copied: part.rows });
                 break;
-            }
             case "checked": {
-                const place = placeOf(run, part.table);
                 const { rows, difference } = part.check;
-                change(id, run, {}, [
-                    [place, { ...run.tables[place]!, state: "checked", copied: rows, ...(difference && { difference }) }],
-                ]);
+                changeTable(id, run, part.table, { state: "checked", copied: rows, ...(difference && { difference }) });
                 break;
             }
         }
@@ -230,7 +244,8 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                     now,
                     tables.map((table) => ({ ...table, state: "waiting", copied: 0 })),
                 );
-                change(id, run, {}, [...run.tables.entries()]);
+                run.tables.forEach((_, place) => run.untold.add(place));
+                change(id, run, {});
                 runs.start(id, run, (signal) => carryOut(id, run, withRights, signal));
             },
             watch: watchChanges(

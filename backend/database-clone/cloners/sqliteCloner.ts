@@ -66,11 +66,21 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
         }
     }
 
-    /** Whether one side has rows that the other doesn't. Values are compared as stored, not by a column's collation. */
-    async function differs(path: string, columns: readonly string[]): Promise<boolean> {
-        const values = columns.map((column) => `typeof(${column}), ${column} collate binary`).join(", ");
-        const of = (side: string): string => `select ${values} from ${side}.${path}`;
-        const [[isOther] = []] = await inCopy({ text: `select exists (${of("original")} except ${of("main")})` });
+    /**
+     * Whether a row of the original isn't the same in the copy. Values are compared as stored, not by a column's collation. Without row
+     * numbers, SQLite needs temporary room for the complete table.
+     */
+    async function differs(table: Table): Promise<boolean> {
+        const [path, number] = [name(table.name), rowNumber(table)];
+        const of = (side: string): string =>
+            valuesOf(table)
+                .map((column) => `typeof(${side}.${column}), ${side}.${column} collate binary`)
+                .join(", ");
+        const others =
+            number === undefined
+                ? `select ${of("o")} from original.${path} o except select ${of("m")} from main.${path} m`
+                : `select 1 from original.${path} o left join main.${path} m on m.${number} = o.${number} where m.${number} is null or (${of("o")}) is not (${of("m")})`;
+        const [[isOther] = []] = await inCopy({ text: `select exists (${others})` });
         return isOther === "1";
     }
 
@@ -126,8 +136,7 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
             if (rows !== originals) {
                 return { ...check, difference: countsDiffer(originals) };
             }
-            const number = rowNumber(table);
-            const isOther = !isVirtual(table) && (await differs(path, [...(number === undefined ? [] : [number]), ...valuesOf(table)]));
+            const isOther = !isVirtual(table) && (await differs(table));
             return { ...check, ...(isOther && { difference: sumsDiffer }) };
         },
         cancel() {
