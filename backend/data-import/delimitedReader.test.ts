@@ -49,6 +49,14 @@ const files: [what: string, text: string, rows: Found[], delimiter?: string][] =
             [5, "x", "y"],
         ],
     ],
+    [
+        "blanks before quotes, and before other values",
+        '1, "a, b",  "c"\n "2", d, \n',
+        [
+            [1, "1", "a, b", "c"],
+            [2, "2", " d", " "],
+        ],
+    ],
     ["only quotes", '"""",""""""\n', [[1, '"', '""']]],
     ["quotes inside of a plain value", 'a "b" c,5"\n', [[1, 'a "b" c', '5"']]],
     ["text behind the closing quote", '"a" ,"5" pipe,"x""y"z"\n', [[1, "a ", "5 pipe", 'x"yz"']]],

@@ -2,6 +2,7 @@ import { FileRow, written, type RowReader, type RowTaker } from "./fileRow.ts";
 
 const lineFeed = 10;
 const carriageReturn = 13;
+const blank = 32;
 const quote = 34;
 const equalsSign = 61;
 
@@ -10,7 +11,8 @@ const longestQuoted = 1 << 24;
 
 /**
  * Finds the rows of a text that arrives in pieces, wherever it is cut. Lines end with "\n", "\r\n" or "\r". Empty lines count only in files
- * with one value per line. A quote has a meaning only at the start of a value; within the value, two quotes stand for one.
+ * with one value per line. A quote has a meaning only at the start of a value, or after blanks there; within the value, two quotes stand
+ * for one.
  */
 export class DelimitedReader implements RowReader {
     private readonly delimiter: string;
@@ -58,6 +60,9 @@ export class DelimitedReader implements RowReader {
         let lines = 1;
         row.text = text;
         while (at < length || count > begunAtMost) {
+            if (text.charCodeAt(at) === blank && first !== blank) {
+                at = quoteBehindBlanks(text, at);
+            }
             let from = at;
             let how: number = written.plain;
             let end = at;
@@ -132,6 +137,15 @@ export class DelimitedReader implements RowReader {
         this.isAfterReturn = at + 1 === text.length;
         return text.charCodeAt(at + 1) === lineFeed ? at + 2 : at + 1;
     }
+}
+
+/** In `1, "Anna"`, returns the place of the quote. Blanks before any other value belong to it. */
+function quoteBehindBlanks(text: string, from: number): number {
+    let at = from;
+    while (text.charCodeAt(at) === blank) {
+        at++;
+    }
+    return text.charCodeAt(at) === quote ? at : from;
 }
 
 const plainFormula = /^="(?:[^"]|"")*"$/;
