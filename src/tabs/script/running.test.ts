@@ -67,6 +67,27 @@ test("a long script that fails shows where it failed and what didn't run", async
         .toBe(true);
 });
 
+test("hundreds of results take no longer each than a few", async () => {
+    const { page, context } = window;
+    const devTools = await context.newCDPSession(page);
+    // Measures the processor time of the window alone, whatever else the machine does.
+    await devTools.send("Performance.enable", { timeDomain: "threadTicks" });
+    const worked = async (): Promise<number> =>
+        (await devTools.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration")!.value;
+    const workOf = async (results: number): Promise<number> => {
+        await page.keyboard.press("Control+A");
+        await page.keyboard.insertText("select 1;".repeat(results));
+        const before = await worked();
+        await page.keyboard.press("F5");
+        await page.locator(`.results > section:nth-child(${results}):last-child .result-head h3`, { hasText: "1 row" }).waitFor();
+        return (await worked()) - before;
+    };
+    await workOf(10);
+    const few = await workOf(40);
+    const many = await workOf(200);
+    expect(many).toBeLessThan(8 * few);
+});
+
 test("the rows get the focus, and keep it when a result is maximized and restored", async () => {
     const { keyboard } = window.page;
     const grids = window.page.getByRole("grid");
