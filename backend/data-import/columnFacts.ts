@@ -267,10 +267,13 @@ export class ColumnFacts {
             return text;
         }
         const isAll = (count: number): boolean => (values - count) * valuesForMisfit <= values;
-        if (isAll(this.integers) && !this.hasCodes) {
+        const sign = decimalComma ? this.comma : this.point;
+        // A single price with a fraction makes all of them decimal, just as one time of day makes all dates timestamps. An exponent is more
+        // often a damaged number.
+        const hasFraction = this.eitherSign + sign.own > 0 && this.exponents === 0;
+        if (isAll(this.integers) && !hasFraction && !this.hasCodes) {
             return this.integerType(this.integerDigits);
         }
-        const sign = decimalComma ? this.comma : this.point;
         if (isAll(this.integers + this.eitherSign + sign.own) && !this.hasCodes) {
             const whole = Math.max(this.integerDigits, sign.whole);
             return this.exponents > 0
@@ -283,7 +286,7 @@ export class ColumnFacts {
         const wrongOrder = Math.min(this.dayFirst, this.monthFirst);
         const digits = this.fraction > usualFraction ? { digits: this.fraction } : {};
         const others: [count: number, type: CanonicalType][] = [
-            [this.days - wrongOrder, { kind: "date" }],
+            [this.moments === 0 ? this.days - wrongOrder : 0, { kind: "date" }],
             [this.days + this.moments - wrongOrder, { kind: "timestamp", ...digits }],
             [this.zonedMoments - wrongOrder, { kind: "timestamp", hasZone: true, ...digits }],
             [this.clocks, { kind: "time", ...digits }],
