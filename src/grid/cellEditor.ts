@@ -89,6 +89,19 @@ export class CellEditor {
         });
     }
 
+    /** Resolves when the changes have been saved, or the cell is no longer wanted. */
+    private saved(isWanted: () => boolean): Promise<void> {
+        const { model } = this;
+        return new Promise((resolve) => {
+            const stop = model.subscribe(() => {
+                if (!model.source.isSaving || !isWanted()) {
+                    stop();
+                    resolve();
+                }
+            });
+        });
+    }
+
     /** Writes what has been typed so far into the changes. */
     public finish(): void {
         this.end(true);
@@ -127,6 +140,10 @@ export class CellEditor {
         const opening = { place, keys: [] as KeyboardEvent[] };
         const isWanted = (): boolean => this.opening === opening && model.selection.active === place;
         this.opening = opening;
+        if (model.source.isSaving) {
+            // Otherwise the first letters would be refused, and the later ones accepted.
+            await this.saved(isWanted);
+        }
         if (!this.isHere(place)) {
             await this.arrival(place, isWanted);
         }
@@ -165,6 +182,10 @@ export class CellEditor {
             model.changes.setCells([{ row: name, key, column, before, value }]);
         });
         opening.keys.forEach((early) => this.repeat(early));
+        if (!this.view.root.isConnected) {
+            // The user has gone to another tab in the meantime.
+            this.finish();
+        }
     }
 
     private refuse(bytes: number): void {

@@ -49,6 +49,8 @@ export interface GridSource extends GridRows {
     whyNoKey?: string;
     /** Why no value can be changed right now. */
     readonly whyLocked?: string | undefined;
+    /** Whether changes are being saved. What the user types meanwhile waits for the end. */
+    readonly isSaving?: boolean;
     /** Why a column's values can't be changed, if they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;
     /** Whether the database generates a column's values, such as identity columns. */

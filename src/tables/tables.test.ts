@@ -84,6 +84,21 @@ test("changes are saved once, including an open cell, and survive a reload; chan
     await page.getByRole("button", { name: "Save" }).click({ timeout: 3000 });
     await page.getByText("1 row saved.").waitFor();
 
+    // What is typed during a save is neither refused nor cut.
+    await cell(4, 3).click();
+    await page.keyboard.type("first");
+    await press("Enter", "Control+S");
+    await page.keyboard.type("second");
+    await press("Enter");
+    await page.locator(".statements").getByText("UPDATE orders SET note = 'second' WHERE id = 6;").waitFor();
+    await press("Control+S");
+    await expect
+        .poll(() => sql("select id, note from orders where id in (5, 6)"))
+        .toEqual([
+            { id: 5, note: "first" },
+            { id: 6, note: "second" },
+        ]);
+
     // The database numbers new rows, so the first editable column becomes active.
     await cell(0, 0).click();
     await press("Insert");
