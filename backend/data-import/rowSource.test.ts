@@ -96,6 +96,8 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
             ["03/04/2026", "2026-03-04"],
             ["2026-04-03 00:00:00", "2026-04-03"],
             ["2026-04-03 07:58", why("Has a time of day, which a date can't store")],
+            ["20260403", "2026-04-03"],
+            ["20261303", why("Not a date")],
             ["29.02.2027", why("Not a date")],
             ["03/04/26", why("Not a date")],
         ],

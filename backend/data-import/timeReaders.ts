@@ -21,6 +21,9 @@ function clockWithin(clock: string, digits: number): string | undefined {
     return kept === "" ? seconds : `${seconds}.${kept}`;
 }
 
+/** In a column for dates, 20260403 can only be a day. All servers read it that way. */
+const withDashes = (text: string): string => text.replace(/^(\d{4})(\d\d)(\d\d)$/, "$1-$2-$3");
+
 /** A duration may be longer than a day, or negative. */
 const duration = /^-?\d{2,3}:[0-5]\d:[0-5]\d(?:\.\d{1,6})?$/;
 
@@ -41,7 +44,7 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
                 return length === 19 ? text : `${text} 00:00:00`;
             }
         }
-        const time = readTime(text, dayFirst);
+        const time = readTime(withDashes(text), dayFirst);
         if (!time || isMoment !== (time.date !== undefined)) {
             return wrong;
         }
@@ -66,7 +69,7 @@ export function dayReader(dayFirst: boolean | undefined): ValueReader {
         if (plainTime(text, 0, text.length) === 10) {
             return text;
         }
-        const time = readTime(text, dayFirst);
+        const time = readTime(withDashes(text), dayFirst);
         return time?.date === undefined
             ? notADay
             : time.order === "either" && dayFirst === undefined
