@@ -5,6 +5,8 @@ import type { Entry } from "./requests.ts";
 /** Once a run has this many entries, or messages with this many characters, only results and errors are added. */
 const mostEntries = 10_000;
 const mostText = 50_000_000;
+/** The window is told about the first entries without delay. A run may have thousands of others, so those are told together. */
+const promptEntries = 10;
 
 /** The log of a tab's last run. `changed` is called with the first changed entry and whether the window should be told immediately. */
 export class RunEntries {
@@ -52,7 +54,7 @@ export class RunEntries {
         const isFirst = entry.rows === 0;
         this.results.grow(id, rows, state, first);
         Object.assign(entry, { rows, state, ms });
-        this.changed(at, isFirst || state !== "arriving");
+        this.changed(at, at < promptEntries && (isFirst || state !== "arriving"));
     }
 
     /** Closes the log of a run that ended early. Rows that have arrived are kept. */
