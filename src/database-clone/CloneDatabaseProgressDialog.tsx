@@ -12,7 +12,7 @@ import { blueprintName } from "../database-blueprint/blueprintState.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { keepFree } from "../pieces/toasts.tsx";
 import { cloneRequests } from "./cloneRequests.ts";
-import { compareWithOriginal, copyLabel, differing, forgetClone, isUnderWay, openCopy, removeCopy, type ShownClone } from "./cloneRuns.ts";
+import { cloneAgain, compareWithOriginal, copyLabel, differing, isUnderWay, openCopy, removeCopy, type ShownClone } from "./cloneRuns.ts";
 import { labelsOf, tableKey } from "./cloneState.ts";
 import { TableRows } from "./TableRows.tsx";
 
@@ -253,7 +253,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                 </>
             )}
             <span className="push" />
-            <button type="button" className="plain-button" onClick={() => void forgetClone(id)}>
+            <button type="button" className="plain-button" onClick={() => void cloneAgain(id, run)}>
                 {"blueprint" in run.source ? "Back to the blueprint" : "Clone again"}
             </button>
             {isOther && (

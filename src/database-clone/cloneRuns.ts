@@ -74,6 +74,9 @@ const removal = (id: string, run: CloneRun): { label: string; run: () => void } 
     run: () => void removeCopy(id, run),
 });
 
+/** Whether a clone was cancelled, but its incomplete copy couldn't be removed. */
+const isLeftBehind = ({ status, isMade, notes }: CloneRun): boolean => status === "cancelled" && isMade !== false && notes.length > 0;
+
 /** Reports the end of a clone, unless its tab is visible. */
 function tellEnd(id: string, { run, tables }: ShownClone): void {
     if (useWorkspaceStore.getState().activeId === id) {
@@ -82,6 +85,8 @@ function tellEnd(id: string, { run, tables }: ShownClone): void {
     const name = copyLabel(run);
     if (run.status === "failed") {
         tell(`The clone ${name} failed: ${run.why}`, { failed: true, ...(run.isMade && { action: removal(id, run) }) });
+    } else if (isLeftBehind(run)) {
+        tell(run.notes[0]!, { failed: true, action: removal(id, run) });
     } else if (run.status === "succeeded") {
         const others = differing(tables).length;
         tell(`${name} has been created${others > 0 ? `, but ${counted(others, "table")} of it differ${others === 1 ? "s" : ""}` : ""}.`, {
@@ -110,7 +115,7 @@ function take({ id, run, tables: changed }: CloneChange): void {
         }
         tellEnd(id, { run, tables });
         // An incomplete copy can still be removed, even after a restart.
-        if (run.status !== "failed" || !run.isMade) {
+        if (!run.isMade || (run.status !== "failed" && !isLeftBehind(run))) {
             forgetClosed(id);
         }
     }
@@ -148,8 +153,10 @@ export function contentText({ names, latest }: FoundTables, { copy, started }: C
     return `${begun} It currently has ${counted(names.length, "table")}: ${named}.${newest}`;
 }
 
-/** Removes the incomplete copy of a clone that has ended. Asks first, since someone may already be using it. */
-export async function removeCopy(id: string, run: CloneRun): Promise<void> {
+/**
+ * Removes the incomplete copy of a clone that has ended. Asks first, since someone may already be using it. Returns false if that failed.
+ */
+export async function removeCopy(id: string, run: CloneRun): Promise<boolean> {
     const name = copyLabel(run);
     const server = connectionOf(run.copy.connection);
     try {
@@ -168,8 +175,17 @@ export async function removeCopy(id: string, run: CloneRun): Promise<void> {
                 void listDatabases(run.copy.connection);
             }
         }
+        return true;
     } catch (error) {
         tell((error as Error).message, { failed: true });
+        return false;
+    }
+}
+
+/** Returns to the choices for a clone. Nothing remembers an incomplete copy afterwards, so its removal is offered first. */
+export async function cloneAgain(id: string, run: CloneRun): Promise<void> {
+    if (run.status === "succeeded" || !run.isMade || (await removeCopy(id, run))) {
+        await forgetClone(id);
     }
 }
 
