@@ -71,9 +71,10 @@ class ValueNotes {
 
 /**
  * Returns all changes in an order that the keys allow: new rows after the rows that they refer to, deleted rows after the rows that refer
- * to them, and a unique value only after the row that frees it.
+ * to them, and a unique value only after the row that frees it. `holdsItself` says whether the server refuses to delete a row that refers to
+ * itself.
  */
-export function* changeOrder(tables: readonly OrderedTable[]): Generator<OrderedChange> {
+export function* changeOrder(tables: readonly OrderedTable[], holdsItself = false): Generator<OrderedChange> {
     const references = referencesOf(tables);
     const order = parentsFirst(tables.length, references);
     function* plainOrder(): Generator<OrderedChange> {
@@ -205,7 +206,12 @@ export function* changeOrder(tables: readonly OrderedTable[]): Generator<Ordered
                 if (next === undefined) {
                     way.pop();
                     yield* make(step);
-                } else if (next !== step.id && !made.has(next)) {
+                } else if (next === step.id) {
+                    const { theirs } = step.wait!;
+                    if (holdsItself && theirs !== undefined) {
+                        yield { ...step.change, loosens: new Set([theirs]) };
+                    }
+                } else if (!made.has(next)) {
                     if (begun.has(next)) {
                         yield* openCircle(way.findIndex(({ id }) => id === next));
                     } else {

@@ -99,6 +99,7 @@ const viewOf = ({ schema, name }: { schema: string; name: string }): Table => ({
 class Changes {
     public readonly all: ChangedTable[];
     public readonly filled: ChangedTable[];
+    private readonly engine: EngineId;
     private readonly tables: { written: ChangedTable; ordered: OrderedTable; close: () => void }[];
 
     public constructor(
@@ -107,6 +108,7 @@ class Changes {
         tables: readonly TableChanges[],
         known: readonly { table: Table | undefined; only: string }[],
     ) {
+        this.engine = engine;
         this.tables = tables.map(({ table, columns, file, counts, isRepeating, taken }, at) => {
             const differences = openDifferences(file, columns.length);
             const count = counts.changed + counts.missing + counts.extra;
@@ -142,7 +144,10 @@ class Changes {
     }
 
     public *written(): Generator<WrittenChange> {
-        for (const { table, difference, without, completes, loosens } of changeOrder(this.tables.map(({ ordered }) => ordered))) {
+        for (const { table, difference, without, completes, loosens } of changeOrder(
+            this.tables.map(({ ordered }) => ordered),
+            this.engine === "mysql",
+        )) {
             const { written } = this.tables[table]!;
             const columns = [...(completes ?? loosens ?? [])];
             const change =

@@ -564,7 +564,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
             `create table people (${people}, foreign key (boss) references people (id))`,
             `create table orders (${orders}, foreign key (person) references people (id))`,
             "create table notes (id int primary key, person int, foreign key (person) references people (id) on delete cascade)",
-            "insert into people values (1, 'a', null, 1), (2, 'b', 1, 2), (3, 'c', 2, 3), (6, 'x', 3, 6)",
+            "insert into people values (1, 'a', null, 1), (2, 'b', 1, 2), (3, 'c', 2, 3), (6, 'x', 6, 6)",
             "insert into orders values (1, 1), (2, 3), (3, 6)",
         );
         await run(source, "drop table if exists orders", "drop table if exists people");
