@@ -26,6 +26,8 @@ export interface Bundle {
     count: number;
     /** Objects that can't be written, each with its reason, as sentences. */
     missing: string[];
+    /** The paths of these objects. Older files there may have been written by a login with more rights. */
+    unwritten: string[];
 }
 
 const asScript = (engine: EngineId, statements: readonly string[]): string => `${scriptText(engine, statements)}\n`;
@@ -113,5 +115,6 @@ export function buildBundle(fetcher: SchemaFetcher, hasRows: (table: Table) => b
         files: files(),
         count: 1 + paths.length + (emitter ? withRows.length : 0),
         missing: schemaDdl(engine, objects).missing,
+        unwritten: paths.flatMap(([path], at) => (statements[at]!.length === 0 ? path : [])),
     };
 }

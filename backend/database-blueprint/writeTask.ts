@@ -27,7 +27,7 @@ export default job(
         signal.addEventListener("abort", () => fetcher.session.cancel());
         const chosen = new Set(withRows.map(({ schema, name }) => JSON.stringify([schema, name])));
         const isChosen = ({ schema, name }: TableName): boolean => chosen.has(JSON.stringify([schema, name]));
-        const { files, count, missing } = buildBundle(fetcher, isChosen);
+        const { files, count, missing, unwritten } = buildBundle(fetcher, isChosen);
         async function* told(): AsyncGenerator<BlueprintFile> {
             let [done, toldAt] = [0, 0];
             for await (const file of files) {
@@ -40,7 +40,7 @@ export default job(
                 }
             }
         }
-        const unwritten = await unwrittenObjects(fetcher.schema.engine, fetcher.ask);
+        const others = await unwrittenObjects(fetcher.schema.engine, fetcher.ask);
         const written = await writeBundle(told(), path);
         await fetcher.session.close();
         const histories = fetcher.schema.objects.flatMap((object) =>
@@ -48,6 +48,9 @@ export default job(
                 ? [`The rows of ${object.name} are written as they are now, without their history.`]
                 : [],
         );
-        return { ...written, missing: [...missing, ...histories, ...unwritten] };
+        // For the other engines, these are objects that the login can't see. Their files aren't obsolete.
+        const seesAll = fetcher.schema.engine === "pgsql" || others.length === 0;
+        const obsolete = seesAll ? written.obsolete.filter((name) => !unwritten.includes(name)) : [];
+        return { ...written, obsolete, missing: [...missing, ...histories, ...others] };
     },
 );

@@ -32,12 +32,14 @@ interface Given {
     tables?: ChosenTable[];
     signal?: AbortSignal;
     withRights?: boolean;
+    /** The connection for the copy, if the usual login isn't meant. */
+    server?: Target;
     onPart?: (part: ClonePart) => Promise<unknown> | void;
 }
 
-async function clone(source: Target, name: string, { tables = [], signal, withRights = false, onPart }: Given = {}) {
+async function clone(source: Target, name: string, { tables = [], signal, withRights = false, server, onPart }: Given = {}) {
     const parts: ClonePart[] = [];
-    const copy: NewDatabase = { server: serverOf(source.connection.engine), name };
+    const copy: NewDatabase = { server: server ?? serverOf(source.connection.engine), name };
     const outcome = await cloneDatabase(
         { source, copy, tables, withRights },
         async (part) => {
@@ -243,10 +245,22 @@ test.runIf(hasPostgresql)("rights are copied on request, and missing rights are 
     expect(await ask(source, "select 1 from pg_database where datname = 'guarded_again'")).toEqual([]);
 
     // A login often has rights on all tables, but none on sequences.
-    await ask(source, "grant select on all tables in schema public to copyist", "create table numbered (id serial, size int)");
+    await ask(
+        source,
+        "grant select on all tables in schema public to copyist",
+        "create table numbered (id serial, size int)",
+        "create extension pg_stat_statements",
+    );
     await ask(source, "insert into numbered (size) values (1), (2)", "grant select on numbered to copyist");
-    const again = await clone(reader, "guarded_again");
-    expect(again.notes).toContainEqual(expect.stringMatching(/^Your login may not read .*numbered_id_seq/));
+    const again = await clone(reader, "guarded_again", {
+        server: { ...reader, connection: { ...reader.connection, database: "postgres" } },
+    });
+    expect(again.notes).toEqual(
+        expect.arrayContaining([
+            expect.stringMatching(/^Your login may not read .*numbered_id_seq/),
+            expect.stringMatching(/^The extension "pg_stat_statements" couldn't be created: permission denied/),
+        ]),
+    );
     expect(await ask(again.target, "insert into numbered (size) values (3) returning id")).toEqual([["3"]]);
 });
 

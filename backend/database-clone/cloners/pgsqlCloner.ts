@@ -57,6 +57,9 @@ const ownSettings = `
     union all select format('comment on database %s is %L', $1::text, shobj_description(oid, 'pg_database')) from pg_database
     where datname = current_database() and shobj_description(oid, 'pg_database') is not null`;
 
+/** Matches statements that create or describe an extension. */
+const ofExtension = /^(?:create|comment on) extension (?:if not exists )?("(?:[^"]|"")+"|\S+)/i;
+
 /** Sending statements one by one would need a round trip for each. */
 const statementsAtOnce = 200;
 
@@ -71,6 +74,8 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
     const { schema, lettingGo } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+    /** Extensions that the copy doesn't have, with the reasons. */
+    const refused = new Map<string, string>();
 
     const [[facts] = []] = await original.ask({ text: databaseFacts });
     const ofBytes = new Set((await original.ask({ text: tablesOfBytes })).map(([namespace, name]) => `${namespace}.${name}`));
@@ -146,9 +151,26 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             await inCopy({ text: `select set_config('search_path', ${text(String(searchPath))}, false)` });
         },
         async run(statements) {
-            for (let at = 0; at < statements.length; at += statementsAtOnce) {
-                await inCopy({ text: statements.slice(at, at + statementsAtOnce).join("\n;\n") });
+            let waiting: string[] = [];
+            const runWaiting = async (): Promise<void> => {
+                const text = waiting.join("\n;\n");
+                waiting = [];
+                await inCopy({ text });
+            };
+            for (const statement of statements) {
+                const [, extension] = ofExtension.exec(statement) ?? [];
+                if (extension !== undefined) {
+                    await runWaiting();
+                    // Only an administrator may create some extensions, and many databases don't need theirs.
+                    await inCopy({ text: statement }).catch((error: Error) => refused.set(extension, error.message));
+                    continue;
+                }
+                waiting.push(statement);
+                if (waiting.length === statementsAtOnce) {
+                    await runWaiting();
+                }
             }
+            await runWaiting();
         },
         async copyRows(table, told) {
             if ("partition by" in table.options || "foreign" in table.options) {
@@ -170,6 +192,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
         },
         async finish(objects) {
             const notes = await copySequences(objects);
+            notes.push(...[...refused].map(([extension, why]) => `The extension ${extension} couldn't be created: ${why}`));
             const settings = await original.ask({ text: ownSettings, parameters: [nameInSql("pgsql", copy.name)] });
             notes.push(
                 ...(await tryEach(

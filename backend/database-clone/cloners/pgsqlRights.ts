@@ -34,7 +34,7 @@ const owners = `
             where nspname !~ '^pg_' and nspname not in ('information_schema', 'public')
         union all select case relkind when 'S' then 'SEQUENCE' when 'v' then 'VIEW' when 'm' then 'MATERIALIZED VIEW' else 'TABLE' end, oid::regclass::text, relowner
             from pg_class c where relkind in ('r', 'p', 'v', 'm', 'f', 'S') and oid >= 16384
-            and not exists (select from pg_depend d where d.classid = 'pg_class'::regclass and d.objid = c.oid and d.deptype in ('a', 'i', 'e') and d.refobjsubid > 0)
+            and not exists (select from pg_depend d where d.classid = 'pg_class'::regclass and d.objid = c.oid and (d.deptype = 'e' or d.deptype in ('a', 'i') and d.refobjsubid > 0))
         union all select case prokind when 'a' then 'AGGREGATE' else 'ROUTINE' end, oid::regprocedure::text, proowner from pg_proc
             where oid >= 16384 and not exists (select from pg_depend d where d.classid = 'pg_proc'::regclass and d.objid = pg_proc.oid and d.deptype in ('e', 'i'))
         union all select 'TYPE', oid::regtype::text, typowner from pg_type t where oid >= 16384 and typtype in ('e', 'd', 'r')
