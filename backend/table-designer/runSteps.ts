@@ -30,16 +30,16 @@ export async function structureNumber(session: BackendSession, engine: EngineId)
 }
 
 /**
- * While a change waits for a table that another session uses, the server makes everybody else wait behind it. So it gives up after 5 s, with
- * the error `code`.
+ * While a change waits for a table that another session uses, the server makes everybody else wait behind it. So it gives up after a while,
+ * with the error `code`. MySQL also waits at the end of a change that may have taken hours, so it gets more time.
  */
 const lockLimits: Partial<Record<EngineId, { set: string; code: string }>> = {
     pgsql: { set: "SET lock_timeout = '5s'", code: "55P03" },
-    mysql: { set: "SET SESSION lock_wait_timeout = 5", code: "1205" },
+    mysql: { set: "SET SESSION lock_wait_timeout = 30", code: "1205" },
     mssql: { set: "SET LOCK_TIMEOUT 5000", code: "1222" },
 };
 const lockedOut =
-    "Another session is using the table. The change gave up after 5 seconds, because nobody else can use the table while it waits. Try again when that session has finished.";
+    "Another session is using the table. The change gave up, because nobody else can use the table while it waits. Try again when that session has finished.";
 
 /**
  * Runs the statements: all or none if the engine can roll them back. Returns what the server refused. `structure` is the structure's number
