@@ -34,9 +34,10 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
     let next = 0;
     let inRow = 0;
     let last = 0;
+    let isBesidePart = false;
     const separate = (to: number): void => {
-        // Without the parenthesis, `f(x)END` is two words.
-        if (to > last || inRow > 0) {
+        // Without the parentheses, `f(x)END` and `IF(x)THEN` are several words.
+        if (to > last || isBesidePart) {
             frame.write(text.slice(last, to).includes("\n") ? "\n" : " ", { start: last, end: to });
         }
     };
@@ -57,13 +58,16 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
                     frame.write(other, word);
                 }
                 inRow = word.key === ";" ? inRow : 0;
+                isBesidePart = false;
             }
             last = word.end;
         } else if (word.start === around.start) {
             inRow = around.kind === "statement" ? inRow + 1 : 0;
             if (inRow <= 2) {
+                isBesidePart = last > 0;
                 separate(word.start);
                 frame.write(forms[around.kind]!.standIn, around);
+                isBesidePart = true;
             }
             last = around.end;
         }

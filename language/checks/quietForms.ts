@@ -13,7 +13,7 @@ export const rareStatements: Record<DialectId, RegExp> = {
  * counts as correct, while errors elsewhere in it are still shown. A form without `»` is a statement that the grammar hardly supports at
  * all.
  *
- * `*` is anything, `a|b` one of these words or signs, `x` any single word or name, `''` a string, `(...)` a pair of parentheses.
+ * `*` is anything, `**` the sign, `a|b` one of these words or signs, `x` any single word or name, `''` a string, `(...)` a pair of parentheses.
  */
 export const quietForms: Record<DialectId, string> = {
     tsql: `
@@ -224,14 +224,27 @@ export const quietForms: Record<DialectId, string> = {
         * OPENROWSET|PREDICT (...) » WITH ( *
         » DUMP|LOAD DATABASE|TRAN|TRANSACTION *
         SET » OFFSETS *
-        * XML ( » x ) *
-        * XML ( » x . x ) *
+        * XML|"" ( » x ) *
+        * XML|"" ( » x . x ) *
         * COOKIE » INTO *
         * CONTAINS|FREETEXT ( * , » '' *
         CREATE » MATERIALIZED *
         * OVER ( » x * WINDOW *
-        * FOR XML * ELEMENTS|ABSENT|XSINIL|XMLDATA|XMLSCHEMA|) » , TYPE|ROOT|BINARY|ELEMENTS *
+        * FOR XML * ELEMENTS|ABSENT|XSINIL|XMLDATA|XMLSCHEMA|) » , BINARY|ELEMENTS|ROOT|TYPE|XMLDATA|XMLSCHEMA *
         * REFERENCES * » NOT FOR REPLICATION *
+        * XML|"" ( » CONTENT|DOCUMENT *
+        * = » ** x *
+        * WITH ( STATE * » , SCHEMABINDING *
+        * OPENXML (...) WITH x » *
+        * OPENXML (...) WITH » x *
+        * . . x » *
+        CREATE|ALTER TRIGGER * AS » EXTERNAL NAME *
+        * CUBE|ROLLUP|SETS (...) » , *
+        * CONTAINS|FREETEXT ( x . » ** *
+        EXEC|EXECUTE * AT DATA_SOURCE » *
+        * WITH CHANGE_TRACKING_CONTEXT ( » *
+        * CONVERT|TRY_CONVERT ( x » . x , *
+        * AS » NATIONAL *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *
@@ -314,6 +327,8 @@ export const quietForms: Record<DialectId, string> = {
         CREATE OPERATOR * » >> *
         CREATE OPERATOR * » < < *
         CREATE OPERATOR * » > > *
+        * UESCAPE » *
+        * +|- » +|- *
     `,
     plsql: `
         ALTER SYSTEM *
@@ -462,6 +477,15 @@ export const quietForms: Record<DialectId, string> = {
         * IS » TRUE|FALSE *
         * IS NOT » TRUE|FALSE *
         * FOR x » , x IN *
+        * IS JSON » ( *
+        * IS NOT JSON » ( *
+        * APPLY|JOIN x » ( *
+        * APPLY|JOIN x . x » ( *
+        » < < x > > *
+        * AS|IS EXTERNAL * » *
+        CREATE|ALTER|DROP » SNAPSHOT *
+        CREATE * » NOFORCE *
+        CREATE * NOFORCE » VIEW *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *
@@ -536,5 +560,13 @@ export const quietForms: Record<DialectId, string> = {
         ALTER INSTANCE RELOAD TLS »
         START GROUP_REPLICATION » USER *
         * AT TIME ZONE * AS DATETIME » ) *
+        RESET PERSIST » *
+        SET CHARSET » DEFAULT *
+        CREATE|ALTER USER * BY » PASSWORD *
+        FLUSH * » QUERY CACHE *
+        START|STOP SLAVE|REPLICA * UNTIL » *
+        ALTER DATABASE|SCHEMA » CHARACTER SET *
+        ALTER DATABASE|SCHEMA » CHARSET|COLLATE|DEFAULT|ENCRYPTION *
+        ALTER DATABASE|SCHEMA x » UPGRADE *
     `,
 };

@@ -14,7 +14,12 @@ export interface JudgedText {
 const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g, "\\$&");
 
 /** Parts of a form with a special meaning, as patterns for words that are each followed by a space. */
-const meanings: Record<string, string> = { "*": "(?:.* )?", x: '(?:[^ ]*[\\w\\u0080-\\uFFFF][^ ]*|"") ', "(...)": "\\( .* \\) " };
+const meanings: Record<string, string> = {
+    "*": "(?:.* )?",
+    "**": "\\* ",
+    x: '(?:[^ ]*[\\w\\u0080-\\uFFFF][^ ]*|"") ',
+    "(...)": "\\( .* \\) ",
+};
 
 const mostNested = 4;
 

@@ -92,6 +92,9 @@ function beginsAnother(words: readonly Word[], head: number, at: number): boolea
             return has(/^(?:TO|FROM)$/);
         case "BULK":
             return key !== "INSERT";
+        case "CREATE":
+            // `BLOCK PREDICATE s.f(a) ON t AFTER UPDATE`
+            return keyAt(words, head + 1) !== "SECURITY" || !/^(?:AFTER|BEFORE)$/.test(keyAt(words, at - 1));
         case "ALTER":
             return beginsBehindAlter(words, head, at, has);
         default:
@@ -175,7 +178,8 @@ function pastCondition(words: readonly Word[], first: number): number {
     for (let at = first + 1; at < words.length; at++) {
         const key = keyAt(words, at);
         // `IF UPDATE(price)` in a trigger checks whether a column has changed.
-        if (cases === 0 && mayBegin(words, at) && (key !== "UPDATE" || keyAt(words, at + 1) !== "(")) {
+        const begins = key === "WITH" || (mayBegin(words, at) && (key !== "UPDATE" || keyAt(words, at + 1) !== "("));
+        if (cases === 0 && begins) {
             return at;
         }
         cases += key === "CASE" ? 1 : key === "END" ? -1 : 0;

@@ -1,4 +1,5 @@
 import type { EngineId } from "../engines.ts";
+import { pastBlanksAndComments } from "./blanks.ts";
 import { lexisOf } from "./lexes.ts";
 import { commentEnd, isWordPart, quietEnd } from "./quietStretches.ts";
 
@@ -9,6 +10,11 @@ const isAt = (pattern: RegExp, text: string, at: number): boolean => {
     pattern.lastIndex = at;
     return pattern.test(text);
 };
+
+/** Returns the end of the next words if they match, after any comments. */
+function nextEnd(pattern: RegExp, text: string, at: number, engine: EngineWithBlocks): number | undefined {
+    return isAt(pattern, text, pastBlanksAndComments(text, at, lexisOf[engine])) ? pattern.lastIndex : undefined;
+}
 
 /** No word that opens or closes a block is longer. */
 const longestWord = 9;
@@ -77,7 +83,7 @@ const beforeName =
 const atomic = /\s+atomic\b/iy;
 /** Matches `create procedure if not exists p`, but not `if not exists (`. */
 const existence = /\s+(?:not\s+)?exists\s*[^\s(]/iy;
-const endedPart = /\s+(?:case|for|if|loop|repeat|while)\b/iy;
+const endedPart = /(?:case|for|if|loop|repeat|while)\b/iy;
 
 /** The blocks of a routine, a trigger, an event or a rule. */
 class RoutineBlocks extends WordBlocks {
@@ -113,25 +119,25 @@ class RoutineBlocks extends WordBlocks {
 
     /** A block's last statement ends with a semicolon, too. Any other END ends an expression, or is a name. */
     #close(text: string, end: number): number {
-        const endsPart = this.#engine === "mysql" && isAt(endedPart, text, end);
-        if (endsPart || /^(?:;|begin|atomic)$/.test(this.before)) {
+        const partEnd = this.#engine === "mysql" ? nextEnd(endedPart, text, end, "mysql") : undefined;
+        if (partEnd !== undefined || /^(?:;|begin|atomic)$/.test(this.before)) {
             // MariaDB's loops over rows aren't counted.
-            const isCounted = !endsPart || !/for$/i.test(text.slice(end, endedPart.lastIndex));
+            const isCounted = !/for$/i.test(text.slice(end, partEnd ?? end));
             this.#blocks = Math.max(0, this.#blocks - (isCounted ? 1 : 0));
         } else {
             this.#cases = Math.max(0, this.#cases - 1);
         }
-        return endsPart ? endedPart.lastIndex : end;
+        return partEnd ?? end;
     }
 }
 
 /** The open parts in PL/SQL: declarations up to their BEGIN, a block, a CASE, or a package with its members. */
 type PlSqlPart = "declarations" | "block" | "case" | "members";
 
-const endedStatement = /\s+(?:if|loop)\b/iy;
-const endedCase = /\s+case\b/iy;
+const endedStatement = /(?:if|loop)\b/iy;
+const endedCase = /case\b/iy;
 /** The body of a routine that is written in another language. */
-const callSpecification = /\s+(?:external|mle|language\s+(?:c|java|javascript))\b/iy;
+const callSpecification = /(?:external|mle|language\s+(?:c|java|javascript))\b/iy;
 
 /** A block of PL/SQL, a routine, a package, a trigger, or a query that declares functions. */
 class PlSqlBlocks extends WordBlocks {
@@ -171,7 +177,7 @@ class PlSqlBlocks extends WordBlocks {
             case "is":
             case "as":
                 // `return self as result` in an object type, and `before each row is` in a trigger.
-                if (isAt(callSpecification, text, end)) {
+                if (nextEnd(callSpecification, text, end, "oracle") !== undefined) {
                     this.#head = undefined;
                 } else if (this.#head ? this.before !== "self" : last === "members" && /^(?:row|statement)$/.test(this.before)) {
                     this.#open.push(this.#head ?? "declarations");
@@ -198,12 +204,13 @@ class PlSqlBlocks extends WordBlocks {
     }
 
     #close(text: string, end: number): number {
-        if (isAt(endedStatement, text, end)) {
-            return endedStatement.lastIndex;
+        const statementEnd = nextEnd(endedStatement, text, end, "oracle");
+        if (statementEnd !== undefined) {
+            return statementEnd;
         }
         const last = this.#open.pop();
         this.#isBehindFunction = this.#isQuery && this.#open.length === 0 && last === "block";
-        return last === "case" && isAt(endedCase, text, end) ? endedCase.lastIndex : end;
+        return (last === "case" ? nextEnd(endedCase, text, end, "oracle") : undefined) ?? end;
     }
 }
 

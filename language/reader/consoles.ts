@@ -72,7 +72,7 @@ const mysqlCommandAt: CommandAt = (text, at) => {
 const slashAt = named(/\/(?=[^\S\n]*(?:\n|$))/y);
 
 export const commandFinders: Record<EngineId, CommandAt> = {
-    mssql: named(/:(?:r|setvar|connect|on|out|error|perftrace|list|listvar|reset|quit|exit|xml|help|ed|serverlist)\b|!!/iy),
+    mssql: named(/:(?:r|setvar|connect|on|out|error|perftrace|list|listvar|reset|quit|exit|xml|help|ed|serverlist)\b|:?!!/iy),
     oracle: (text, at) => slashAt(text, at) ?? sqlPlusCommandAt(text, at),
     pgsql: psqlCommandAt,
     mysql: mysqlCommandAt,

@@ -1,5 +1,5 @@
 /** The commands of SQL*Plus and its successor. Each has a bar after its shortest form. */
-const commands = `acc|ept alias a|ppend archive attr|ibute bre|ak bti|tle cd cl|ear col|umn comp|ute conn|ect copy ctas ddl def|ine desc|ribe disc|onnect
+const commands = `acc|ept alias a|ppend archive attr|ibute bre|ak bti|tle cd c|hange cl|ear col|umn comp|ute conn|ect copy ctas ddl def|ine desc|ribe disc|onnect
 ed|it exec|ute exit get help history ho|st info l|ist load oerr oradebug passw|ord pau|se pri|nt pro|mpt quit recover rem|ark repf|ooter reph|eader
 r|un sav|e script set sho|w shutdown spo|ol sqlformat sta|rt startup store timi|ng tti|tle undef|ine var|iable whenever xquery`;
 

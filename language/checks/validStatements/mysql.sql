@@ -29,3 +29,13 @@ create table t (j json, index i ((json_value(j, '$.id' returning unsigned))));
 select cast(a at time zone '+00:00' as datetime) from t;
 alter instance reload tls;
 start group_replication user='x', password='y';
+reset persist x;
+set charset default;
+create user a identified by password '*12';
+flush query cache;
+start slave sql_thread until master_log_file = 'x', master_log_pos = 5;
+alter schema default collate utf8_bin;
+alter database a upgrade data directory name;
+delimiter //
+create procedure p() begin if(a=1)then select 1;elseif(a=2)then select 2;end if;while(a=1)do set a=1;end while;insert into t values (1) returning a;end//
+delimiter ;

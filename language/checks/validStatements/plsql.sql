@@ -142,3 +142,20 @@ create table t (a nchar varying(5)) partition by list (a) automatic (partition p
 /
 select a is true, b is not false from t
 /
+begin if(x=1)then null;elsif(x is true)then null;end if;while(x=1)loop null;end loop;end;
+/
+begin if a = 1 then null; end /* x */ if; loop null; end -- y
+ loop; end;
+/
+select a from t where a is json (strict);
+select * from t cross apply f(t.a);
+<<x>>
+declare a number; begin a := 1; end x;
+/
+create procedure p (a in binary_integer) as external library l name "x" language c with context;
+/
+create snapshot s refresh complete as select 1 a from dual;
+create noforce view v as select 1 a from dual;
+select 1 from dual;
+c/1/2/
+/
