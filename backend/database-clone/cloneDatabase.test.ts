@@ -191,8 +191,18 @@ test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
 
 const long = "repeat('a''é', 3000000)";
 const limits: [engine: EngineId, texts: string[]][] = [
-    // The original's session is idle while the copy gets its structure.
-    ["pgsql", ["create table a (id int)", "alter database limited set idle_in_transaction_session_timeout = 1"]],
+    // The original's session is idle while the copy gets its structure, and the first table needs the rows of the second one.
+    [
+        "pgsql",
+        [
+            "create table b (id int)",
+            "create function has(int) returns bool language plpgsql as 'begin return exists (select from b where id = $1); end'",
+            "create table a (id int check (has(id)))",
+            "insert into b values (1)",
+            "insert into a values (1)",
+            "alter database limited set idle_in_transaction_session_timeout = 1",
+        ],
+    ],
     // In a statement, each of these values would be longer than the server's limit.
     [
         "mysql",

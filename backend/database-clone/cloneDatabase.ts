@@ -15,10 +15,10 @@ const tellEvery = 100;
 const longestTold = 120;
 
 /**
- * The server's codes for tables that others dropped, altered or locked before they were copied: an unknown table, schema or column, a changed
- * table, and a lock that took too long.
+ * The server's codes for errors that only concern one table. Others may have dropped, altered or locked it before it was copied. In
+ * PostgreSQL, its rows may also violate a check that reads a table whose rows are copied later.
  */
-const takenAway: ReadonlySet<string | undefined> = new Set(["42P01", "3F000", "42703", "55P03", "1146", "1054", "1412", "1205"]);
+const ofOneTable = /^(?:(?:22|23|42|3F)...|55P03|1054|1146|1205|1412)$/;
 
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
@@ -91,7 +91,8 @@ async function clone(
     await cloner.prepare?.();
 
     await begin("rows");
-    for (const table of inOrder(tables).filter(hasRows)) {
+    const waiting = inOrder(tables).filter(hasRows);
+    for (const table of waiting) {
         signal.throwIfAborted();
         const { schema, name } = table;
         let toldAt = 0;
@@ -101,6 +102,7 @@ async function clone(
             await send({ is: "copying", table: { schema, name }, rows, isDone });
         };
         await tell(false);
+        const hadFailed = unread.delete(keyOf(table));
         await cloner
             .copyRows(table, async (copied) => {
                 signal.throwIfAborted();
@@ -111,10 +113,13 @@ async function clone(
             })
             .catch((error: unknown) => {
                 signal.throwIfAborted();
-                if (!(error instanceof StatementError && takenAway.has(error.code))) {
+                if (!(error instanceof StatementError && ofOneTable.test(error.code ?? ""))) {
                     throw error;
                 }
-                // A single table shouldn't ruin the complete copy.
+                // A single table shouldn't ruin the complete copy. It is tried again after the others.
+                if (!hadFailed) {
+                    waiting.push(table);
+                }
                 unread.set(keyOf(table), `Its rows couldn't be copied: ${error.message}`);
             });
         await tell(true);
