@@ -40,9 +40,10 @@ export abstract class PagedModel extends GridModel {
 
     /** Notifies the grid that the rows have changed. */
     public takeRows(): void {
-        this.setRowCount(this.pages.count, this.pages.isComplete);
-        this.takeColumns();
+        // Not by `setRowCount`: these rows aren't all above the added ones, some of which may just have been saved.
+        this.isComplete = this.pages.isComplete;
         this.reload(this.pages.count);
+        this.takeColumns();
     }
 
     /** The active cell, to be passed to `putRows`. A cell that the user is just clicking is chosen for the new rows. */

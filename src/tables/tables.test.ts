@@ -84,22 +84,22 @@ test("changes are saved once, including an open cell, and survive a reload; chan
     await page.getByRole("button", { name: "Save" }).click({ timeout: 3000 });
     await page.getByText("1 row saved.").waitFor();
 
-    // What is typed during a save is neither refused nor cut.
+    // What is typed during a save goes in full into its own row.
     await cell(4, 3).click();
+    await press("Insert");
     await page.keyboard.type("first");
-    await press("Enter", "Control+S");
+    await press("Enter", "Control+S", "Insert");
     await page.keyboard.type("second");
     await press("Enter");
-    await page.locator(".statements").getByText("UPDATE orders SET note = 'second' WHERE id = 6;").waitFor();
+    await page.locator(".statements").getByText("INSERT INTO orders (note) VALUES ('second') RETURNING id;").waitFor();
     await press("Control+S");
     await expect
-        .poll(() => sql("select id, note from orders where id in (5, 6)"))
-        .toEqual([
-            { id: 5, note: "first" },
-            { id: 6, note: "second" },
-        ]);
+        .poll(() => sql("select note from orders where note in ('first', 'second')"))
+        .toEqual([{ note: "first" }, { note: "second" }]);
+    await expect.poll(() => page.locator(".statements li").count()).toBe(0);
 
     // The database numbers new rows, so the first editable column becomes active.
+    await press("Control+Home");
     await cell(0, 0).click();
     await press("Insert");
     await page.keyboard.type("2");
