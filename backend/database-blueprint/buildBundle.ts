@@ -10,11 +10,11 @@ import { scriptText } from "../ddl/scriptText.ts";
 import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import { valueSql } from "../sqlValues.ts";
 import { keyOf } from "../table-explorer/tableShape.ts";
-import { dataFolder, manifestName, type BlueprintFile, type BlueprintManifest } from "./databaseBlueprintTypes.ts";
+import { dataFolder, gitRulesName, manifestName, type BlueprintFile, type BlueprintManifest } from "./databaseBlueprintTypes.ts";
 import { upsertText } from "./dataUpsert.ts";
 import type { BlueprintEmitter } from "./ddl-emit/blueprintEmitter.ts";
 import { blueprintEmitters } from "./ddl-emit/index.ts";
-import { objectPaths } from "./objectPaths.ts";
+import { blueprintFolders, objectPaths } from "./objectPaths.ts";
 import type { SchemaFetcher } from "../database-clone/schemaFetcher.ts";
 
 /** In UTF-16 units. Nobody could read a longer file, so larger databases should be cloned instead. */
@@ -29,6 +29,8 @@ export interface Bundle {
     /** The paths of these objects. Older files there may have been written by a login with more rights. */
     unwritten: string[];
 }
+
+const gitRules = [...blueprintFolders, dataFolder].map((folder) => `/${folder}/*.sql -text\n`).join("");
 
 const asScript = (engine: EngineId, statements: readonly string[]): string => `${scriptText(engine, statements)}\n`;
 
@@ -99,6 +101,7 @@ export function buildBundle(fetcher: SchemaFetcher, hasRows: (table: Table) => b
         const own = engine === "sqlite" ? await readSqliteSettings(fetcher.ask) : {};
         const manifest: BlueprintManifest = { format: 1, engine, options: { ...options, ...own } };
         yield { path: manifestName, text: `${JSON.stringify(manifest, undefined, 4)}\n` };
+        yield { path: gitRulesName, text: gitRules };
         for (const [at, [path]] of paths.entries()) {
             if (statements[at]!.length > 0) {
                 yield { path, text: asScript(engine, statements[at]!) };
@@ -113,7 +116,7 @@ export function buildBundle(fetcher: SchemaFetcher, hasRows: (table: Table) => b
     }
     return {
         files: files(),
-        count: 1 + paths.length + (emitter ? withRows.length : 0),
+        count: 2 + paths.length + (emitter ? withRows.length : 0),
         missing: schemaDdl(engine, objects).missing,
         unwritten: paths.flatMap(([path], at) => (statements[at]!.length === 0 ? path : [])),
     };

@@ -78,7 +78,13 @@ test("unchanged files aren't touched, and files of dropped objects are only remo
     const { obsolete } = await write(source, join(path, "blueprint.json"));
     expect(obsolete).toEqual(["tables/gone.sql"]);
     await removeObsolete(join(path, "blueprint.json"), [...obsolete, "README.md", "../changing.db"]);
-    expect(Object.keys(filesIn(path)).toSorted()).toEqual(["README.md", "blueprint.json", "data/kept.sql", "tables/kept.sql"]);
+    expect(Object.keys(filesIn(path)).toSorted()).toEqual([
+        ".gitattributes",
+        "README.md",
+        "blueprint.json",
+        "data/kept.sql",
+        "tables/kept.sql",
+    ]);
 });
 
 test.each(testedEngines.filter((engine) => engine !== "sqlite"))(

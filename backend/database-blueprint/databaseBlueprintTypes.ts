@@ -17,6 +17,8 @@ export interface BlueprintManifest {
 }
 
 export const manifestName = "blueprint.json";
+/** Keeps Git from changing line ends, which are part of the texts in rows and routines. */
+export const gitRulesName = ".gitattributes";
 /** The folder of the files with rows. */
 export const dataFolder = "data";
 

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import { explained } from "../files/problems.ts";
 import { createZipFile } from "../results-export/zipFile.ts";
-import { dataFolder, type BlueprintFile, type WrittenBundle } from "./databaseBlueprintTypes.ts";
+import { dataFolder, gitRulesName, type BlueprintFile, type WrittenBundle } from "./databaseBlueprintTypes.ts";
 import { blueprintFolders } from "./objectPaths.ts";
 
 /** Other users may read the files, since they are meant for a team. */
@@ -70,6 +70,10 @@ export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: str
     for await (const { path: name, text } of files) {
         const file = join(folder, name);
         written.add(name);
+        if (name === gitRulesName && existsSync(file)) {
+            // It may have rules for other files, too.
+            continue;
+        }
         if ((await readFile(file, "utf8").catch(() => undefined)) !== text) {
             await writeFile(file, text);
         }

@@ -30,7 +30,7 @@ test("a blueprint is written to a folder, follows the database's changes, and ca
     await page.getByRole("menuitem", { name: "A folder" }).click();
     await chooseFile(manifest);
     await page.getByRole("button", { name: "Write to drawn" }).click();
-    await page.getByText("4 files are in drawn.").waitFor();
+    await page.getByText("5 files are in drawn.").waitFor();
     expect(readFileSync(join(userData, "drawn", "data", "region.sql"), "utf8")).toContain("    (1, 'North')\n");
 
     const database = new DatabaseSync(join(userData, "shop.db"));
