@@ -2,7 +2,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { written } from "./fileRow.ts";
 import type { FileColumn } from "./importTypes.ts";
 import { uuid } from "./valueReaders.ts";
-import { readNumber } from "./writtenNumbers.ts";
+import { fractionLength, readAmount, readNumber } from "./writtenNumbers.ts";
 import { plainTime, readTime } from "./writtenTimes.ts";
 
 /** One value in this many may have another type. Its row is then listed as one that doesn't fit. */
@@ -13,13 +13,17 @@ const valuesForMisfit = 1000;
 const surelyText = 1000;
 
 /** Words that programs write for NULL. The first two mean NULL even in a text column. */
-const nullWords = new Set(["\\N", "NULL", "null", "(null)", "N/A", "n/a", "#N/A", "NA", "None", "nil", "-"]);
+const nullWords = new Set(
+    "\\N NULL null (null) N/A n/a #N/A NA None nil - 0000-00-00 0/0/00 #DIV/0! #VALUE! #REF! #NAME? #NUM! #NULL!".split(" "),
+).add("0000-00-00 00:00:00");
 const alwaysNull = new Set(["\\N", "NULL"]);
-const longestNullWord = 6;
+const longestNullWord = 19;
 
 const most64 = "9223372036854775807";
-/** Columns for money and measurements get room for a few more digits than the file needs. */
+/** Columns for money and measurements get room for a few more digits than the file needs. Prices such as 12.5 have two decimal places. */
 const usualPrecision = 10;
+const leastScale = 2;
+const leastWhole = 5;
 /** Most engines store no more decimal places of a second unless they are asked to. */
 const usualFraction = 6;
 
@@ -53,6 +57,11 @@ export class ColumnFacts {
 
     private isSurelyText = false;
     private texts = 0;
+    /** The number of the row with the latest text, if that has no digits, and with the latest empty value, from 1. */
+    private textAt = 0;
+    private emptyAt = 0;
+    /** The currencies of its amounts, such as "€". */
+    private readonly currencies = new Set<string>();
     private integers = 0;
     private integerDigits = 0;
     private least = 0;
@@ -78,6 +87,9 @@ export class ColumnFacts {
     private monthFirst = 0;
     /** A date that could be read either way, such as "03/04/2026". */
     private openDate: string | undefined;
+    /** Such a date with dots. Others with slashes may have their own order. */
+    private openDotted: string | undefined;
+    private hasSlashes = false;
     private readonly words = new Map<string, number>();
 
     /** With `quotesMeanText`, "12" in quotes isn't a number, as in JSON. */
@@ -93,6 +105,7 @@ export class ColumnFacts {
             } else {
                 this.emptyTexts++;
             }
+            this.emptyAt = this.rows;
             return;
         }
         this.values++;
@@ -104,7 +117,37 @@ export class ColumnFacts {
         }
         if (!this.isSurelyText && !this.addTyped(text, start, end, how)) {
             this.texts++;
+            this.textAt = /\d/.test(text.slice(start, end)) ? 0 : this.rows;
             this.isSurelyText = this.texts > surelyText && this.texts * 10 > this.values;
+        }
+    }
+
+    private get rows(): number {
+        return this.values + this.nothing + this.emptyTexts;
+    }
+
+    /** Whether the last row has no value, and whether all others have one. */
+    get isEmptyAtEnd(): boolean {
+        return this.emptyAt === this.rows;
+    }
+    get isOnlyEmptyAtEnd(): boolean {
+        return this.isEmptyAtEnd && this.nothing + this.emptyTexts === 1;
+    }
+
+    /** Whether only the last row has a text, such as "Total". */
+    get isTextAtEnd(): boolean {
+        return this.texts === 1 && this.textAt === this.rows && this.values > 1;
+    }
+
+    /** Whether the integers could be years. */
+    get hasYears(): boolean {
+        return this.integers === this.values && this.least >= 0 && this.most >= 1900 && this.most < 2100;
+    }
+
+    ignoreTextAtEnd(): void {
+        if (this.isTextAtEnd) {
+            this.texts--;
+            this.values--;
         }
     }
 
@@ -148,7 +191,24 @@ export class ColumnFacts {
             this.booleans++;
             return true;
         }
-        return this.addTime(value) || (mayBeNumber && this.addNumber(value));
+        return this.addTime(value) || (mayBeNumber && (this.addNumber(value) || this.addAmount(value)));
+    }
+
+    /** Accepts "12,50 €" and "12.50-". */
+    private addAmount(value: string): boolean {
+        const amount = readAmount(value);
+        // "+49" may begin a telephone number, and "(030)" may be a part of one.
+        if (!amount || (amount.currency === "" && /^[+(]/.test(value))) {
+            return false;
+        }
+        const { number, currency } = amount;
+        if (!this.addPlainNumber(number, 0, number.length) && !this.addNumber(number)) {
+            return false;
+        }
+        if (currency !== "") {
+            this.currencies.add(currency);
+        }
+        return true;
     }
 
     /** Accepts digits with at most one separator. Numbers with leading zeros are codes. */
@@ -182,7 +242,7 @@ export class ColumnFacts {
             }
             return true;
         }
-        const fraction = to - sign - 1;
+        const fraction = fractionLength(text, from, sign, to);
         const isPoint = text.charCodeAt(sign) === 46;
         const [own, other] = isPoint ? [this.point, this.comma] : [this.comma, this.point];
         own.add(whole, fraction);
@@ -250,7 +310,11 @@ export class ColumnFacts {
             this.monthFirst++;
         } else if (order === "either") {
             this.openDate ??= value;
+            if (value.includes(".")) {
+                this.openDotted ??= value;
+            }
         }
+        this.hasSlashes ||= value.includes("/");
         return true;
     }
 
@@ -263,7 +327,8 @@ export class ColumnFacts {
     type(decimalComma: boolean): CanonicalType {
         const text: CanonicalType = { kind: "text", length: this.longest, unit: "utf16" };
         const values = this.values - (this.words.get(this.nullWord ?? "") ?? 0);
-        if (this.isSurelyText || values === 0) {
+        // Without its currency, an amount would mean something else if there are several.
+        if (this.isSurelyText || values === 0 || this.currencies.size > 1) {
             return text;
         }
         const isAll = (count: number): boolean => (values - count) * valuesForMisfit <= values;
@@ -280,7 +345,7 @@ export class ColumnFacts {
                 ? { kind: "float", bits: 64 }
                 : sign.fraction === 0
                   ? this.integerType(whole)
-                  : { kind: "decimal", precision: Math.max(usualPrecision, whole + sign.fraction), scale: sign.fraction };
+                  : this.decimalType(whole, sign.fraction);
         }
         // Dates come in two orders. Those in the rarer order aren't valid dates in the other one.
         const wrongOrder = Math.min(this.dayFirst, this.monthFirst);
@@ -295,6 +360,11 @@ export class ColumnFacts {
             [this.nested, { kind: "json", isVerbatim: true }],
         ];
         return others.find(([count]) => isAll(count))?.[1] ?? text;
+    }
+
+    private decimalType(whole: number, fraction: number): CanonicalType {
+        const scale = Math.max(leastScale, fraction);
+        return { kind: "decimal", precision: Math.max(usualPrecision, Math.max(leastWhole, whole) + scale), scale };
     }
 
     private integerType(digits: number): CanonicalType {
@@ -330,10 +400,12 @@ export class ColumnFacts {
 
     /** The order of day and month in dates such as "03/04/2026", or one such date if no value settles it. */
     get dateOrder(): { dayFirst?: boolean; openDate?: string } {
-        return this.dayFirst + this.monthFirst > 0
-            ? { dayFirst: this.dayFirst >= this.monthFirst }
-            : this.openDate === undefined
-              ? {}
-              : { openDate: this.openDate };
+        return this.monthFirst > this.dayFirst && this.hasSlashes && this.openDotted !== undefined
+            ? { openDate: this.openDotted }
+            : this.dayFirst + this.monthFirst > 0
+              ? { dayFirst: this.dayFirst >= this.monthFirst }
+              : this.openDate === undefined
+                ? {}
+                : { openDate: this.openDate };
     }
 }

@@ -17,6 +17,7 @@ const longestQuoted = 1 << 24;
 export class DelimitedReader implements RowReader {
     private readonly delimiter: string;
     private readonly take: RowTaker;
+    private readonly width: number;
     private readonly row = new FileRow();
     private rest = "";
     /** The rest can't contain a complete row until it has reached this length. */
@@ -25,9 +26,11 @@ export class DelimitedReader implements RowReader {
     /** Whether the last piece ended with "\r", so that "\n" at the start of the next one doesn't count as an empty line. */
     private isAfterReturn = false;
 
-    constructor(delimiter: string, take: RowTaker) {
+    /** Some programs end each line with a delimiter. Empty values after the first `width` ones are therefore ignored. */
+    constructor(delimiter: string, take: RowTaker, width = Infinity) {
         this.delimiter = delimiter;
         this.take = take;
+        this.width = width;
     }
 
     write(piece: string): void {
@@ -118,6 +121,9 @@ export class DelimitedReader implements RowReader {
             if (end < length && code === first) {
                 at = end + delimiter.length;
                 continue;
+            }
+            while (count > this.width && row.how[count - 1] === written.nothing) {
+                count--;
             }
             row.count = count;
             row.line = this.line;

@@ -1,4 +1,5 @@
 import { DelimitedReader } from "./delimitedReader.ts";
+import { written, type FileRow } from "./fileRow.ts";
 
 const delimiters = [",", ";", "\t", "|"];
 /** Enough rows to decide, and few enough to try each delimiter quickly. */
@@ -11,7 +12,7 @@ export function guessDelimiter(text: string): string {
     const scores = delimiters.map((delimiter) => {
         const counts: number[] = [];
         const reader = new DelimitedReader(delimiter, {
-            row: ({ count }) => counts.push(count),
+            row: (row) => isEmptyLine(row) || counts.push(row.count),
             broken: () => counts.push(0),
         });
         reader.write(start);
@@ -24,6 +25,19 @@ export function guessDelimiter(text: string): string {
     });
     const best = Math.max(...scores);
     return best === 0 ? "," : delimiters[scores.indexOf(best)]!;
+}
+
+export const isEmptyLine = ({ count, how }: FileRow): boolean => count === 1 && how[0] === written.nothing;
+
+/**
+ * Returns the number of values per line: the one with the most values altogether, since a short table may follow a long list of notes.
+ * `times` has the number of lines by their number of values.
+ */
+export function usualWidth(times: ReadonlyMap<number, number>): number {
+    const all = [...times];
+    const lines = all.reduce((sum, [, count]) => sum + count, 0);
+    const [most = 1] = all.toSorted(([one, oneTimes], [other, otherTimes]) => other * otherTimes - one * oneTimes)[0] ?? [];
+    return (times.get(1) ?? 0) * 2 > lines ? 1 : most;
 }
 
 /** Returns the most frequent count, and the largest if several are equally frequent. */

@@ -1,4 +1,5 @@
 import { ColumnFacts } from "./columnFacts.ts";
+import { isEmptyLine, usualWidth } from "./delimiters.ts";
 import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 import type { GuessedColumn, RowsKnown, RowsSeen, ShownRow } from "./requests.ts";
 
@@ -6,6 +7,10 @@ import type { GuessedColumn, RowsKnown, RowsSeen, ShownRow } from "./requests.ts
 const rowsShown = 100;
 /** In UTF-16 units. */
 const longestShown = 300;
+/** If a file has one value per line, a longer first line is a value like all others, as in a log. */
+const longestName = 64;
+/** In a shorter table, any row may be an unusual one. */
+const leastBeforeTotals = 3;
 
 interface FirstRow {
     line: number;
@@ -26,9 +31,17 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
     const names = values.filter((value) => value !== null && value.trim() !== "");
     const columns = values.map((_, column) => column);
     const typed = columns.filter((column) => facts[column]?.isText === false);
+    // In "Product, 2025, 2026", the numbers are names too.
+    const years = typed.filter((column) => /^(?:19|20)\d\d$/.test(values[column] ?? "") && !facts[column]!.hasYears);
+    const areYears = years.length > 1 && new Set(years.map((column) => values[column])).size === years.length;
     return typed.length > 0
-        ? typed.every(isText) && typed.some((column) => names.includes(values[column]!))
-        : columns.every(isText) && names.length > 0 && names.length >= values.length - 1 && new Set(names).size === names.length;
+        ? typed.every((column) => isText(column) || (areYears && years.includes(column)))
+              && typed.some((column) => names.includes(values[column]!))
+        : columns.every(isText)
+              && names.length > 0
+              && names.every((name) => columns.length > 1 || name!.length <= longestName)
+              && names.length >= values.length - 1
+              && new Set(names).size === names.length;
 }
 
 /** Collects what is known about a file's columns while its rows are read. */
@@ -40,8 +53,8 @@ export class FileLook implements RowTaker {
     /** The first row may contain the names, so it is added only after all the others. */
     private first: FirstRow | undefined;
     private rows = 0;
-    /** How many rows have a different number of values, by that number. */
-    private readonly otherWidths = new Map<number, number>();
+    /** How many lines have each number of values. */
+    private readonly widths = new Map<number, number>();
 
     /**
      * `width` is the expected number of values per line. Lines with another number don't fit, and are ignored when the columns are guessed.
@@ -58,8 +71,8 @@ export class FileLook implements RowTaker {
             return;
         }
         this.rows++;
-        if (width !== undefined && count !== width) {
-            this.otherWidths.set(count, (this.otherWidths.get(count) ?? 0) + 1);
+        if (width !== undefined && !isEmptyLine(row)) {
+            this.widths.set(count, (this.widths.get(count) ?? 0) + 1);
         }
         if (shown.length < rowsShown) {
             const values = Array.from({ length: count }, (_, column) => row.value(column));
@@ -80,16 +93,25 @@ export class FileLook implements RowTaker {
         this.rows++;
     }
 
-    /** The number of values in most rows, if it isn't the expected one. Files sometimes gain a column part of the way through. */
+    /** The usual number of values, if it isn't the expected one. Files sometimes gain a column part of the way through. */
     get betterWidth(): number | undefined {
-        const others = [...this.otherWidths.values()].reduce((sum, times) => sum + times, 0);
-        const [width, times] = [...this.otherWidths].toSorted(([, one], [, other]) => other - one)[0] ?? [0, 0];
-        return times > this.rows - others ? width : undefined;
+        const width = usualWidth(this.widths);
+        return this.widths.size === 0 || width === this.width ? undefined : width;
     }
 
     /** `names` are the column names if they don't come from a row. `delimiter` is that of a text file, or "" with one value per line. */
     result(known: RowsKnown, names?: readonly string[], delimiter?: string): RowsSeen {
         const { first, facts, shown, quotesMeanText } = this;
+        // The last row often begins with a text such as "Total". It then doesn't decide the types, and is shown as a row that doesn't fit.
+        const begins = facts.find(({ isEmptyAtEnd }) => !isEmptyAtEnd);
+        if (
+            names === undefined
+            && this.rows > leastBeforeTotals
+            && begins?.isTextAtEnd
+            && facts.some((column) => column.isOnlyEmptyAtEnd)
+        ) {
+            facts.forEach((column) => column.ignoreTextAtEnd());
+        }
         const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));
         if (first && !hasNames) {
             first.values.forEach((value, column) =>
@@ -136,5 +158,5 @@ export function isNoRow(row: FileRow, width: number | undefined): boolean {
         return false;
     }
     const isEmpty = width > 1 && how[0] === written.nothing && how.subarray(0, count).every((each) => each === written.nothing);
-    return isEmpty || (line === 1 && count === 2 && how[1] === written.nothing && row.value(0) === "sep=");
+    return isEmpty || (line === 1 && count <= 2 && row.value(0) === "sep=" && !row.value(1));
 }

@@ -5,8 +5,16 @@ import type { FileForm } from "./importTypes.ts";
 import { JsonReader } from "./jsonReader.ts";
 import { openWorkbook } from "./xlsxReader.ts";
 
+/** Passes on the rows from this line on. */
+const takeFrom = (from: number, take: RowTaker): RowTaker => ({
+    row: (row) => row.line >= from && take.row(row),
+    broken: (row) => row.line >= from && take.broken(row),
+});
+
 export const createTextReader = (form: Exclude<FileForm, { kind: "xlsx" }>, take: RowTaker): RowReader =>
-    form.kind === "json" ? new JsonReader(form.names, form.within, take) : new DelimitedReader(form.delimiter, take);
+    form.kind === "json"
+        ? new JsonReader(form.names, form.within, take)
+        : new DelimitedReader(form.delimiter, form.from === undefined ? take : takeFrom(form.from, take), form.width);
 
 /** Passes all rows of a file to `take`, piece by piece, and yields the share of the file read so far (0 to 1). */
 export async function* readRows(file: string, form: FileForm, take: RowTaker): AsyncGenerator<number> {

@@ -30,7 +30,16 @@ export type RowSource = AsyncIterable<ImportRows & { leftOut: LeftOutRow[] }>;
 
 /** How the rows are laid out in a file. */
 export type FileForm =
-    | { kind: "delimited"; encoding: string; delimiter: string; hasNames: boolean; /** The number of values per line. */ width: number }
+    | {
+          kind: "delimited";
+          encoding: string;
+          delimiter: string;
+          hasNames: boolean;
+          /** The number of values per line. */
+          width: number;
+          /** The line with the names if there are titles or notes above it, which aren't part of the table. */
+          from?: number;
+      }
     /**
      * `names` are the member names of all objects, in the order of their first appearance; `within` is the member that contains the list of
      * rows.

@@ -51,7 +51,7 @@ test.each<[what: string, values: string[], type: string]>([
         [...Array.from({ length: 3000 }, (_, at) => String(at)), "02134"],
         "text",
     ],
-    ["one price with a fraction among thousands", [...Array.from({ length: 3000 }, (_, at) => String(at)), "12.5"], "decimal(10,1)"],
+    ["one price with a fraction among thousands", [...Array.from({ length: 3000 }, (_, at) => String(at)), "12.5"], "decimal(10,2)"],
     ["one time of day among thousands of dates", [...Array<string>(3000).fill("2026-04-03"), "2026-04-03 07:58"], "timestamp"],
     ["a damaged number among thousands", [...Array.from({ length: 3000 }, (_, at) => String(at)), "4.5E+12"], "integer(32)"],
     ["16 digits are counted exactly", ["4556737586899855", "-1"], "integer(64)"],
@@ -60,13 +60,19 @@ test.each<[what: string, values: string[], type: string]>([
     ["2,147,483,648 is one too many for 32 bits", ["2147483648"], "integer(64)"],
     ["a decimal point", ["1.5", "100.25", "7"], "decimal(10,2)"],
     ["groups of digits", ['"1,234.50"', '"12,345,678.9"'], "decimal(10,2)"],
+    ["digits grouped as in India", ['"12,34,567.50"'], "decimal(10,2)"],
+    ["amounts in one currency", ["$12.50", "$8"], "decimal(10,2)"],
+    ["amounts in several currencies", ["$12.50", "€8.00"], "text"],
+    ["results of a calculation", ["59.970000000000006", "3"], "decimal(10,2)"],
     ["an exponent with its sign", ["1.5E-10", "2"], "float(64)"],
     ["an exponent without one is as often a code", ["1E5", "2E7"], "text"],
     ["telephone numbers", ["+49301234", "+1202555"], "text"],
     ["days, and moments among them", ["2026-04-03", "2026-04-03T07:58:00"], "timestamp"],
     ["a day that no month has", ["2026-02-30", "2026-02-28"], "text"],
     ["moments with their zones, to the nanosecond", ["2026-04-03T07:58:00.123456789Z", "2026-04-03 07:58:00+02:00"], "timestamp(true,9)"],
-    ["months by their names", ["3 Apr 2026", "28-FEB-2026"], "date"],
+    ["months by their names", ["3 Apr 2026", "28-FEB-26"], "date"],
+    ["days that don't exist but mean NULL", ["2026-04-03", "0000-00-00"], "date"],
+    ["times with dots", ["08.30.15", "09.12.10"], "text"],
     ["times of day", ["07:58", "11:02 PM"], "time"],
     ["words for NULL among numbers", ["12", "N/A", "N/A"], "integer(32)"],
     ["truths", ["true", "FALSE"], "boolean"],
@@ -130,8 +136,31 @@ test("a line of column names is recognised by its texts", async () => {
     expect(await look("name,name,age\nBob,Ann,13")).toMatchObject({ hasNames: true });
     expect(await look("Bob,Bob\nAnn,Tom")).toMatchObject({ hasNames: false });
     const withTitle = await look("sep=;\nStock of May\n\nname;age\nBob;13\nAnn;14\nTom;15\n");
-    expect(withTitle).toMatchObject({ rows: 4, form: { delimiter: ";", width: 2 } });
+    expect(withTitle).toMatchObject({ rows: 3, form: { delimiter: ";", width: 2, from: 4 } });
     expect(written(withTitle)).toEqual(["name text", "age integer(32)"]);
+});
+
+test.each<[what: string, text: string, columns: string[], rows: number]>([
+    [
+        "notes above the names, some as long as the rows, and a total below",
+        "Sales;;\nMay;;\n\nid;name;price\n1;Mia;2,50\n2;Tom;3,50\n3;Zoë;4,00\nTotal;;10,00\n",
+        ["id integer(32)", "name text", "price decimal(10,2)"],
+        4,
+    ],
+    [
+        "more notes than rows",
+        "Bank;A\nIBAN;1\nName;Mia\nFrom;May\nTo;June\n\nday;text;price;in\n03.04.26;Rent;-2,50;EUR\n04.04.26;Food;-3,50;EUR\n",
+        ["day date", "text text", "price decimal(10,2)", "in text"],
+        2,
+    ],
+    ["a separator at the end of each line but the first", "a,b\n1,x,\n2,,\n", ["a integer(32)", "b text"], 2],
+    ["an empty line after each line", "a,b\r\r\n1,x\r\r\n2,y\r\r\n", ["a integer(32)", "b text"], 2],
+    ["years as names", "shop,2025,2026\nA,12,14\nB,3,9\n", ["shop text", "2025 integer(32)", "2026 integer(32)"], 2],
+    ["a last row with an unusual code", "id,name,note\n1,Mia,x\n2,Tom,y\n3,Zoë,z\nA5,Ann,\n", ["id text", "name text", "note text"], 4],
+    ["a log", `${"x".repeat(80)}\n${"y".repeat(80)}\n`, [" text"], 2],
+])("a table is found: %s", async (_, text, columns, rows) => {
+    const seen = await look(text);
+    expect([written(seen), seen.rows]).toEqual([columns, rows]);
 });
 
 test("a file that gained a column is read with the width of most of its rows, even if they begin late", async () => {
@@ -153,5 +182,6 @@ test("other settings can be previewed from the beginning of the file", async () 
 
 test("files without a table are refused with the reason", async () => {
     await expect(look(Buffer.from("d0cf11e0a1b11ae1", "hex"))).rejects.toThrow("Save it as XLSX");
+    await expect(look("<html><table><tr><td>1</td></tr></table></html>")).rejects.toThrow("save it as XLSX");
     await expect(look(Buffer.from("PAR1\0\0\0\x15\x04\x15"))).rejects.toThrow("This isn't a text file.");
 });

@@ -1,10 +1,10 @@
 import { open } from "node:fs/promises";
-import { guessDelimiter, usualCount } from "./delimiters.ts";
+import { guessDelimiter, isEmptyLine, usualCount, usualWidth } from "./delimiters.ts";
 import { DelimitedReader } from "./delimitedReader.ts";
 import type { Encoding } from "./encodingNames.ts";
 import { encodingOf, findEncoding, type FoundEncoding } from "./encodings.ts";
-import { FileLook } from "./fileLook.ts";
-import { written, type FileRow } from "./fileRow.ts";
+import { FileLook, isNoRow } from "./fileLook.ts";
+import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 import { createTextReader, readRows } from "./fileReader.ts";
 import { textOf, textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
@@ -33,13 +33,32 @@ async function startOf(file: string): Promise<{ start: Uint8Array; size: number;
 
 const begins = (start: Uint8Array, ...signs: number[]): boolean => signs.every((sign, at) => start[at] === sign);
 
-/** Returns the number of values in most of the first lines. */
+const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).filter((each) => each !== written.nothing).length;
+
+/** Returns the number of values per line. Some programs end each line with a delimiter, except the one with the names. */
 function widthOf(text: string, delimiter: string): number {
+    const times = new Map<number, number>();
+    /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
+    const filled = new Map<number, number>();
     const counts: number[] = [];
-    const reader = new DelimitedReader(delimiter, { row: ({ count }) => counts.push(count), broken: () => {} });
+    const take: RowTaker = {
+        row(row) {
+            const { count, how } = row;
+            if (!isEmptyLine(row)) {
+                const last = how.subarray(0, count).findLastIndex((each) => each !== written.nothing);
+                times.set(count, (times.get(count) ?? 0) + 1);
+                filled.set(count, Math.max(filled.get(count) ?? 0, last + 1));
+                counts.push(count);
+            }
+        },
+        broken: () => {},
+    };
+    const reader = new DelimitedReader(delimiter, take);
     reader.write(text);
     reader.end();
-    return usualCount(counts) || 1;
+    const width = usualWidth(times);
+    const least = Math.max(1, filled.get(width) ?? 0);
+    return counts.find((count) => count >= least && count <= width) ?? width;
 }
 
 /** Detects the layout of the rows from the beginning of a text. */
@@ -49,7 +68,31 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         return { kind: "json", encoding, names: [], ...(within !== undefined && { within }) };
     }
     const delimiter = known.delimiter ?? guessDelimiter(text);
-    return { kind: "delimited", encoding, delimiter, width: widthOf(text, delimiter), hasNames: true };
+    const form = { kind: "delimited", encoding, delimiter, width: widthOf(text, delimiter), hasNames: true } as const;
+    const from = known.hasNames === false ? undefined : namesBelowNotes(text, form, known);
+    return { ...form, ...(from !== undefined && { from }) };
+}
+
+/** Returns the line with the names if other lines come before it. */
+function namesBelowNotes(text: string, form: Extract<FileForm, { kind: "delimited" }>, known: FileKnown): number | undefined {
+    const { width } = form;
+    const lines: FilledLine[] = [];
+    const take: RowTaker = {
+        row(row) {
+            if (!isNoRow(row, width) && !isEmptyLine(row)) {
+                lines.push({ line: row.line, cells: row.count === width ? valuesIn(row) : 0 });
+            }
+        },
+        broken: () => {},
+    };
+    createTextReader(form, take).write(text);
+    const from = tableStart(lines);
+    if (width === 1 || from === undefined || from === lines[0]?.line) {
+        return undefined;
+    }
+    const look = createTextLook({ ...form, from }, known);
+    look.write(text);
+    return look.rows.result(known).hasNames ? from : undefined;
 }
 
 /** Collects what the rows of a text show. If the text is only the beginning of a file, its last row is cut off and doesn't count. */
@@ -92,30 +135,64 @@ export function glance(start: Uint8Array, size: number, known: FileKnown): FileS
 /** The number of rows that decide where a sheet's table begins. */
 const firstRows = 100;
 
-/** Returns the first row with about as many cells as most rows. Rows above it are titles. */
-async function tableStart({ rows }: Workbook, sheet: string): Promise<number> {
-    const filled: { line: number; cells: number }[] = [];
-    const take = {
-        row({ line, count, how }: FileRow): void {
-            filled.push({ line, cells: how.subarray(0, count).filter((each) => each !== written.nothing).length });
+interface FilledLine {
+    line: number;
+    /** The number of values that aren't empty. */
+    cells: number;
+}
+
+/** Returns the first line with about as many values as most lines. */
+function tableStart(lines: readonly FilledLine[]): number | undefined {
+    const filled = lines.filter(({ cells }) => cells > 0);
+    const usual = usualCount(filled.slice(0, firstRows).map(({ cells }) => cells));
+    // Some columns may have no name.
+    return filled.find(({ cells }) => cells >= usual * 0.7)?.line;
+}
+
+/** Passes the first rows of a sheet to `take`. */
+async function readFirstRows({ rows }: Workbook, sheet: string, take: (row: FileRow) => void): Promise<void> {
+    let count = 0;
+    const counting: RowTaker = {
+        row(row) {
+            count++;
+            take(row);
         },
-        broken(): void {},
+        broken: () => {},
     };
-    for await (const _ of rows(sheet, take)) {
-        if (filled.length >= firstRows) {
+    for await (const _ of rows(sheet, counting)) {
+        if (count >= firstRows) {
             break;
         }
     }
-    const usual = usualCount(filled.slice(0, firstRows).map(({ cells }) => cells));
-    // Some columns may have no name.
-    return filled.find(({ cells }) => cells >= usual * 0.7)?.line ?? 1;
+}
+
+/** Returns the row with the names if there are titles above it, otherwise the first row; undefined if the sheet is empty. */
+async function sheetStart(workbook: Workbook, sheet: string): Promise<number | undefined> {
+    const lines: FilledLine[] = [];
+    await readFirstRows(workbook, sheet, (row) => lines.push({ line: row.line, cells: valuesIn(row) }));
+    const [first, from] = [lines[0]?.line, tableStart(lines)];
+    if (from === undefined || from === first) {
+        return first;
+    }
+    const look = new FileLook(true);
+    await readFirstRows(workbook, sheet, (row) => row.line >= from && look.row(row));
+    return look.result({}).hasNames ? from : first;
 }
 
 async function lookThroughSheet(file: string, size: number, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
     const workbook = await openWorkbook(file);
     const { sheets } = workbook;
-    const sheet = known.sheet !== undefined && sheets.includes(known.sheet) ? known.sheet : sheets[0]!;
-    const form = { kind: "xlsx", sheet, hasNames: true, from: await tableStart(workbook, sheet) } as const;
+    const wanted = known.sheet !== undefined && sheets.includes(known.sheet) ? [known.sheet] : workbook.likely;
+    let sheet = wanted[0]!;
+    let from: number | undefined;
+    for (const next of wanted) {
+        from = await sheetStart(workbook, next);
+        if (from !== undefined) {
+            sheet = next;
+            break;
+        }
+    }
+    const form = { kind: "xlsx", sheet, hasNames: true, from: from ?? 1 } as const;
     const look = new FileLook(true);
     for await (const share of readRows(file, form, look)) {
         await tell(share);
@@ -141,7 +218,12 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     if (!encoding.startsWith("utf-16") && start.includes(0)) {
         throw new Error("This isn't a text file. CSV, JSON and XLSX files can be imported.");
     }
-    const form = textForm(textOf(start, encoding), encoding, known);
+    const text = textOf(start, encoding);
+    // Many websites offer such files as Excel workbooks.
+    if (/^\s*<(?:\?xml|!doctype|html|head|meta|table)\b/i.test(text)) {
+        throw new Error("This file has HTML or XML instead of rows. Open it in a spreadsheet program, save it as XLSX and import that.");
+    }
+    const form = textForm(text, encoding, known);
     const readAll = async (form: TextForm): Promise<ReturnType<typeof createTextLook>> => {
         const look = createTextLook(form, known);
         for await (const { text, share } of textPieces(file, encoding)) {
@@ -152,6 +234,7 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     };
     const look = await readAll(form);
     const { betterWidth } = look.rows;
-    const best = form.kind === "delimited" && betterWidth !== undefined ? await readAll({ ...form, width: betterWidth }) : look;
+    const best =
+        form.kind === "delimited" && betterWidth !== undefined ? await readAll({ ...form, width: betterWidth, from: undefined }) : look;
     return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
 }

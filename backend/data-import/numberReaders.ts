@@ -1,8 +1,15 @@
 import { misfit, type ValueReader } from "./valueReader.ts";
-import { readNumber, type WrittenNumber } from "./writtenNumbers.ts";
+import { readAmount, readNumber, withoutNoise, type WrittenNumber } from "./writtenNumbers.ts";
 
 const notANumber = misfit("Not a number");
 const notWhole = misfit("Not a whole number");
+
+/** Reads a number, or the number in an amount with a currency. */
+function numberIn(text: string, decimalComma: boolean): WrittenNumber | undefined {
+    const number = readNumber(text, decimalComma);
+    const amount = number ? undefined : readAmount(text);
+    return amount ? readNumber(amount.number, decimalComma) : number;
+}
 
 /** Every number with up to 15 digits fits in 64 bits and is exact. */
 const surelyExact = 15;
@@ -36,7 +43,7 @@ export function integerReader(bits: number, isUnsigned: boolean, decimalComma: b
             const value = Number(text);
             return value > mostNumber ? tooLarge : value < leastNumber ? tooSmall : text;
         }
-        const number = readNumber(text, decimalComma);
+        const number = numberIn(text, decimalComma);
         if (!number || number.exponent !== undefined || /[1-9]/.test(number.fraction)) {
             return number ? notWhole : /\d/.test(text) ? notWhole : notANumber;
         }
@@ -91,12 +98,12 @@ export function decimalReader({ precision = Infinity, scale }: { precision?: num
     const tooManyDigits = misfit(`More than ${precision} digits`);
     const tooLong = misfit(`More than ${mostWhole} digits before the decimal point`);
     const tooExact = mostFraction === 0 ? notWhole : misfit(`More than ${mostFraction} digits after the decimal point`);
-    return (text) => {
+    const read: ValueReader = (text) => {
         // With a decimal comma, "1.234" is more than a thousand.
         if (!decimalComma && (scale !== undefined || text.length <= precision) && isPlainDecimal(text, mostWhole, mostFraction)) {
             return text;
         }
-        let number = readNumber(text, decimalComma);
+        let number = numberIn(text, decimalComma);
         if (number?.exponent !== undefined) {
             number = withoutExponent(number);
         }
@@ -113,8 +120,13 @@ export function decimalReader({ precision = Infinity, scale }: { precision?: num
             return withSign(number);
         }
         const fraction = number.fraction.replace(/0+$/, "");
-        return fraction.length > mostFraction ? tooExact : withSign({ ...number, fraction });
+        if (fraction.length <= mostFraction) {
+            return withSign({ ...number, fraction });
+        }
+        const meant = withoutNoise(text);
+        return meant === text ? tooExact : read(meant);
     };
+    return read;
 }
 
 const noNumbers = new Map(
@@ -126,7 +138,7 @@ export function floatReader(decimalComma: boolean): ValueReader {
         if (!decimalComma && isPlainDecimal(text, Infinity, Infinity)) {
             return text;
         }
-        const number = readNumber(text, decimalComma);
+        const number = numberIn(text, decimalComma);
         return number ? withSign(number) : (noNumbers.get(text.toLowerCase()) ?? notANumber);
     };
 }

@@ -1,5 +1,10 @@
 /** What a number in a sheet stands for, according to its format. */
-export type NumberFormat = "number" | "day" | "moment" | "clock" | "duration";
+export type NumberFormat = "number" | "day" | "moment" | "clock" | "duration" | CodeFormat;
+
+/** For codes with a fixed number of digits, such as "00000" for the postal code 01067. */
+interface CodeFormat {
+    code: string;
+}
 
 const msInDay = 86_400_000;
 const msInHour = 3_600_000;
@@ -26,7 +31,12 @@ export function numberFormat(id: number, code = ""): NumberFormat {
         return known;
     }
     // Only the section for positive numbers counts, without texts, colours and languages.
-    const signs = code.split(";")[0]!.replaceAll(/"[^"]*"|\\.|_.|\*./g, "");
+    const [first] = code.split(";") as [string];
+    const digits = first.replaceAll(/\\(.)/g, "$1");
+    if (/^0[0 /-]*0[0 /-]*0$/.test(digits)) {
+        return { code: digits };
+    }
+    const signs = first.replaceAll(/"[^"]*"|\\.|_.|\*./g, "");
     if (/\[(?:h+|m+|s+)\]/i.test(signs)) {
         return "duration";
     }
@@ -36,11 +46,22 @@ export function numberFormat(id: number, code = ""): NumberFormat {
     return hasDay ? (hasClock ? "moment" : "day") : hasClock ? "clock" : "number";
 }
 
+/** Returns a number with the digits and signs of its format: 1067 is 01067 with "00000". */
+export function sheetCode(text: string, code: string): string {
+    if (!/^\d+$/.test(text)) {
+        return text;
+    }
+    const places = code.replaceAll(/[^0]/g, "").length;
+    const digits = text.padStart(places, "0");
+    let next = digits.length - places;
+    return digits.slice(0, next) + code.replaceAll("0", () => digits[next++]!);
+}
+
 const withoutMs = (clock: string): string => clock.replace(/\.000$/, "");
 const padded = (number: number): string => String(number).padStart(2, "0");
 
 /** Converts a number of days into the date or time that its format shows. */
-export function sheetTime(text: string, format: Exclude<NumberFormat, "number">, isFrom1904: boolean): string {
+export function sheetTime(text: string, format: Exclude<NumberFormat, "number" | CodeFormat>, isFrom1904: boolean): string {
     const days = Number(text);
     if (format === "duration") {
         const ms = Math.round(Math.abs(days) * msInDay);

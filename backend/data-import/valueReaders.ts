@@ -9,6 +9,7 @@ const notAUuid = misfit("Not a UUID");
 const notJson = misfit("Not JSON");
 const notBytes = misfit("Not bytes, which are written as pairs of the digits 0 to 9 and a to f");
 
+/** Spreadsheets write the words of their own language. */
 const truths = new Map(
     Object.entries({
         true: "true",
@@ -16,12 +17,29 @@ const truths = new Map(
         yes: "true",
         y: "true",
         on: "true",
+        wahr: "true",
+        ja: "true",
+        vrai: "true",
+        oui: "true",
+        verdadero: "true",
+        verdadeiro: "true",
+        sí: "true",
+        vero: "true",
+        sì: "true",
+        waar: "true",
         1: "true",
         false: "false",
         f: "false",
         no: "false",
         n: "false",
         off: "false",
+        falsch: "false",
+        nein: "false",
+        faux: "false",
+        non: "false",
+        falso: "false",
+        onwaar: "false",
+        nee: "false",
         0: "false",
     }),
 );

@@ -1,5 +1,7 @@
 const groups = "'\u2019\u00a0\u202f ";
-const point = new RegExp(`^([-+]?)(\\d{1,3}(?:([,${groups}])\\d{3}(?:\\3\\d{3})*)?|\\d*)(?:\\.(\\d*))?(?:e([-+]?\\d+))?$`, "i");
+/** As in "12,34,567". */
+const indian = "\\d{1,2}(?:,\\d\\d)+,\\d{3}";
+const point = new RegExp(`^([-+]?)(\\d{1,3}(?:([,${groups}])\\d{3}(?:\\3\\d{3})*)?|${indian}|\\d*)(?:\\.(\\d*))?(?:e([-+]?\\d+))?$`, "i");
 const comma = new RegExp(`^([-+]?)(\\d{1,3}(?:([.${groups}])\\d{3}(?:\\3\\d{3})*)?|\\d*)(?:,(\\d*))?(?:e([-+]?\\d+))?$`, "i");
 
 export interface WrittenNumber {
@@ -18,4 +20,44 @@ export function readNumber(text: string, decimalComma: boolean): WrittenNumber |
         return undefined;
     }
     return { isNegative: sign === "-", whole: whole.replaceAll(/\D/g, "").replace(/^0+(?=\d)/, "") || "0", fraction, exponent };
+}
+
+const currency = "[A-Z]{0,3}\\p{Sc}|EUR|USD|GBP|CHF|SEK|NOK|DKK|PLN|CZK|kr|zł|Kč";
+const amount = new RegExp(`^([-+\u2212(]?) ?(${currency})? ?([-\u2212]?)(\\d[\\d.,${groups}]*?) ?(${currency})?\\.? ?([-\u2212)]?)$`, "u");
+
+/** Reads the number in an amount such as "12,50 €", "$(12.50)" or "12.50-", which spreadsheets and accounting programs write. */
+export function readAmount(text: string): { number: string; currency: string } | undefined {
+    const [found, first = "", before = "", second = "", number = "", after = "", last = ""] = amount.exec(text) ?? [];
+    const signs = [first, second, last].filter((sign) => sign !== "").join("");
+    if (found === undefined || !/^(?:\(\)|[-+\u2212]?)$/.test(signs)) {
+        return undefined;
+    }
+    return { number: (signs === "" || signs === "+" ? "" : "-") + number, currency: before || after };
+}
+
+/** The most digits that a floating point number needs, and the number of digits that are sure to be right. */
+const mostFloatDigits = 17;
+const sureFloatDigits = 15;
+/** By how many characters a text must become shorter. Most fractions, such as a third, stay long. */
+const clearlyShorter = 5;
+
+/** After a calculation, programs write 59.97 as 59.970000000000006. Returns the number that was meant, or the text as it is. */
+export function withoutNoise(text: string): string {
+    const digits = text.replaceAll(/^-?0*\.?0*|\D/g, "").length;
+    const number = Number(text);
+    if (digits <= sureFloatDigits || digits > mostFloatDigits || String(number) !== text) {
+        return text;
+    }
+    const short = String(Number(number.toPrecision(sureFloatDigits)));
+    return short.length + clearlyShorter <= text.length ? short : text;
+}
+
+/** Returns the number of digits after the decimal separator of a number, which is at `sign`. */
+export function fractionLength(text: string, from: number, sign: number, to: number): number {
+    const length = to - sign - 1;
+    if (to - from <= sureFloatDigits) {
+        return length;
+    }
+    const number = withoutNoise(text.slice(from, to));
+    return number.length === to - from ? length : (number.split(".")[1]?.length ?? 1);
 }

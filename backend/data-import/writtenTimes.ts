@@ -64,23 +64,45 @@ export function plainTime(text: string, from: number, to: number): 0 | 10 | 19 {
 
 const yearFirst = /^(\d{4})([-/.])(\d\d?)\2(\d\d?)(?=$|[T ,])/;
 const yearLast = /^(\d\d?)([-/.])(\d\d?)\2(\d{4})(?=$|[T ,])/;
-const namedDay = /^(\d\d?)[- .]{1,2}([a-z]{3,9})[- .]{1,2}(\d{4})(?=$|[T ,])/i;
+/** With two digits for the year, dates with dots always begin with the day. "25/12/31" could also begin with the year. */
+const shortYearLast = /^(\d\d)(\.)(\d\d)\2(\d\d)(?=$|[ ,])|^(\d\d?)(\/)(\d\d?)\6(\d\d)(?=$|[ ,])/;
+const namedDay = /^(\d\d?)[- .]{1,2}([a-z]{3,9})[- .]{1,2}(\d{4}|\d\d)(?=$|[T ,])/i;
 const namedMonth = /^([a-z]{3,9})\.? (\d\d?),? (\d{4})(?=$|[T ,])/i;
 const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?(?: ?(z|utc|gmt|[-+]\d\d(?::?\d\d)?))?$/i;
+
+/** Years from 40 to 69 could be in either century. */
+const fullYear = (year: string): string => {
+    const number = Number(year);
+    return year.length === 4 ? year : number < 40 ? `20${year}` : number < 70 ? "0" : `19${year}`;
+};
 
 const padded = (number: number | string, digits = 2): string => String(number).padStart(digits, "0");
 
 function readDay(text: string, dayFirst: boolean | undefined): { length: number; date: string; order?: WrittenTime["order"] } | undefined {
-    const written = (length: number, year: string, month: number, day: number, order?: WrittenTime["order"]): ReturnType<typeof readDay> =>
-        isDay(Number(year), month, day) ? { length, date: `${year}-${padded(month)}-${padded(day)}`, order } : undefined;
+    function written(length: number, short: string, month: number, day: number, order?: WrittenTime["order"]): ReturnType<typeof readDay> {
+        const year = fullYear(short);
+        return isDay(Number(year), month, day) ? { length, date: `${year}-${padded(month)}-${padded(day)}`, order } : undefined;
+    }
     let found = yearFirst.exec(text);
     if (found) {
         return written(found[0].length, found[1]!, Number(found[3]), Number(found[4]));
     }
-    found = yearLast.exec(text);
+    found = yearLast.exec(text) ?? shortYearLast.exec(text);
     if (found) {
-        const [all, first, , second, year] = found as unknown as [string, string, string, string, string];
+        const [all, first, separator, second, year] = found.filter((part) => part !== undefined) as [
+            string,
+            string,
+            string,
+            string,
+            string,
+        ];
         const [one, other] = [Number(first), Number(second)];
+        if (year.length === 2 && separator === ".") {
+            return written(all.length, year, other, one, "day first");
+        }
+        if (year.length === 2 && one > 12 && dayFirst !== true) {
+            return undefined;
+        }
         const order = one === other ? "same" : one > 12 ? "day first" : other > 12 ? "month first" : "either";
         const isDayFirst = dayFirst ?? order !== "month first";
         return written(all.length, year, isDayFirst ? other : one, isDayFirst ? one : other, order);

@@ -47,8 +47,8 @@ const parts = {
     "xl/workbook.xml":
         '<x:workbook xmlns:x="m" xmlns:r="r"><x:sheets><x:sheet name="Fish &amp; chips" r:id="a"/><x:sheet name="Two" r:id="b"/></x:sheets></x:workbook>',
     "xl/styles.xml":
-        '<styleSheet><numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy\\ hh:mm"/><numFmt numFmtId="171" formatCode="[Red]0.00&quot; days&quot;"/><numFmt numFmtId="172" formatCode="[h]:mm"/></numFmts>'
-        + '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="170"/><xf numFmtId="20"/><xf numFmtId="171"/><xf numFmtId="172"/></cellXfs></styleSheet>',
+        '<styleSheet><numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy\\ hh:mm"/><numFmt numFmtId="171" formatCode="[Red]0.00&quot; days&quot;"/><numFmt numFmtId="172" formatCode="[h]:mm"/><numFmt numFmtId="173" formatCode="000\\-000"/></numFmts>'
+        + '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="170"/><xf numFmtId="20"/><xf numFmtId="171"/><xf numFmtId="172"/><xf numFmtId="173"/></cellXfs></styleSheet>',
     "xl/sharedStrings.xml":
         "<sst><si><t>name</t></si><si><r><t>Z</t></r><r><t>oë</t></r><rPh><t>sound</t></rPh></si><si><t>a_x000D_b &lt;c&gt;</t></si></sst>",
     "xl/worksheets/one.xml": `<worksheet><sheetData>
@@ -57,7 +57,7 @@ const parts = {
         <row>${cells(0, "12345678901234567890", "4.0999999999999996", "1E-3")}<c t="b"><v>1</v></c><c t="e"><v>#N/A</v></c><c t="str"><f>1</f><v>007</v></c><c/></row>
         <row r="6"><c r="A6" s="1"/><c r="B6" s="1"/></row>
         </sheetData></worksheet>`,
-    "xl/worksheets/two.xml": `<worksheet><sheetData><row>${cells(1, "46115", "59", "46115.5")}${cells(2, "46115.33194444445")}${cells(3, "0.75")}${cells(4, "1.5")}${cells(5, "1.5")}</row></sheetData></worksheet>`,
+    "xl/worksheets/two.xml": `<worksheet><sheetData><row>${cells(1, "46115", "59", "46115.5")}${cells(2, "46115.33194444445")}${cells(3, "0.75")}${cells(4, "1.5")}${cells(5, "1.5")}${cells(6, "1067")}<c><f>A1+1</f><v/></c></row></sheetData></worksheet>`,
 };
 
 test("cells appear where their references say, with texts and numbers as spreadsheets show them", async () => {
@@ -70,10 +70,10 @@ test("cells appear where their references say, with texts and numbers as spreads
     ]);
 });
 
-test("dates are recognised by their format", async () => {
+test("dates and codes are recognised by their format, and a formula without a result isn't empty", async () => {
     const path = await writeWorkbook(parts);
     expect(await rowsOf(path, "Two")).toEqual([
-        [1, "2026-04-03", "1900-02-28", "2026-04-03 12:00:00", "2026-04-03 07:58:00", "18:00:00", "1.5", "36:00:00"],
+        [1, "2026-04-03", "1900-02-28", "2026-04-03 12:00:00", "2026-04-03 07:58:00", "18:00:00", "1.5", "36:00:00", "001-067", "=A1+1"],
     ]);
     const from1904 = {
         ...parts,
@@ -84,6 +84,22 @@ test("dates are recognised by their format", async () => {
 
 const textRow = (line: number, ...values: string[]): string =>
     `<row r="${line}">${values.map((value) => `<c t="str"><v>${value}</v></c>`).join("")}</row>`;
+
+test("the sheet that was last looked at is read first, unless it is empty", async () => {
+    const read = async (view: string, one: string): Promise<string> => {
+        const path = await writeWorkbook({
+            ...parts,
+            "xl/workbook.xml": parts["xl/workbook.xml"].replace("<x:sheets>", `${view}<x:sheets>`),
+            "xl/worksheets/one.xml": one,
+        });
+        const { form } = await lookThrough(path, {}, async () => {});
+        return form.kind === "xlsx" ? form.sheet : "";
+    };
+    const full = parts["xl/worksheets/one.xml"];
+    expect(await read("", full)).toBe("Fish & chips");
+    expect(await read('<x:bookViews><x:workbookView activeTab="1"/></x:bookViews>', full)).toBe("Two");
+    expect(await read("", "<worksheet><sheetData/></worksheet>")).toBe("Two");
+});
 
 test("a title above a sheet's table isn't part of it", async () => {
     const sheet = `<worksheet><sheetData>${textRow(1, "Stock of May")}${textRow(3, "shelf", "by", "note")}${textRow(4, "A", "mia", "x")}${textRow(5, "B", "tom")}${textRow(6, "C", "tom", "y")}</sheetData></worksheet>`;

@@ -1,6 +1,6 @@
 import { SaxesParser } from "saxes";
 import { FileRow, written, type RowTaker } from "./fileRow.ts";
-import { numberFormat, sheetTime, type NumberFormat } from "./sheetTimes.ts";
+import { numberFormat, sheetCode, sheetTime, type NumberFormat } from "./sheetTimes.ts";
 import { unpacked, zipEntries, type ZipEntry } from "./zipEntries.ts";
 
 /** All texts of a workbook are in memory while one of its sheets is read. The limit is in UTF-16 units. */
@@ -50,6 +50,8 @@ function numberText(text: string): string {
 
 export interface Workbook {
     sheets: string[];
+    /** The sheets in the order in which the user most likely wants them: first the one last looked at, and the hidden ones last. */
+    likely: string[];
     /** Passes the rows of a sheet to `take` and yields the share read so far (0 to 1). */
     rows(sheet: string, take: RowTaker): AsyncGenerator<number>;
 }
@@ -58,6 +60,9 @@ export interface Workbook {
 class Parts {
     /** The path of each sheet's cells. */
     readonly sheets = new Map<string, string>();
+    readonly hidden = new Set<string>();
+    /** The number of the sheet that was shown when the workbook was saved. */
+    shown = 0;
     readonly formats: NumberFormat[] = [];
     readonly texts: string[] = [];
     isFrom1904 = false;
@@ -89,6 +94,11 @@ class Parts {
                 if (localName(name) === "sheet") {
                     const id = Object.entries(attributes).find(([key]) => key.endsWith(":id"))?.[1];
                     this.sheets.set(String(attributes["name"]), targets.get(String(id)) ?? "");
+                    if (/hidden/i.test(String(attributes["state"]))) {
+                        this.hidden.add(String(attributes["name"]));
+                    }
+                } else if (localName(name) === "workbookView") {
+                    this.shown = Number(attributes["activeTab"] ?? 0);
                 } else if (localName(name) === "workbookPr") {
                     this.isFrom1904 = /^(?:1|true)$/.test(String(attributes["date1904"]));
                 }
@@ -161,6 +171,8 @@ class SheetRows {
     private style = 0;
     private value = "";
     private isValue = false;
+    private formula = "";
+    private isFormula = false;
 
     constructor(parts: Parts, take: RowTaker) {
         this.parts = parts;
@@ -176,6 +188,7 @@ class SheetRows {
                 this.type = (attributes["t"] as string | undefined) ?? "n";
                 this.style = Number(attributes["s"] ?? 0);
                 this.value = "";
+                this.formula = "";
             } else if (tag === "row") {
                 this.row.line = Math.min(Number(attributes["r"] ?? this.row.line + 1), mostRows);
                 this.row.count = 0;
@@ -183,13 +196,16 @@ class SheetRows {
                 this.text = "";
             }
             this.isValue = tag === "v" || tag === "t";
+            this.isFormula = tag === "f";
         });
         parser.on("text", (piece) => {
             this.value += this.isValue ? piece : "";
+            this.formula += this.isFormula ? piece : "";
         });
         parser.on("closetag", ({ name }) => {
             const tag = localName(name);
             this.isValue = false;
+            this.isFormula = false;
             if (tag === "c") {
                 this.cell();
             } else if (tag === "row" && this.row.how.subarray(0, this.row.count).some((how) => how !== written.nothing)) {
@@ -214,19 +230,29 @@ class SheetRows {
             case "b":
                 this.add(value === "1" ? "true" : "false", written.plain);
                 break;
-            case "n": {
-                const format = parts.formats[this.style] ?? "number";
-                this.add(
-                    value === "" || format === "number" ? numberText(value) : sheetTime(value, format, parts.isFrom1904),
-                    written.plain,
-                );
+            case "n":
+                if (value === "" && this.formula !== "") {
+                    // Only a spreadsheet program calculates the result. Without this text, the value would look empty.
+                    this.add(`=${this.formula}`, written.quoted);
+                } else {
+                    this.add(value === "" ? "" : this.numberText(value), written.plain);
+                }
                 break;
-            }
             default:
                 // Dates in ISO format, and errors such as #N/A.
                 this.add(value.replace(/^(\d{4}-\d\d-\d\d)T/, "$1 "), written.plain);
         }
         row.count = Math.max(row.count, column + 1);
+    }
+
+    /** Returns a number, a date or a code as the cell shows it. */
+    private numberText(value: string): string {
+        const format = this.parts.formats[this.style] ?? "number";
+        return format === "number"
+            ? numberText(value)
+            : typeof format === "object"
+              ? sheetCode(value, format.code)
+              : sheetTime(value, format, this.parts.isFrom1904);
     }
 
     private add(value: string, how: number): void {
@@ -249,8 +275,12 @@ export async function openWorkbook(path: string): Promise<Workbook> {
         throw new Error("This file has no sheets. If it isn't an XLSX workbook, save it as XLSX or CSV and import that.");
     }
     let reading: Promise<void> | undefined;
+    const sheets = [...parts.sheets.keys()];
+    const shown = sheets[parts.shown];
+    const rank = (sheet: string): number => (parts.hidden.has(sheet) ? 2 : sheet === shown ? 0 : 1);
     return {
-        sheets: [...parts.sheets.keys()],
+        sheets,
+        likely: sheets.toSorted((one, other) => rank(one) - rank(other)),
         async *rows(sheet, take) {
             const entry = parts.sheets.get(sheet);
             if (entry === undefined) {

@@ -126,7 +126,7 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
             {form.kind !== "json" && (
                 <label className="check">
                     <input type="checkbox" checked={form.hasNames} onChange={({ target }) => read({ hasNames: target.checked })} />
-                    {form.kind === "xlsx" ? `Row ${form.from} has the names` : "Line 1 has the names"}
+                    {form.kind === "xlsx" ? `Row ${form.from} has the names` : `Line ${form.from ?? 1} has the names`}
                 </label>
             )}
         </div>
