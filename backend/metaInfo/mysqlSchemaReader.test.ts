@@ -21,6 +21,7 @@ create table orders (id bigint not null default nextval(free) primary key, custo
 create table parts (id int, day date not null, primary key (id, day)) partition by hash (id) partitions 4
 create function tax(amount decimal(10,2), rate int) returns decimal(10,2) deterministic no sql comment 'it''s' return amount * 0.2 + length('a\\'b')
 create procedure p(in a int, inout c varchar(10)) begin set c = 'it''s'; end
+create procedure own() begin /* it's structures.a */ insert into structures.parts (id) select structures.id from structures.orders structures; select 'structures.b'; end
 create trigger second before insert on orders for each row set new.amount = 1
 create trigger first before insert on orders for each row precedes second set new.txt = 'what follows second precedes it'
 create table renamed (a int check (a > 0), b int)
@@ -60,6 +61,14 @@ describe.runIf(server)("the structure of a MySQL database", () => {
                 { name: "c", options: { check: "`c` > 0" } },
                 { name: "a", options: {} },
             ],
+        });
+    });
+
+    test("routines don't name their own database, so that a copy doesn't change the original", () => {
+        expect(find("procedure", "own")).toMatchObject({
+            definition: expect.stringContaining(
+                "begin /* it's structures.a */ insert into parts (id) select structures.id from orders structures; select 'structures.b'; end",
+            ),
         });
     });
 

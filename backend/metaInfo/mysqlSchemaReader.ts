@@ -24,18 +24,30 @@ import {
 
 const quote = (name: string): string => quotedName("mysql", name);
 
+/** Texts, comments, names with the dot behind them, and everything between those. */
+const pieces =
+    /'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"|--(?=\s)[^\n]*|#[^\n]*|\/\*.*?\*\/|`(?:[^`]|``)*`\.?|[\w$\u0080-\uffff]+\.?|[^'"`#/\w$\u0080-\uffff-]+|[^]/gs;
+
+const plainName = (piece: string): string => {
+    const name = piece.replace(/\.$/, "");
+    return name.startsWith("`") ? name.slice(1, -1).replaceAll("``", "`") : name;
+};
+
 /**
- * Removes the database's name from a text, so that databases with the same structure have the same texts. If a table or an alias has that
- * name, too, it is only removed before a function, or before a table and its column.
+ * Removes the database's name from a text. Otherwise, databases with the same structure would have different texts, and the routines of a
+ * copy would change the original. If a table, an alias or a column has that name, too, it is only removed before a function, before a table
+ * and its column, or before another one of the database's `objects`.
  */
-function withoutDatabase(text: string, database: string): string {
-    const tokens = [...text.matchAll(/'(?:[^'\\]|\\.|'')*'|`(?:[^`]|``)*`\.?|[^'`]+|['`]/gs)].map(([token]) => token);
-    const own = quote(database);
-    const isShared = tokens.includes(own);
+function withoutDatabase(text: string, database: string, objects: ReadonlySet<string>): string {
+    const tokens = [...text.matchAll(pieces)].map(([token]) => token);
+    const own = new Set([quote(database), database]);
+    const isShared = tokens.some((token) => own.has(token));
     return tokens
         .filter((token, at) => {
             const [next = "", behind = ""] = tokens.slice(at + 1, at + 3);
-            return token !== `${own}.` || (isShared && !next.endsWith(".") && !behind.startsWith("("));
+            const isOwn = token.endsWith(".") && own.has(token.slice(0, -1));
+            const isOfObject = !objects.has(database) && objects.has(plainName(next));
+            return !isOwn || (isShared && !next.endsWith(".") && !behind.startsWith("(") && !isOfObject);
         })
         .join("");
 }
@@ -87,6 +99,8 @@ class MysqlStructure {
     private readonly isMariadb: boolean;
     private readonly withDefinitions: boolean;
     private readonly database: string;
+    /** The names of all objects. */
+    private readonly names: ReadonlySet<string>;
     private readonly objects: SchemaObject[] = [];
     /** Results that have already arrived, by their queries. */
     private readonly texts = new Map<string, Cell[][]>();
@@ -99,6 +113,7 @@ class MysqlStructure {
         this.isMariadb = isMariadb;
         this.withDefinitions = withDefinitions;
         this.database = rows.database[0]?.name ?? "";
+        this.names = new Set([...rows.tables, ...rows.routines, ...rows.triggers, ...rows.events].map(({ name }) => name));
     }
 
     async read(): Promise<SchemaObject[]> {
@@ -121,7 +136,7 @@ class MysqlStructure {
     }
 
     private inner(text: string): string {
-        return withoutDatabase(text, this.database);
+        return withoutDatabase(text, this.database, this.names);
     }
 
     /** MySQL puts a backslash before each quote and each backslash of an expression. */

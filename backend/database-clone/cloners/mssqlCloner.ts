@@ -3,8 +3,9 @@ import { textInSql } from "../../../language/sqlTexts.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
 import { madeDatabase } from "../newDatabase.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
+import { usesIn, type Use } from "../../dependencies/usesIn.ts";
 import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
-import type { Column, Table } from "../../metaInfo/schemaModel.ts";
+import type { Column, SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import type { ResultColumn } from "../../sessions/engineSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { valueSql } from "../../sqlValues.ts";
@@ -56,6 +57,16 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /** Tables that have received rows. */
     const filled = new Set<string>();
+
+    /** Such objects would change the original. Only their authors know whether that is meant. */
+    async function namingOriginal(objects: readonly SchemaObject[]): Promise<string[]> {
+        const [[database] = []] = await original.ask({ text: "SELECT DB_NAME()" });
+        const isOriginal = ({ path: [named, ...rest] }: Use): boolean =>
+            rest.length === 2 && named!.toLowerCase() === String(database).toLowerCase();
+        return objects
+            .filter((object) => "definition" in object && usesIn(object.definition, "mssql").some(isOriginal))
+            .map((object) => `The ${object.kind} ${path(object)} names the database ${String(database)}, so it still uses the original.`);
+    }
 
     async function countOn(): Promise<string[]> {
         const used = await original
@@ -147,8 +158,9 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 await source.stop();
             }
         },
-        async finish() {
+        async finish(objects) {
             return [
+                ...(await namingOriginal(objects)),
                 ...(hasSnapshot
                     ? []
                     : ["The original doesn't allow snapshots, so rows that changed during the clone may not match each other."]),
