@@ -144,7 +144,7 @@ export async function* readEntities(file: string, { encoding, delimiter }: Entit
         },
         broken: ({ line, why }: BrokenLine): unknown => broken.push({ line, why: `${why}.` }),
     };
-    const form = { kind: "delimited", encoding, delimiter, hasNames: true, width: 0 } as const;
+    const form = { kind: "delimited", encoding, delimiter, hasNames: true, width: Infinity } as const;
     for await (const share of readRows(file, form, take)) {
         yield { entities, broken, share };
         entities = [];
