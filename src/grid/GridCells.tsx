@@ -14,10 +14,13 @@ import { GridView } from "./gridView.ts";
 import { useGrid } from "./useGrid.ts";
 import "./grid.css";
 
+/** As in the stylesheet (pixels). */
+const titleHeight = 28;
+
 function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasViewer: boolean): GridActions {
     const { root } = view;
-    const open = (clientX: number, clientY: number, entries: MenuEntries): void =>
-        openMenu({ clientX, clientY, currentTarget: root, preventDefault() {} }, entries);
+    const open = (clientX: number, clientY: number, entries: MenuEntries, height?: number): void =>
+        openMenu({ clientX, clientY, currentTarget: root, preventDefault() {} }, entries, height);
     const corner = (): { left: number; top: number } => root.getBoundingClientRect();
     const toggleValue = (): void => {
         model.showsValue = !model.showsValue;
@@ -35,7 +38,7 @@ function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasView
     return {
         openColumnMenu(place) {
             const { left } = view.box({ row: 0, column: place });
-            open(Math.max(0, left) + corner().left, corner().top + 28, columnMenu(model, view, place));
+            open(Math.max(0, left) + corner().left, corner().top, columnMenu(model, view, place), titleHeight);
         },
         openCellMenu(clientX, clientY) {
             const { left, top } = view.box(model.selection.active);

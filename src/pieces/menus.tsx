@@ -165,6 +165,7 @@ export function MenuButton({
 interface OpenMenu {
     x: number;
     y: number;
+    height: number;
     entries: MenuEntries;
 }
 
@@ -177,14 +178,17 @@ interface Pointed {
     preventDefault(): void;
 }
 
-/** Opens a context menu at the place of a right click, or for the menu key. */
-export function openMenu(event: Pointed, entries: MenuEntries): void {
+/**
+ * Opens a context menu at the place of a right click, or for the menu key. The menu opens above or below a strip of the given height (pixels).
+ * If it opened under the pointer, releasing the button would choose an item.
+ */
+export function openMenu(event: Pointed, entries: MenuEntries, height = 0): void {
     event.preventDefault();
     const { left, bottom } = (event.currentTarget as Element).getBoundingClientRect();
     // The menu key has no position.
     const isByKey = event.clientX === 0 && event.clientY === 0;
     useOpenMenu.setState({
-        menu: { x: isByKey ? left + 12 : event.clientX, y: isByKey ? bottom : event.clientY, entries },
+        menu: { x: isByKey ? left + 12 : event.clientX, y: isByKey ? bottom : event.clientY, height, entries },
     });
 }
 
@@ -194,10 +198,10 @@ export function OpenMenuHost(): ReactNode {
     if (!menu) {
         return null;
     }
-    const { x, y, entries } = menu;
+    const { x, y, height, entries } = menu;
     return (
         <DropdownMenu.Root key={`${x} ${y}`} open onOpenChange={(open) => open || useOpenMenu.setState({ menu: undefined })}>
-            <DropdownMenu.Trigger className="menu-point" style={{ left: x, top: y }} tabIndex={-1} aria-hidden />
+            <DropdownMenu.Trigger className="menu-point" style={{ left: x, top: y, height }} tabIndex={-1} aria-hidden />
             <DropdownMenu.Portal>
                 <MenuContent entries={() => entries} align="start" />
             </DropdownMenu.Portal>

@@ -112,6 +112,10 @@ test("a filtered result shows how many rows match", async () => {
     await window.page.getByRole("menuitem", { name: "Only rows with this value" }).click();
     await window.page.getByRole("heading", { name: "1 of 2 rows" }).waitFor();
     await window.page.getByRole("button", { name: "Export all matching rows" }).waitFor();
+    // There is no room for the menu below the title.
+    await window.page.getByRole("columnheader", { name: "name" }).click({ button: "right" });
+    await window.page.getByRole("menuitem", { name: "Hide" }).click();
+    await expect.poll(() => window.page.getByRole("columnheader", { name: "name" }).count()).toBe(0);
 });
 
 test("the statement at the cursor runs alone, asks for its variables, and its rows can be saved to a file", async () => {
