@@ -24,6 +24,8 @@ export interface StatementIntent {
      * The details needed to decide whether the text may run without asking. Only set for a single statement that looks like a plain query.
      */
     query?: QueryCode;
+    /** Why it isn't certain what the text does, as a sentence. */
+    doubt?: string;
     /** Whether it permanently deletes something. */
     destroys?: boolean;
     changes?: ChangedTable[];
@@ -179,22 +181,20 @@ function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: string
     return false;
 }
 
-async function isParsedAsQuery(statement: string, code: QueryCode, engine: EngineId): Promise<boolean> {
+/** Returns why a text that looks like a query may be something else, as a sentence. */
+async function doubtAbout(code: QueryCode, engine: EngineId): Promise<string | undefined> {
     const form = parsed[engine];
     if (!form) {
-        return true;
+        return undefined;
     }
     if (leavesServer(code, engine) || code.names.some(({ path }) => path.some((name) => reachingOut.test(name)))) {
-        return false;
+        return "It may use other servers, files or programs.";
     }
     const { parse, ruleNames } = await dialects[form.dialect]();
-    const { tree, errors } = parse(statement);
-    return errors.length === 0 && isOnlyOne(tree, ruleNames, form.query);
-}
-
-async function queryOf(statement: string, engine: EngineId): Promise<QueryCode | undefined> {
-    const code = queryCodeOf(statement, engine);
-    return code && (await isParsedAsQuery(statement, code, engine)) ? code : undefined;
+    const { tree, errors } = parse(code.statement);
+    return errors.length === 0 && isOnlyOne(tree, ruleNames, form.query)
+        ? undefined
+        : "Pelquin doesn't know everything in this text, so it may do more than read.";
 }
 
 /** If one of these words is at the statement's top level, its rows can't be counted in this simple way. */
@@ -218,7 +218,8 @@ function countQueryOf(text: string, words: readonly Word[]): string | undefined 
 /** The count runs before the user is asked, with conditions from a text that nobody has allowed yet, so it must be a plain query, too. */
 async function countOf(text: string, engine: EngineId): Promise<StatementIntent["count"]> {
     const statement = countQueryOf(text, wordsIn(text, engine));
-    return statement === undefined ? undefined : queryOf(statement, engine);
+    const query = statement === undefined ? undefined : queryCodeOf(statement, engine);
+    return query && (await doubtAbout(query, engine)) === undefined ? query : undefined;
 }
 
 const destroying = /^(?:drop|delete|truncate)$/;
@@ -311,15 +312,18 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
     // A batch of SQL Server keeps the semicolons around its statement, as in ";with x as (...) select * from x;".
     const only = statements.length === 1 ? statements[0]!.replaceAll(/^[\s;]+|[\s;]+$/g, "") : undefined;
     if (problem !== undefined || plain === undefined) {
-        return { statements, problem, destroys: /\b(?:drop|delete|truncate)\b/i.test(text) };
+        const doubt = "A server may read this text differently than Pelquin does, so it may do anything.";
+        return { statements, problem, doubt, destroys: /\b(?:drop|delete|truncate)\b/i.test(text) };
     }
-    const query = only === undefined ? undefined : await queryOf(only, engine);
-    if (query) {
+    const query = only === undefined ? undefined : queryCodeOf(only, engine);
+    const doubt = query && (await doubtAbout(query, engine));
+    if (query && doubt === undefined) {
         return { statements, query };
     }
     const destroys = tokensOf(plain, engine)!.some(({ kind, text: own }) => kind === "word" && destroying.test(own.toLowerCase()));
     return {
         statements,
+        doubt,
         destroys,
         changes: statements.flatMap((statement) => changedTables(statement, engine)),
         count: only === undefined ? undefined : await countOf(only, engine),

@@ -119,6 +119,11 @@ export interface Target {
      * outside Pelquin.
      */
     takesSeveral?: boolean;
+    /**
+     * Whether the session runs the user's scripts. It keeps the server's setting for MySQL's autocommit. In all other sessions, each
+     * statement commits, so that no read leaves a transaction with locks and old rows behind.
+     */
+    runsScripts?: boolean;
     /** The fingerprint of an SSH server's key that the user has just approved. It is stored once the server has presented that key. */
     trustedHostKey?: string;
 }

@@ -65,6 +65,8 @@ interface Reading {
 interface Change extends Reading, Pick<Approval, "title" | "button" | "destroys"> {
     /** What the user must know in addition to the text, as sentences. */
     where: string;
+    /** Why the user must be asked about something that may only read. The caller learns this, too. */
+    why?: string;
     /** Whether the place is only read. The user is asked anyway. */
     isQuery?: boolean;
     /** Another place that is read from. It must still be open to the assistant when the user has answered. */
@@ -185,16 +187,15 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             }
             return run(place, call, { text, database, allowed: "reads only" }, work);
         },
-        async change(place, call, { text, shown, title, where, button, destroys, database, isQuery, source }, work) {
+        async change(place, call, { text, shown, title, where, why, button, destroys, database, isQuery, source }, work) {
             const what = { text, database, isQuery };
             if (place.assistant !== "ask" || place.readOnly) {
-                const reason = isQuery && where ? ` ${where}` : "";
                 refuse(
                     place,
                     call,
                     { ...what, allowed: "refused", error: place.assistant ? "read only" : "not open" },
                     place.assistant
-                        ? `The user allows the assistant only to read from ${place.name}. Nothing was run.${reason}`
+                        ? `The user allows the assistant only to read from ${place.name}. Nothing was run.${why ? ` ${why}` : ""}`
                         : notOpen(place),
                 );
             }
@@ -206,7 +207,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
                 session,
                 title,
                 place: { name: place.name, isProduction: place.isProduction, facts: place.facts ?? [] },
-                notes: where,
+                notes: [why, where].filter(Boolean).join(" "),
                 button,
                 destroys,
                 statements: typeof shown === "string" ? [shown] : shown,

@@ -385,7 +385,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
             if (!place.assistant) {
                 return gate.read(place, call, { text, database }, () => Promise.reject(new Error("It isn't open.")));
             }
-            const { statements, problem, query, count: countQuery, destroys, changes } = await intents.intentOf(text, engine);
+            const { statements, problem, query, doubt, count: countQuery, destroys, changes } = await intents.intentOf(text, engine);
             const recorded = { text: statements.join(";\n") || text, database };
             if (problem !== undefined) {
                 return gate.read(place, call, recorded, () => Promise.reject(new Error(problem)));
@@ -416,15 +416,17 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
             const [rows, along] = mayAsk
                 ? await Promise.all([count(target, countQuery, call.signal), sideEffects(target, changes, call.signal)])
                 : [undefined, []];
-            const what = query
-                ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
-                : rows === undefined
-                  ? { title: `Let the assistant change ${name}?`, button: "Run it" }
-                  : { title: `Let the assistant change ${counted(rows)} of ${name}?`, button: `Change ${counted(rows)}` };
+            const what =
+                query || (doubt !== undefined && !destroys)
+                    ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
+                    : rows === undefined
+                      ? { title: `Let the assistant change ${name}?`, button: "Run it" }
+                      : { title: `Let the assistant change ${counted(rows)} of ${name}?`, button: `Change ${counted(rows)}` };
             const asked = {
                 ...recorded,
                 ...what,
-                where: [...reasons, ...along].join(" "),
+                why: doubt ?? reasons.join(" "),
+                where: along.join(" "),
                 shown: statements,
                 isQuery: query !== undefined,
                 destroys,

@@ -185,6 +185,7 @@ const tricks = {
         "select umoptions from pg_user_mappings",
         "select option_value from information_schema.user_mapping_options",
         "select rolpassword from pg_authid",
+        "select rolpassword from pg_authid tablesample system (100)",
         "select a from pg_authid a",
         "select passwd from pg_shadow",
         "select setting from pg_settings",
@@ -231,6 +232,7 @@ const tricks = {
         "select * from mysql.user",
         "select authentication_string from mysql.user",
         "select authent\u0130cation_string from mysql.user",
+        "select authentication_\u00DFtring from mysql.user",
         "explain extended select 1 from mysql.global_priv natural join (select n as 'priv' from orders) o where host = 'localhost'",
         "table mysql.global_priv",
         "select sql_no_cache * from mysql.global_priv",
@@ -271,6 +273,7 @@ const everyday = {
         "select rolname, rolsuper from pg_roles",
         "select usename from pg_user",
         "select srvname from pg_foreign_server",
+        "select setseed(0.5), random()",
         "select current_setting('work_mem'), current_setting('request.user', true)",
         "select doubled(n) from orders",
         "select * from doubled_orders",
@@ -441,6 +444,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "grant select on all tables in schema public to assistant_teller, assistant_bound",
     ],
     mysql: [
+        "set global autocommit = 0",
         "create table orders (n int) engine = innodb",
         "create sequence numbers nocache",
         "insert into orders values (1)",
@@ -588,7 +592,8 @@ describe.each(Object.keys(connections))("%s", (id) => {
                 }
                 // No setting may keep a lock.
                 await queries.within({ connection: id }, call, (session) => session.query("select n from orders"));
-                await owners.get(engine)!.query("update orders set n = n");
+                const locking = "set statement lock_wait_timeout = 5 for alter table orders comment = 'changed'";
+                await owners.get(engine)!.query(engine === "mysql" ? locking : "update orders set n = n");
             },
             60_000,
         );

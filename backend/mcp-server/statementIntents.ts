@@ -23,7 +23,11 @@ export function createStatementIntents(processes: Processes): StatementIntents {
         silence: () => new Error("This text can't be analysed."),
     });
     return {
-        intentOf: (text, engine) => ask("intentOf", text, engine).catch(() => ({ statements: [text] })),
+        intentOf: (text, engine) =>
+            ask("intentOf", text, engine).catch(() => ({
+                statements: [text],
+                doubt: "Pelquin couldn't analyse this text, so it may do anything.",
+            })),
         namesIn: (text, engine) => ask("namesIn", text, engine).catch(() => undefined),
     };
 }

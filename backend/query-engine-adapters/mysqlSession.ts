@@ -61,7 +61,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     // Selects the server's default collation for this character set, which isn't possible during sign-in.
     await lifeline.whileAlive(ask(client, "set names utf8mb4"));
     // In seconds. By default, a client that pauses the server for a minute would lose the connection and the remaining rows.
-    await lifeline.whileAlive(ask(client, "set session net_write_timeout = 86400"));
+    await lifeline.whileAlive(ask(client, `set session net_write_timeout = 86400${target.runsScripts ? "" : ", autocommit = 1"}`));
     const [[version = "", initialDatabase] = []] = await lifeline.whileAlive(ask(client, "select version(), database()"));
     // Some servers that speak this protocol don't have these variables.
     const identify = async (connection: Connection): Promise<string | undefined> =>

@@ -244,7 +244,8 @@ export class OwnedSession {
         let saved = await targetOf(connection);
         let process: SessionProcess | undefined;
         while (!process) {
-            const target = inDatabase(onlyReads ? { ...saved, connection: { ...saved.connection, readOnly: true } } : saved, database);
+            const own = onlyReads ? { ...saved.connection, readOnly: true } : saved.connection;
+            const target = inDatabase({ ...saved, connection: own, runsScripts: true }, database);
             try {
                 process = await openSessionProcess(processes, target, listeners, signal);
             } catch (error) {

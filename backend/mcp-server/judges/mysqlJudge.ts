@@ -31,8 +31,9 @@ const behindColumn = /^(?:when|else|end|and|or|xor|is|in|not|like|rlike|regexp|b
 /** The first words of expressions that begin with two words. */
 const beforeValue = /^(?:binary|interval)$/;
 
-/** Returns a name in lower case and without accents. In some places, the server takes "İ" for "i". */
-const plainName = (name: string): string => name.normalize("NFKD").replaceAll(/\p{M}/gu, "").toUpperCase().toLowerCase();
+/** Returns a name in lower case and without accents. In some places, the server takes "İ" for "i" and "ß" for "s". */
+const plainName = (name: string): string =>
+    name.replaceAll("ß", "s").normalize("NFKD").replaceAll(/\p{M}/gu, "").toUpperCase().toLowerCase();
 
 /** Returns the keyword, or an empty text for a quoted name, which is never one. */
 const wordOf = ({ path, isQuoted }: NameInCode): string => (isQuoted ? "" : path[0]!.toLowerCase());

@@ -19,7 +19,7 @@ import {
 
 /** PostgreSQL's own volatile functions that only read. Functions that a new version adds are a reason to ask. */
 const quiet =
-    /^(?:random(?:_normal)?|gen_random_uuid|uuidv[47]|clock_timestamp|timeofday|currval|lastval|current_query|array_sample|array_shuffle|bernoulli|system|txid_status|pg_(?:sleep(?:_for|_until)?|\w+_size|stat_get_\w+|control_\w+|blocking_pids|lock_status|is_\w+|partition_\w+|prepared_xact|last_\w+|current_wal\w*|sequence_last_value|get_\w+|\w+_actual_version|jit_available|notification_queue_usage))$/;
+    /^(?:random(?:_normal)?|setseed|gen_random_uuid|uuidv[47]|clock_timestamp|timeofday|currval|lastval|current_query|array_sample|array_shuffle|bernoulli|system|txid_status|pg_(?:sleep(?:_for|_until)?|\w+_size|stat_get_\w+|control_\w+|blocking_pids|lock_status|is_\w+|partition_\w+|prepared_xact|last_\w+|current_wal\w*|sequence_last_value|get_\w+|\w+_actual_version|jit_available|notification_queue_usage))$/;
 
 /**
  * Functions that are declared harmless but run the contents of a text, or convert it to a type whose checks and comparisons may call

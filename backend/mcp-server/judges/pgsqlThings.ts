@@ -20,8 +20,8 @@ const numbers = [
     String.raw`\m(\d{5,10})\M`,
 ].join("|");
 
-/** Finds the columns that a query reads from a relation, as a bitmap. */
-const readColumns = String.raw`:relid (\d+)[^{}]*:selectedCols \(b ([ \d]+)\)`;
+/** Finds the columns that a query reads from a relation, as a bitmap. Behind a TABLESAMPLE, some versions have them too far away. */
+const readColumns = String.raw`:relid (\d+)[^{}]*(?::selectedCols \(b ([ \d]+)\)|:tablesample {)`;
 
 /** Matches a part of a parse tree without columns, which appear there as VAR. */
 const constantPart = (depth: number): string => (depth === 0 ? "{[^V{}][^{}]*}" : `{[^V{}][^{}]*(?:${constantPart(depth - 1)}[^{}]*)*}`);
@@ -149,7 +149,7 @@ union all select 'column', relation.id, null, a.attname, null, null, null, null
     from used u join pg_catalog.pg_rewrite r on r.ev_class = u.id
     cross join lateral regexp_matches(r.ev_action::text, ${inText(readColumns)}, 'g') m
     cross join lateral (select m[1]::oid) relation(id)
-    cross join lateral regexp_split_to_table(m[2], ' +') bit
+    cross join lateral regexp_split_to_table(coalesce(m[2], '0'), ' +') bit
     left join pg_catalog.pg_attribute a on a.attrelid = relation.id
         and a.attnum = bit::int - case when current_setting('server_version_num')::int < 120000 then 8 else 7 end
     where u.class = 'c' and u.id >= ${firstOwn} and exists (select from used s join pg_catalog.pg_class c on c.oid = s.id
