@@ -1,30 +1,48 @@
-// Queries for the structure of the session's database, for SQL Server 2016 and later. A login only sees objects that it has some permission
+// Queries for the structure of the session's database, for SQL Server 2012 and later. A login only sees objects that it has some permission
 // for: otherwise rows are missing and definitions are empty, without an error.
 import { catalogQuery } from "./catalogQuery.ts";
+
+/**
+ * A catalog view with columns that older servers don't have. There, the names in the inner query refer to the values of `older`, because the
+ * server looks for a column in the inner query first.
+ */
+const withNewerColumns = (view: string, columns: string): string => {
+    const names = columns.split(" ");
+    return `(SELECT ${names.map((name) => `NULL AS ${name}`).join(", ")}) AS older CROSS APPLY (SELECT *, ${names.map((name) => `${name} AS newer_${name}`).join(", ")} FROM ${view})`;
+};
+
+/** The columns of all objects, with `newer_is_hidden` and `newer_generated_always_type`, which are NULL before SQL Server 2016. */
+export const mssqlColumnsView = withNewerColumns("sys.columns", "is_hidden generated_always_type");
 
 /** Queries for tables, their columns, indexes and constraints, limited by a condition on the object `o`. */
 const tableQueries = (condition: string) =>
     ({
         tables: catalogQuery(
-            "id isMemoryOptimized durability temporalType historyTable isExternal isFileTable rows compression",
-            `SELECT o.object_id, o.is_memory_optimized, o.durability_desc, o.temporal_type, OBJECT_SCHEMA_NAME(o.history_table_id) + '.' + OBJECT_NAME(o.history_table_id),
-                o.is_external, o.is_filetable, SUM(p.rows), MAX(p.data_compression_desc)
-            FROM sys.tables AS o LEFT JOIN sys.partitions AS p ON p.object_id = o.object_id AND p.index_id IN (0, 1) WHERE ${condition}
-            GROUP BY o.object_id, o.is_memory_optimized, o.durability_desc, o.temporal_type, o.history_table_id, o.is_external, o.is_filetable`,
+            "id isMemoryOptimized durability historyTable compression",
+            `SELECT o.object_id, o.newer_is_memory_optimized, o.newer_durability_desc,
+                OBJECT_SCHEMA_NAME(o.newer_history_table_id) + '.' + OBJECT_NAME(o.newer_history_table_id),
+                (SELECT MAX(p.data_compression_desc) FROM sys.partitions AS p WHERE p.object_id = o.object_id AND p.index_id IN (0, 1))
+            FROM ${withNewerColumns("sys.tables", "is_memory_optimized durability_desc history_table_id")} AS o WHERE ${condition}`,
         ),
         /** Also includes the columns of views, functions and table types. */
         columns: catalogQuery(
-            "object number name typeSchema type isUserType length precision scale collation isNullable isRowGuid isFileStream isSparse isHidden generated seed increment computed isPersisted defaultName default isDefaultNamed mask",
+            "object number name typeSchema type isUserType length precision scale collation isNullable isRowGuid isFileStream isSparse isHidden generated seed increment computed isPersisted defaultName default isDefaultNamed",
             `SELECT c.object_id, c.column_id, c.name, ts.name, ty.name, ty.is_user_defined, c.max_length, c.precision, c.scale, c.collation_name, c.is_nullable,
-                c.is_rowguidcol, c.is_filestream, c.is_sparse, c.is_hidden, c.generated_always_type, CAST(ic.seed_value AS nvarchar(40)),
-                CAST(ic.increment_value AS nvarchar(40)), cc.definition, cc.is_persisted, dc.name, dc.definition, 1 - dc.is_system_named, mc.masking_function
-            FROM sys.columns AS c JOIN sys.objects AS o ON o.object_id = c.object_id
+                c.is_rowguidcol, c.is_filestream, c.is_sparse, c.newer_is_hidden, c.newer_generated_always_type, CAST(ic.seed_value AS nvarchar(40)),
+                CAST(ic.increment_value AS nvarchar(40)), cc.definition, cc.is_persisted, dc.name, dc.definition, 1 - dc.is_system_named
+            FROM ${mssqlColumnsView} AS c JOIN sys.objects AS o ON o.object_id = c.object_id
             JOIN sys.types AS ty ON ty.user_type_id = c.user_type_id JOIN sys.schemas AS ts ON ts.schema_id = ty.schema_id
             LEFT JOIN sys.identity_columns AS ic ON ic.object_id = c.object_id AND ic.column_id = c.column_id
             LEFT JOIN sys.computed_columns AS cc ON cc.object_id = c.object_id AND cc.column_id = c.column_id
             LEFT JOIN sys.default_constraints AS dc ON dc.object_id = c.default_object_id
-            LEFT JOIN sys.masked_columns AS mc ON mc.object_id = c.object_id AND mc.column_id = c.column_id
             WHERE ${condition} ORDER BY c.object_id, c.column_id`,
+        ),
+        /** The view doesn't exist before SQL Server 2016. The server only looks for it when it gets to the query. */
+        masks: catalogQuery(
+            "object column mask",
+            `IF OBJECT_ID(N'sys.masked_columns') IS NOT NULL
+            SELECT m.object_id, m.column_id, m.masking_function FROM sys.masked_columns AS m
+            JOIN sys.objects AS o ON o.object_id = m.object_id WHERE m.is_masked = 1 AND ${condition}`,
         ),
         /** Excludes heaps, which have no name. */
         indexes: catalogQuery(

@@ -14,7 +14,7 @@ test("the structure of a SQL Server database", async () => {
                 type: "nvarchar(50)",
                 comment: "in full",
                 value: { from: "default", expression: "('?')" },
-                options: { collate: "Latin1_General_BIN2", "default constraint": "DF_Name" },
+                options: { collate: "Latin1_General_BIN2", "default constraint": "DF_Name", "masked with": 'partial(1,"x",0)' },
             },
         ],
         indexes: [{ role: "primary key", named: false, parts: [{ column: "Id" }], options: {} }],

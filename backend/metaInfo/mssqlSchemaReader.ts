@@ -125,6 +125,7 @@ class MssqlStructure {
 
     private readColumns(): void {
         const collation = this.rows.database[0]?.collation;
+        const masks = new Map(this.rows.masks.map(({ object, column, mask }) => [`${object} ${column}`, mask]));
         for (const row of this.rows.columns) {
             const known = this.columns.get(row.object) ?? new Map<string, Column>();
             this.columns.set(row.object, known);
@@ -142,7 +143,7 @@ class MssqlStructure {
                     hidden: when(isTrue(row.isHidden)),
                     "generated always as row": { 1: "start", 2: "end" }[row.generated],
                     "default constraint": when(isTrue(row.isDefaultNamed), row.defaultName),
-                    "masked with": row.mask || undefined,
+                    "masked with": masks.get(`${row.object} ${row.number}`),
                 }),
             });
         }

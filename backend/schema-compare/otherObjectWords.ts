@@ -10,9 +10,13 @@ const withoutComment = (object: SchemaObject): SchemaObject => ({ ...object, com
 
 const leading = String.raw`^((?:\s+|--[^\n]*(?:\n|$)|/\*[^]*?\*/)*)`;
 
-/** Turns "CREATE VIEW" into "CREATE OR ALTER VIEW". Statements that create nothing stay as they are. */
-const createOr = (words: string, statement: string): string =>
-    statement.replace(new RegExp(String.raw`${leading}create\s+(?!or\s|index|unique|\w*clustered)`, "i"), `$1CREATE OR ${words} `);
+/** Turns "CREATE VIEW" into "CREATE OR REPLACE VIEW". Statements that create nothing stay as they are. */
+const createOrReplace = (statement: string): string =>
+    statement.replace(new RegExp(String.raw`${leading}create\s+(?!or\s|index|unique)`, "i"), "$1CREATE OR REPLACE ");
+
+/** Turns "CREATE VIEW" into "ALTER VIEW". Servers before 2016 don't know "CREATE OR ALTER". */
+const altered = (statement: string): string =>
+    statement.replace(new RegExp(String.raw`${leading}create\s+(?:or\s+alter\s+)?(?=view|proc|function|trigger)`, "i"), "$1ALTER ");
 
 function sequenceWords({ options }: Sequence, words: readonly string[]): string {
     return words.map((word) => optionText(options, word)).join("");
@@ -36,7 +40,7 @@ export const mssqlObjectWords: ObjectWords = {
         const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
         return {
             statements: [
-                ...schemaDdl("mssql", [withoutComment(to)]).statements.map((statement) => createOr("ALTER", statement)),
+                ...schemaDdl("mssql", [withoutComment(to)]).statements.map(altered),
                 ...(isOnAgain
                     ? [`ENABLE TRIGGER ${pathInSql("mssql", to.schema, to.name)} ON ${pathInSql("mssql", to.schema, to.signature)}`]
                     : []),
@@ -64,7 +68,7 @@ export const oracleObjectWords: ObjectWords = {
         const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
         return {
             statements: [
-                ...schemaDdl("oracle", [withoutComment(to)]).statements.map((statement) => createOr("REPLACE", statement)),
+                ...schemaDdl("oracle", [withoutComment(to)]).statements.map(createOrReplace),
                 ...(isOnAgain ? [`ALTER TRIGGER ${pathInSql("oracle", to.schema, to.name)} ENABLE`] : []),
             ],
         };
@@ -82,7 +86,7 @@ export const mysqlObjectWords: ObjectWords = {
         }
         // MySQL, unlike MariaDB, can only replace views.
         return to.kind === "view" || /mariadb/i.test(version)
-            ? { statements: schemaDdl("mysql", [to]).statements.map((statement) => createOr("REPLACE", statement)) }
+            ? { statements: schemaDdl("mysql", [to]).statements.map(createOrReplace) }
             : undefined;
     },
     // The comments are part of the texts.

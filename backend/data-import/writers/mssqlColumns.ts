@@ -1,11 +1,12 @@
 // How texts become values of SQL Server's columns. The server converts them, because only the server does so without rounding.
 import { catalogQuery } from "../../catalogQuery.ts";
+import { mssqlColumnsView } from "../../mssqlQueries.ts";
 
 export const columnFacts = catalogQuery(
     "name type length precision scale collation isIdentity isGiven",
     `SELECT c.name, COALESCE(b.name, t.name), c.max_length, c.precision, c.scale, c.collation_name, c.is_identity,
-        CASE WHEN c.is_computed = 1 OR c.generated_always_type > 0 OR t.name = N'timestamp' THEN 0 ELSE 1 END
-    FROM sys.columns AS c JOIN sys.types AS t ON t.user_type_id = c.user_type_id LEFT JOIN sys.types AS b ON b.user_type_id = t.system_type_id
+        CASE WHEN c.is_computed = 1 OR c.newer_generated_always_type > 0 OR t.name = N'timestamp' THEN 0 ELSE 1 END
+    FROM ${mssqlColumnsView} AS c JOIN sys.types AS t ON t.user_type_id = c.user_type_id LEFT JOIN sys.types AS b ON b.user_type_id = t.system_type_id
     WHERE c.object_id = OBJECT_ID(@p1)`,
 );
 type ColumnFacts = Record<(typeof columnFacts.columns)[number], string>;
