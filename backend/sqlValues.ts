@@ -35,8 +35,20 @@ function oracleTime(text: string, kind: ValueKind): string {
     return `${isPlain ? (kind === "date" && text.length === 10 ? "date " : "timestamp ") : ""}${quotedText("oracle", text)}`;
 }
 
-/** With a space after the date, SQL Server would parse a time by the session's settings. With a "T", the format is fixed. */
-const mssqlTime = (text: string): string => quotedText("mssql", text.replace(/^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d(?:\.\d+)?) ?/, "$1T$2"));
+/**
+ * In a `datetime`, SQL Server may read 2027-01-02 as 1 February, depending on the login's language. Only a complete time with a "T" always has
+ * the same meaning.
+ */
+const mssqlTime = (text: string, kind: ValueKind): string =>
+    quotedText(
+        "mssql",
+        kind === "date"
+            ? text
+            : text.replace(
+                  /^(\d{4}-\d\d-\d\d)(?:[ T](\d\d:\d\d)(:\d\d(?:\.\d+)?)?)?(?: ?(?=[-+])|$)/,
+                  (_, day: string, minutes = "00:00", seconds = ":00") => `${day}T${minutes}${seconds}`,
+              ),
+    );
 
 /** Oracle's shapes arrive as the constructor call that creates them. Oracle doesn't convert a text to a shape. */
 const isOracleShape = (text: string): boolean =>
@@ -62,7 +74,7 @@ export function valueSql(engine: EngineId, { kind }: Pick<ResultColumn, "kind">,
         case "time":
         case "timestamp":
         case "instant":
-            return engine === "oracle" ? oracleTime(value, kind) : engine === "mssql" ? mssqlTime(value) : quotedText(engine, value);
+            return engine === "oracle" ? oracleTime(value, kind) : engine === "mssql" ? mssqlTime(value, kind) : quotedText(engine, value);
         case "spatial":
             return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:

@@ -38,7 +38,8 @@ export const binaryParts: Record<EngineId, BinaryParts> = {
     },
     mssql: {
         length: (name) => `DATALENGTH(${name})`,
-        part: (name, from, count) => `SUBSTRING(${name}, ${from}, ${count})`,
+        // Of an image, SUBSTRING alone returns no more than 8000 bytes.
+        part: (name, from, count) => `SUBSTRING(CONVERT(varbinary(max), ${name}), ${from}, ${count})`,
         append: (table, name, where, bytes) =>
             bytes.map((more) => `UPDATE ${table} SET ${name}.WRITE(${more}, NULL, NULL) WHERE ${where}`).join(";\n"),
         size: usualSize,

@@ -4,6 +4,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { askSession } from "../metaInfo/askSession.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
@@ -86,7 +87,14 @@ export async function removeDatabase({ server, name, identity, mustBeEmpty = fal
         }
         await sendAway(guests, engine, ask, name);
         if (engine === "mssql") {
-            await ask({ text: `ALTER DATABASE ${nameInSql(engine, name)} SET SINGLE_USER WITH ROLLBACK IMMEDIATE` });
+            // Azure refuses this, but doesn't need it either.
+            await ask({ text: `ALTER DATABASE ${nameInSql(engine, name)} SET SINGLE_USER WITH ROLLBACK IMMEDIATE` }).catch(
+                (error: unknown) => {
+                    if (!(error instanceof StatementError)) {
+                        throw error;
+                    }
+                },
+            );
         }
         await ask({ text: `drop database ${nameInSql(engine, name)}` });
         return true;

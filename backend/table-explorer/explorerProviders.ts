@@ -33,10 +33,16 @@ const incomparable = /^(?:json|jsonpath|xml|point|line|lseg|box|path|polygon|cir
 const asPgsqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
     incomparable.test(type) ? { name: `${name}::text`, column: { type: "text", kind: "text" } } : undefined;
 
+/** Style 121 writes and reads times in ISO format, whatever the login's language. Other types have other styles. */
+const mssqlStyle = ({ type, kind }: ValueColumn): string =>
+    type === "sql_variant" || ["date", "time", "timestamp", "instant"].includes(kind) ? ", 121" : "";
+
+const toMssqlText = (name: string, column: ValueColumn): string => `CONVERT(nvarchar(max), ${name}${mssqlStyle(column)})`;
+
 /** SQL Server can't compare the long types. In a sql_variant, it sorts every number after every text. */
-const asMssqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
-    /^(?:n?text|xml|sql_variant)$/i.test(type)
-        ? { name: `CONVERT(nvarchar(max), ${name}, 121)`, column: { type: "nvarchar(max)", kind: "text" } }
+const asMssqlText = (name: string, column: ValueColumn): StandIn | undefined =>
+    /^(?:n?text|xml|sql_variant)$/i.test(column.type)
+        ? { name: toMssqlText(name, column), column: { type: "nvarchar(max)", kind: "text" } }
         : undefined;
 
 /** Oracle can't compare long texts, and a longer beginning might not fit into a VARCHAR2. */
@@ -220,20 +226,25 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
     mssql: {
         nullsFirst: true,
         dropsNullOrder: false,
-        value({ type, kind }, value, values) {
+        value(column, value, values) {
+            const { type, kind, isAssigned = false } = column;
             if (typeof value !== "string") {
                 return binaryValueSql("mssql", value);
             }
             const parameter = `@p${numberOf(values, value)}`;
-            // Style 121 reads times in ISO format, whatever the login's language.
-            return unconverted.test(type) || kind === "binary" ? parameter : `CONVERT(${mssqlType(type)}, ${parameter}, 121)`;
+            // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
+            const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
+            return isKept ? parameter : `CONVERT(${mssqlType(type)}, ${parameter}${mssqlStyle(column)})`;
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
         placing: placedBy(asMssqlText),
-        beginning: (name, { type }, letters) =>
-            /^n?(?:text|varchar\(max\))$/i.test(type) ? `SUBSTRING(${name}, 1, ${letters})` : undefined,
+        beginning: (name, column, letters) =>
+            /^n?(?:text|varchar\(max\))$/i.test(column.type)
+                ? // In the old types, SUBSTRING returns no more than 8000 bytes.
+                  `SUBSTRING(${/^n?text$/i.test(column.type) ? toMssqlText(name, column) : name}, 1, ${letters})`
+                : undefined,
         asShown: asMssqlText,
-        textOf: (name, { kind }) => (kind === "text" ? name : `CONVERT(nvarchar(max), ${name}, 121)`),
+        textOf: (name, column) => (column.kind === "text" ? name : toMssqlText(name, column)),
         hasLetterChoices: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         begin: "BEGIN TRANSACTION",

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { say, startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
+import { nvarchar, say, startScriptedSqlServer, textRows, types } from "../../tools/scriptedSqlServer.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
@@ -95,7 +95,7 @@ test.each(["mssql", "oracle"] as const)(
     },
 );
 
-test("on SQL Server, rows changed by triggers don't affect the count of one changed row", async () => {
+test("on SQL Server, what triggers change and return is not taken for the row itself", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const answers = [
         Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
@@ -104,7 +104,14 @@ test("on SQL Server, rows changed by triggers don't affect the count of one chan
         // A new row with a given key.
         Buffer.concat([say.done({ rows: 3, kind: "insert" }), say.done({ rows: 1, kind: "insert", last: true })]),
         textRows(["id"], ["9"]),
-        textRows(["id", "id", "state", "made", "data"], ["7", "7", "sold", made, "x"], ["9", "9", "new", made, "x"]),
+        // A trigger returns rows before the new key.
+        Buffer.concat([say.columns(["audit", types.nvarchar]), say.row(nvarchar("7")), say.done({ rows: 1 }), textRows(["id"], ["10"])]),
+        textRows(
+            ["id", "id", "state", "made", "data"],
+            ["7", "7", "sold", made, "x"],
+            ["9", "9", "new", made, "x"],
+            ["10", "10", "next", made, "x"],
+        ),
         Buffer.concat([say.transactionEnds("commit"), say.done({ last: true })]),
     ];
     const server = await startScriptedSqlServer(() => answers.shift());
@@ -119,11 +126,13 @@ test("on SQL Server, rows changed by triggers don't affect the count of one chan
     );
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "sold" }, before: { state: "open" } };
     const added: RowEdit = { name: "b", does: "insert", key: [], values: { id: "9", state: "new" }, before: {} };
-    expect(await run.save([edit, added], () => {})).toEqual({
+    const numbered: RowEdit = { name: "c", does: "insert", key: [], values: { state: "next" }, before: {} };
+    expect(await run.save([edit, added, numbered], () => {})).toEqual({
         conflicts: [],
         rows: [
             { name: "a", values: ["7", "sold", made, "x"], cut: [] },
             { name: "b", values: ["9", "new", made, "x"], cut: [] },
+            { name: "c", values: ["10", "next", made, "x"], cut: [] },
         ],
     });
     expect(answers).toEqual([]);

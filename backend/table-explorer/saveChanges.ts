@@ -291,7 +291,8 @@ export class ChangeRun {
         const { changed, results } = await this.session.query({ text: text + (ownCount?.asked ?? ""), ...values }, { signal: this.signal });
         const count = ownCount ? ownCount.count(results.at(-1)?.rows ?? []) : changed;
         this.hasBegunRow = count > 0;
-        const given = results[0]?.rows[0]?.map(shownText);
+        // Triggers may return rows of their own before the new key.
+        const given = results.at(-1)?.rows[0]?.map(shownText);
         if (isInsert) {
             return this.newKey(edit, given, count);
         }
@@ -313,7 +314,7 @@ export class ChangeRun {
         // SQL Server's count may include rows changed by triggers, or be missing. So the new row is looked up instead.
         const isSought = engine === "mssql" && missing.length === 0;
         const rows = isSought ? (await this.rows.read([key.map(({ name }) => edit.values[name]!)], [], false)).size : count;
-        if (!given && rows !== 1) {
+        if ((isSought || !given) && rows !== 1) {
             throw new RefusedEdit(`Adding one row resulted in ${rows} rows, because of a trigger or a rule of the database.`);
         }
         if (given?.length === key.length && (engine === "pgsql" || engine === "sqlite")) {

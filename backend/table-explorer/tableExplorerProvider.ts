@@ -5,8 +5,12 @@ export interface StatementValues {
     parameters: string[];
 }
 
-/** A column and the storage class of a value, which can differ for each value in SQLite. */
-export type ValueColumn = Pick<ResultColumn, "type" | "kind"> & { storage?: string };
+export interface ValueColumn extends Pick<ResultColumn, "type" | "kind"> {
+    /** The storage class of the value, which can differ for each value in SQLite. */
+    storage?: string;
+    /** Whether the column gets the value, and isn't only compared with it. */
+    isAssigned?: boolean;
+}
 
 /** The clauses of a query without their keywords. */
 export interface QueryParts {

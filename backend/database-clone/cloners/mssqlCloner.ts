@@ -39,10 +39,12 @@ const unsummed = /^(?:text|ntext|image|xml|geometry|geography|hierarchyid|json|v
 
 /**
  * Each row is a separate statement. In a combined one, the server would choose one type for all literals of a column, and round some of
- * them. Numbers are written as strings to keep all their digits.
+ * them. Numbers are written as strings to keep all their digits, except amounts of money, which don't take strings everywhere.
  */
-const literal = ({ kind }: ResultColumn, value: string | Uint8Array | null): string =>
-    typeof value === "string" && (kind === "number" || kind === "integer") ? text(value) : valueSql("mssql", { kind }, value);
+const literal = ({ kind, type }: ResultColumn, value: string | Uint8Array | null): string =>
+    typeof value === "string" && (kind === "number" || kind === "integer") && !type.endsWith("money")
+        ? text(value)
+        : valueSql("mssql", { kind }, value);
 
 export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const original = await openSchemaFetcher(source);

@@ -48,7 +48,7 @@ export const fileOf = ({ kind }: ValueColumn, value: string | null): string | un
 /** Text and binary columns can be empty. In all others, an empty text means NULL. */
 function written(column: ExplorerColumn, value: string | null, write: WriteValue, storage?: string): string {
     const mayBeEmpty = ["text", "json", "xml", "binary"].includes(column.kind) || storage !== undefined;
-    const typed: ValueColumn = { ...column, ...(storage !== undefined && { storage }) };
+    const typed: ValueColumn = { ...column, isAssigned: true, ...(storage !== undefined && { storage }) };
     const file = fileOf(column, value);
     if (file !== undefined) {
         // For display only. When the statement is executed, the bytes replace this text.
