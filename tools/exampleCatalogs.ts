@@ -22,7 +22,7 @@ export const exampleMssqlCatalog = answerCatalog(
             2 | 2 | Customer | sys | int | 0 | 4 | 10 | 0 | | 1 | 0 | 0 | 0 | 0 | 0
             2 | 3 | Total | sys | decimal | 0 | 9 | 18 | 2 | | 0 | 0 | 0 | 0 | 0 | 0 | | | ([Net]*(1.2)) | 1
             3 | 1 | Total | sys | varchar | 0 | -1 | 0 | 0 | Latin1_General_CI_AS | 1 | 0 | 0 | 0 | 0 | 0`,
-        masks: "1 | 2 | partial(1,\"x\",0)",
+        masks: '1 | 2 | partial(1,"x",0)',
         indexes: `1 | 1 | PK__Customer__3214EC07 | CLUSTERED | 1 | 1 | 0 | 1 | 0 | 0 | 0 | 0
             2 | 2 | IX_Orders | NONCLUSTERED | 0 | 0 | 0 | | 0 | 80 | 0 | 0 | ([Total]>(0))`,
         indexColumns: "1 | 1 | 1 | 0 | 0\n2 | 2 | 2 | 1 | 0\n2 | 2 | 3 | 0 | 1",
