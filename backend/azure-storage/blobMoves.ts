@@ -2,7 +2,7 @@ import type { Blob, BlobPort } from "./blobPort.ts";
 import { each } from "./each.ts";
 import { serviceError } from "./serviceErrors.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
-import { isFolder } from "./storageItems.ts";
+import { isFolder, nameOf } from "./storageItems.ts";
 
 /** The number of blobs that a message names. */
 const mostNamed = 3;
@@ -31,7 +31,7 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
     for (const [isWrong, what] of problems) {
         const wrong = [...new Set(found.filter(isWrong).map(({ name }) => name))];
         if (wrong.length > 0) {
-            refuse(`Nothing was moved: ${what.replace(/^\w+/, (verb) => `${named(wrong)} ${verb}`)}.`);
+            refuse(`${nameOf(from)} wasn't moved: ${what.replace(/^\w+/, (verb) => `${named(wrong)} ${verb}`)}.`);
         }
     }
     return found.length > 0 ? found : refuse(`${from} no longer exists. Refresh the list.`);

@@ -193,7 +193,7 @@ test("a move that would lose or overwrite something is refused before anything c
     await client.getContainerClient(container).getBlobClient("stuck/snapped.txt").createSnapshot();
     await write("free.txt");
     await write("taken.txt");
-    await expect(move("stuck/", "free/")).rejects.toThrow("Nothing was moved: stuck/snapped.txt has snapshots");
+    await expect(move("stuck/", "free/")).rejects.toThrow("stuck wasn't moved: stuck/snapped.txt has snapshots");
     await expect(move("free.txt", "taken.txt")).rejects.toThrow("taken.txt already exists.");
     // The user made this copy to keep the earlier content.
     await write("report.txt", "January");

@@ -1,3 +1,4 @@
+import { each } from "../../../backend/azure-storage/each.ts";
 import type { StorageAmount } from "../../../backend/azure-storage/folders/requests.ts";
 import {
     folderOf,
@@ -7,7 +8,7 @@ import {
     type StorageHolder,
     type StorageItem,
 } from "../../../backend/azure-storage/storageItems.ts";
-import { wasCancelled } from "../../../desktop/cancelled.ts";
+import { Cancelled, wasCancelled } from "../../../desktop/cancelled.ts";
 import { sizeText } from "../../files/fileFacts.ts";
 import { askValues } from "../../pieces/questions.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";
@@ -69,26 +70,53 @@ async function priceOf(holder: StorageHolder, items: readonly StorageItem[]): Pr
     };
 }
 
-async function moveItem(holder: StorageHolder, from: string, to: string, files: number): Promise<StorageItem | undefined> {
-    const moving = storageFolders.rename(holder, from, to);
-    const shown = tellWork(`Moving ${nameOf(from)}`, () => moving.cancel());
+interface Move {
+    from: string;
+    to: string;
+}
+
+/** Moves items, several at once. `files` is the number of files in them, or 0 if the service moves a folder in a single step. */
+async function moveAll(holder: StorageHolder, moves: readonly Move[], files: number): Promise<void> {
+    const what = moves.length === 1 ? nameOf(moves[0]!.from) : counted(moves.length, "item");
+    const total = files === 0 ? counted(moves.length, "item") : counted(files, "file");
+    const cancelled = new AbortController();
+    const shown = tellWork(`Moving ${what}`, () => cancelled.abort(new Cancelled()));
+    let done = 0;
+    let moved = 0;
+    const add = (more: number): void => {
+        done += more;
+        shown.update(`Moving ${what}: ${done.toLocaleString("en")} of ${total}`, done / (files || moves.length));
+    };
     try {
-        await moving.onPart((done) =>
-            shown.update(`Moving ${nameOf(from)}: ${done.toLocaleString("en")} of ${counted(files, "file")}`, done / files),
-        );
+        await each(moves, async ({ from, to }) => {
+            cancelled.signal.throwIfAborted();
+            const moving = storageFolders.rename(holder, from, to);
+            const cancel = (): void => moving.cancel();
+            cancelled.signal.addEventListener("abort", cancel);
+            let doneHere = 0;
+            try {
+                await moving.onPart((now) => {
+                    add(now - doneHere);
+                    doneHere = now;
+                });
+            } finally {
+                cancelled.signal.removeEventListener("abort", cancel);
+            }
+            if (files === 0) {
+                add(1);
+            }
+            moved++;
+        });
     } catch (error) {
         // Some of the files may have been moved.
         readOpenFolders(holder);
-        throw error;
+        if (moves.length === 1 || wasCancelled(error)) {
+            throw error;
+        }
+        const part = `${moved.toLocaleString("en")} of ${counted(moves.length, "item")} moved.`;
+        throw new Error(`${part} ${(error as Error).message}`, { cause: error });
     } finally {
         shown.end();
-    }
-    try {
-        return await storageFolders.look(holder, to);
-    } catch {
-        // The item has been moved anyway, and the lists will show it once they can be read.
-        readOpenFolders(holder);
-        return undefined;
     }
 }
 
@@ -139,14 +167,22 @@ export const renameItem = (place: FolderPlace, item: StorageItem): Promise<void>
         if (name?.includes("/")) {
             tell(`${name} contains a slash, which separates folders. To put it into another folder, move it.`, { failed: true });
         } else if (name && name !== before) {
-            const renamed = await moveItem(holder, item.path, folderOf(item.path) + name + slashOf(item.path), files);
+            const to = folderOf(item.path) + name + slashOf(item.path);
+            await moveAll(holder, [{ from: item.path, to }], files);
+            // The item has been renamed even if it can't be read now.
+            const renamed = await storageFolders.look(holder, to).catch(() => undefined);
             changeOpenFolders(place, [item.path], renamed ? [renamed] : []);
+            if (!renamed) {
+                readOpenFolders(holder);
+            }
         }
     });
 
-export const moveItems = (place: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
+export const moveItems = (place: FolderPlace, chosen: readonly StorageItem[]): Promise<void> =>
     tellFailure(async () => {
         const { holder, folder } = place;
+        // A search may find a folder and also files in it.
+        const items = outermost(chosen);
         const { files, text } = await priceOf(holder, items);
         const given = await askValues({
             title: `Where should ${itemsTitle(items)} go?`,
@@ -160,8 +196,22 @@ export const moveItems = (place: FolderPlace, items: readonly StorageItem[]): Pr
             return;
         }
         const to = target === "" ? "" : `${target}/`;
-        for (const { path } of items.filter((item) => folderOf(item.path) !== to)) {
-            await moveItem(holder, path, to + nameOf(path) + slashOf(path), files);
-            changeOpenFolders(place, [path], []);
+        const moves = items
+            .filter(({ path }) => folderOf(path) !== to)
+            .map(({ path }) => ({ from: path, to: to + nameOf(path) + slashOf(path) }));
+        const goals = new Set<string>();
+        for (const { to: goal } of moves) {
+            if (goals.has(goal)) {
+                throw new Error(
+                    `Nothing was moved: several of the selected items are called ${nameOf(goal)}. Move them to different folders.`,
+                );
+            }
+            goals.add(goal);
         }
+        await moveAll(holder, moves, files);
+        changeOpenFolders(
+            place,
+            moves.map(({ from }) => from),
+            [],
+        );
     });

@@ -55,4 +55,8 @@ test("a stopped search continues with the list as the user has changed it since"
     await readFolder("tab", state, { goesOn: true });
     expect(pathsNow()).toEqual(["a", "b"]);
     await end();
+
+    changeItems("tab", [], [{ kind: "folder", path: "old/" }, file("old/a"), file("old.txt")]);
+    changeItems("tab", ["old/", "b"], []);
+    expect(pathsNow()).toEqual(["a", "old.txt"]);
 });

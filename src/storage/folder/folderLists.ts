@@ -2,7 +2,7 @@
 import { create } from "zustand";
 import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../../../backend/azure-storage/folders/requests.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "../../../backend/azure-storage/search/requests.ts";
-import type { StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+import { isFolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import type { Failure } from "../../../desktop/requests.ts";
 import { backend } from "../../backend/index.ts";
 import { onTabClosed } from "../../stores/workspaceStore.ts";
@@ -140,22 +140,24 @@ export async function readFolder(
     }
 }
 
-/** Removes items from a list and adds others, which are then selected, without reading the list again. */
+/** Removes items from a list, with everything in them, and adds others, which are then selected, without reading the list again. */
 export function changeItems(tab: string, gone: readonly string[], come: readonly StorageItem[]): void {
     const list = folderListOf(tab);
     if (list) {
         const away = new Set([...gone, ...come.map(({ path }) => path)]);
-        const items = mergeItems(
-            list.items.filter(({ path }) => !away.has(path)),
-            come,
-            comparerOf(list.order),
-        );
+        const folders = gone.filter(isFolder);
+        const isAway = ({ path }: StorageItem): boolean => away.has(path) || folders.some((folder) => path.startsWith(folder));
+        const rest = list.items.filter((item) => !isAway(item));
+        if (rest.length === list.items.length && come.length === 0) {
+            return;
+        }
+        const items = mergeItems(rest, come, comparerOf(list.order));
         if (gone.length > 0 && list.chosen.size > 0 && !gone.some((path) => list.chosen.has(path))) {
             // The user has selected other items in the meantime.
             changeList(tab, { items });
             return;
         }
-        const cursor = come[0]?.path ?? items[list.items.findIndex(({ path }) => away.has(path))]?.path;
+        const cursor = come[0]?.path ?? items[list.items.findIndex(isAway)]?.path;
         changeList(tab, { items, chosen: new Set(come.map(({ path }) => path)), cursor, anchor: cursor });
     }
 }

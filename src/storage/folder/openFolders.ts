@@ -1,5 +1,5 @@
 // Updates all open folders of a container or share after a change, wherever it was made.
-import { isFolder, isSameHolder, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+import { isSameHolder, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { FolderPlace } from "./folderCommands.ts";
 import { changeItems, folderListOf, keyOf, readFolder } from "./folderLists.ts";
@@ -19,31 +19,22 @@ export function readOpenFolders(holder: StorageHolder): void {
     }
 }
 
-/** Removes deleted items, with everything in them, from all open folders. Searches aren't repeated: they may take minutes. */
-export function removeFromOpenFolders(holder: StorageHolder, gone: readonly string[]): void {
-    const paths = new Set(gone);
-    const folders = gone.filter(isFolder);
+/**
+ * Removes items, with everything in them, from all open folders, and reads these again. Searches aren't repeated: they may take minutes. The
+ * tab where the change was made shows the items in `come` immediately, unless it shows another folder now.
+ */
+function change(holder: StorageHolder, gone: readonly string[], come: readonly StorageItem[] = [], here?: FolderPlace): void {
     for (const { tab, state } of openFoldersOf(holder)) {
-        const { items, state: reading } = folderListOf(tab)!;
-        const removed = items.flatMap(({ path }) => (paths.has(path) || folders.some((folder) => path.startsWith(folder)) ? path : []));
-        if (removed.length > 0) {
-            changeItems(tab, removed, []);
-        }
-        if (shownIn(state).search === undefined || reading === "reading") {
+        const list = folderListOf(tab)!;
+        const isHere = tab === here?.tab && list.key === keyOf(here.state);
+        changeItems(tab, gone, isHere ? come : []);
+        if (list.state === "reading" || (!isHere && shownIn(state).search === undefined)) {
             void readFolder(tab, state);
         }
     }
 }
 
-/**
- * Removes and adds items in all open folders. The tab where the change was made shows it immediately, unless it shows another folder now.
- */
-export function changeOpenFolders({ tab, state, holder }: FolderPlace, gone: readonly string[], come: readonly StorageItem[]): void {
-    for (const open of openFoldersOf(holder)) {
-        if (open.tab === tab && folderListOf(tab)?.key === keyOf(state)) {
-            changeItems(tab, gone, come);
-        } else {
-            void readFolder(open.tab, open.state);
-        }
-    }
-}
+export const removeFromOpenFolders = (holder: StorageHolder, gone: readonly string[]): void => change(holder, gone);
+
+export const changeOpenFolders = (place: FolderPlace, gone: readonly string[], come: readonly StorageItem[]): void =>
+    change(place.holder, gone, come, place);

@@ -48,7 +48,7 @@ function Counting({ tab, chosen: { state, summary, failure } }: { tab: string; c
                     ? failure
                     : state === "stopped"
                       ? `Stopped after ${found ?? "nothing"}.`
-                      : "Its contents haven't been counted yet."}
+                      : "The files haven't been counted yet."}
             </p>
             <button type="button" className="plain-button" onClick={() => void readProperties(tab)}>
                 {state === "waits" ? "Count the files" : "Try again"}
