@@ -44,6 +44,15 @@ const knownTSql = (text: string): string =>
         .replace(currency, "$")
         .replaceAll("||=", " +=");
 
+/** Functions that may have a space before their parenthesis, since that is how the connection is opened. Names of tables are left alone. */
+const spacedFunction =
+    /(?<=(?:[(,=<>!+\-*/%&|^~]|\b(?:all|and|between|by|case|distinct|div|else|having|in|interval|like|mod|not|on|or|return|select|then|when|where))\s*)\b(adddate|avg|bit_and|bit_or|bit_xor|cast|count|date_add|date_sub|extract|group_concat|max|mid|min|position|std|stddev|stddev_pop|stddev_samp|subdate|substr|substring|sum|trim|var_pop|var_samp|variance)(\s+)(?=\()/gi;
+
+/** Moves such spaces, as the MySQL grammar only supports the functions without them. */
+const knownMySql = (text: string): string => text.replace(spacedFunction, (_, name: string, space: string) => space + name);
+
+const readable: Partial<Record<EngineId, (text: string) => string>> = { oracle: listenedTo, mssql: knownTSql, mysql: knownMySql };
+
 export function parserText(script: string, engine: EngineId, statement: Statement, closing: string): ParserText {
     const parts = consoleParts(script, engine, statement);
     let text = "";
@@ -56,6 +65,5 @@ export function parserText(script: string, engine: EngineId, statement: Statemen
         .filter(({ variable }) => variable)
         .map(({ start, end }) => ({ start: start - statement.start, end: end - statement.start }));
     text += script.slice(at, statement.end);
-    const readable = engine === "oracle" ? listenedTo(text) : engine === "mssql" ? knownTSql(text) : text;
-    return { text: readable, closing, variables };
+    return { text: readable[engine]?.(text) ?? text, closing, variables };
 }

@@ -245,6 +245,12 @@ export const quietForms: Record<DialectId, string> = {
         * WITH CHANGE_TRACKING_CONTEXT ( » *
         * CONVERT|TRY_CONVERT ( x » . x , *
         * AS » NATIONAL *
+        * GROUP BY ( » ) *
+        * BINARY|CHAR|CHARACTER » VARYING *
+        * FOR JSON * ROOT » , *
+        * CLUSTERED COLUMNSTORE » ON|ORDER|WITH *
+        ALTER TABLE * WITH CHECK|NOCHECK ADD * » , *
+        CREATE * INDEX * WITH x » ON *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *
@@ -280,7 +286,7 @@ export const quietForms: Record<DialectId, string> = {
         * JSON_TABLE » ( *
         * JSON_ARRAYAGG|JSON_OBJECTAGG » ( *
         * JSON|JSON_SCALAR|JSON_SERIALIZE ( » ) *
-        * » XMLAGG|XMLCOMMENT|XMLTEXT|XMLVALIDATE|XML_IS_WELL_FORMED|XML_IS_WELL_FORMED_CONTENT|XML_IS_WELL_FORMED_DOCUMENT|XPATH|XPATH_EXISTS ( *
+        * » XMLAGG|XMLCOMMENT|XMLTEXT|XMLVALIDATE|XML_IS_WELL_FORMED|XML_IS_WELL_FORMED_CONTENT|XML_IS_WELL_FORMED_DOCUMENT|XPATH|XPATH_EXISTS *
         * XMLATTRIBUTES (...) » , *
         * XMLROOT ( » *
         * » INDENT ) *
@@ -329,6 +335,9 @@ export const quietForms: Record<DialectId, string> = {
         CREATE OPERATOR * » > > *
         * UESCAPE » *
         * +|- » +|- *
+        ALTER TABLE * ADD » NOT NULL *
+        * , » CURRENT_ROLE *
+        ALTER|CREATE TABLE * » ENFORCED *
     `,
     plsql: `
         ALTER SYSTEM *
@@ -486,6 +495,47 @@ export const quietForms: Record<DialectId, string> = {
         CREATE|ALTER|DROP » SNAPSHOT *
         CREATE * » NOFORCE *
         CREATE * NOFORCE » VIEW *
+        CREATE * » WRAPPED *
+        * CHARACTER SET x » % CHARSET *
+        * IGNORE|RESPECT » NULLS *
+        * x ( » UNIQUE *
+        * JSON_EQUAL|JSON_EXISTS|JSON_TEXTCONTAINS ( * » *
+        * EXCEPT|INTERSECT|MINUS » ALL *
+        INSERT INTO x SET » *
+        INSERT INTO x . x SET » *
+        * VECTOR » ( *
+        ALTER TABLE * SPLIT * » VALUES *
+        ALTER TABLE * PARTITION|SUBPARTITION * » NOPARALLEL|PARALLEL *
+        ALTER TABLE * EXCHANGE|MERGE|MOVE|RENAME|SPLIT|TRUNCATE » SUBPARTITION|SUBPARTITIONS *
+        ALTER TABLE * SET » STORE *
+        ALTER TABLE * » MONITORING|NOMONITORING *
+        CREATE INDEX * COMPRESS » *
+        CREATE BITMAP|UNIQUE INDEX * COMPRESS » *
+        ALTER INDEX * COMPRESS » *
+        * PARAMETERS (...) » NOPARALLEL|PARALLEL|UNUSABLE *
+        CREATE MATERIALIZED VIEW * PARTITION » BY *
+        GRANT * TO FUNCTION|PACKAGE|PROCEDURE » *
+        GRANT|REVOKE * » ON SCHEMA *
+        GRANT|REVOKE * ON SCHEMA » *
+        COMMENT ON » EDITION|INDEXTYPE|MINING|OPERATOR|PROPERTY *
+        * FOR x IN * » WHEN|WHILE *
+        * FOR x » x % x IN *
+        * FOR x » x (...) IN *
+        * IN ( EXECUTE » *
+        * ( » FOR x IN *
+        * MLE MODULE » *
+        CREATE * TYPE * » OPAQUE *
+        * BY » CONSISTENT *
+        * XMLINDEX » *
+        ALTER TABLE * MODIFY * DROP » IDENTITY *
+        ALTER TABLE * MODIFY x » COLLATE *
+        ALTER TABLE * MODIFY PARTITION x » *
+        ALTER TABLE * COLUMNS CONTINUE » *
+        ALTER TABLE * INCLUDING ROWS » WHERE *
+        ALTER TABLE * ADD PARTITION * » , *
+        ALTER TABLE * ADD PARTITION * » UPDATE *
+        ALTER TABLE * SET » PARTITIONING|SUBPARTITION *
+        ALTER TABLE * SET INTERVAL ( » ) *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *
@@ -568,5 +618,22 @@ export const quietForms: Record<DialectId, string> = {
         ALTER DATABASE|SCHEMA » CHARACTER SET *
         ALTER DATABASE|SCHEMA » CHARSET|COLLATE|DEFAULT|ENCRYPTION *
         ALTER DATABASE|SCHEMA x » UPGRADE *
+        * WITHIN GROUP » ( *
+        * AS|( » DATABASE|OPTION|SCHEMA *
+        * , » DATABASE|SCHEMA *
+        KILL HARD|SOFT » *
+        ALTER TABLE * RENAME » = *
+        SHOW » COUNT ( *
+        CREATE ROLE * » WITH ADMIN *
+        EXECUTE x USING * » *
+        * CHARACTER SET|COLLATE » DEFAULT *
+        * CHARACTER SET|COLLATE = » DEFAULT *
+        SHOW CREATE USER »
+        ANALYZE|CHECK|CHECKSUM|OPTIMIZE|REPAIR » TABLES *
+        CREATE|ALTER TABLE * » ENCRYPTED|ENCRYPTION_KEY_ID|PAGE_COMPRESSED|PAGE_COMPRESSION_LEVEL *
+        KILL * ID » *
+        RESET|SHOW|START|STOP REPLICA|SLAVE » '' *
+        FLUSH » MASTER|SLAVE *
+        * » _ *
     `,
 };

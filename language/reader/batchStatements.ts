@@ -178,7 +178,9 @@ function pastCondition(words: readonly Word[], first: number): number {
     for (let at = first + 1; at < words.length; at++) {
         const key = keyAt(words, at);
         // `IF UPDATE(price)` in a trigger checks whether a column has changed.
-        const begins = key === "WITH" || (mayBegin(words, at) && (key !== "UPDATE" || keyAt(words, at + 1) !== "("));
+        const begins =
+            (key === "WITH" && /^(?:AS|\()$/.test(keyAt(words, at + 2)))
+            || (mayBegin(words, at) && (key !== "UPDATE" || keyAt(words, at + 1) !== "("));
         if (cases === 0 && begins) {
             return at;
         }

@@ -69,11 +69,20 @@ const mysqlCommandAt: CommandAt = (text, at) => {
     return name ? { name, nameEnd } : { name: text.slice(at, nameEnd), nameEnd, end: nameEnd };
 };
 
+/** A comment over several lines, up to a line with just a #. */
+const documentation = /doc(?:ument)?(?=\s)(?:[^]*?\n[^\S\n]*#[^\S\n]*(?=\n|$)|[^]*)/iy;
+
+const documentationAt: CommandAt = (text, at) => {
+    documentation.lastIndex = at;
+    const [found] = documentation.exec(text) ?? [];
+    return found === undefined ? undefined : { name: "remark", nameEnd: at + "doc".length, end: at + found.length };
+};
+
 const slashAt = named(/\/(?=[^\S\n]*(?:\n|$))/y);
 
 export const commandFinders: Record<EngineId, CommandAt> = {
     mssql: named(/:(?:r|setvar|connect|on|out|error|perftrace|list|listvar|reset|quit|exit|xml|help|ed|serverlist)\b|:?!!/iy),
-    oracle: (text, at) => slashAt(text, at) ?? sqlPlusCommandAt(text, at),
+    oracle: (text, at) => slashAt(text, at) ?? documentationAt(text, at) ?? sqlPlusCommandAt(text, at),
     pgsql: psqlCommandAt,
     mysql: mysqlCommandAt,
     sqlite: named(/\.[a-z]+|(?:\/|go)(?=[^\S\n]*(?:\n|$))/iy),

@@ -91,3 +91,7 @@ kill soft query id 5;
 kill user a;
 install soname 'x';
 uninstall plugin if exists x;
+select percentile_cont(0.5) within group (order by a) over (partition by b) from t;
+create table t (a int) encrypted=yes page_compressed=1;
+kill query id 5;
+create role r with admin u;

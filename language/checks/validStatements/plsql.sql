@@ -159,3 +159,39 @@ create noforce view v as select 1 a from dual;
 select 1 from dual;
 c/1/2/
 /
+create or replace package body p wrapped
+a000000
+1
+abcd
+1a2 12b
+DjL3Zj4oqu0wg5DQ2ssVfHRGEbswg/DIr/bhf3RAAE7qF/tL3T+LxU7xSl1lGk6q9wFJGa3O
+x+/8=
+
+/
+DOC
+###
+  This isn't run; (
+###
+#
+create index i on t (a) compress;
+create index i on t (a) compress tablespace x;
+create index i on t (a) indextype is ctxsys.context parameters ('x') parallel 5;
+alter index i rebuild compress;
+alter table t set interval ();
+alter table t add partition p values less than (5) update indexes;
+alter table t add partition p values (1), partition q values (2);
+alter table t split partition p values ('a') into (partition a, partition b) parallel 5;
+alter table t exchange subpartition p with table u;
+alter table t modify a drop identity;
+alter table t nomonitoring;
+alter table t modify partition p nologging;
+select sum(unique a), nth_value(a, 2) from first respect nulls over (order by b) from t;
+select 1 from t where json_exists(a, '$.b?(@ > $x)' passing 5 as "x");
+select a from t except all select a from u;
+insert into t set a = 1;
+create materialized view m partition by range (a) (partition p values less than (5)) as select a from t;
+grant r to procedure p;
+grant select any table on schema s to u;
+comment on edition e is 'x';
+begin for i in 1 .. 5 while i < 3 loop null; end loop; for r t%rowtype in (select * from t) loop null; end loop; end;
+/
