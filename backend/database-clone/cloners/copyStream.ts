@@ -3,8 +3,8 @@ import type { EngineSession, Sink, Statement } from "../../sessions/engineSessio
 
 /** In bytes. Sending a message for each row would cost more than the rows themselves. */
 const lot = 64 * 1024;
-/** The number of blocks that may wait for the slower server. */
-const mostWaiting = 64;
+/** In bytes. More may not wait for the slower server, apart from a single long row. */
+const mostWaiting = 64 * lot;
 
 /** In bytes. The end marker of the binary format arrives like another row. */
 const endOfBytes = 2;
@@ -39,6 +39,8 @@ export async function copyStream(
     told: (rows: number) => Promise<void>,
 ): Promise<void> {
     const waiting: Buffer[] = [];
+    /** In bytes. */
+    let held = 0;
     let parts: Uint8Array[] = [];
     let size = 0;
     let rows = 0;
@@ -53,6 +55,7 @@ export async function copyStream(
     const handOver = (): void => {
         if (size > 0) {
             waiting.push(Buffer.concat(parts, size));
+            held += size;
             [parts, size] = [[], 0];
         }
         wake();
@@ -74,7 +77,7 @@ export async function copyStream(
         if (size >= lot) {
             handOver();
         }
-        if (waiting.length >= mostWaiting) {
+        if (held >= mostWaiting) {
             rest ??= new Promise((resolve) => {
                 goOn = resolve;
             });
@@ -94,7 +97,8 @@ export async function copyStream(
         while (true) {
             const next = waiting.shift();
             if (next) {
-                if (rest && waiting.length < mostWaiting / 2) {
+                held -= next.length;
+                if (rest && held < mostWaiting / 2) {
                     rest = undefined;
                     goOn();
                 }
