@@ -4,7 +4,14 @@ import { job } from "../processes/job.ts";
 import type { DependencyGraph } from "./dependencyTypes.ts";
 import { findDependencies } from "./findDependencies.ts";
 
-export default job(async (file: string): Promise<DependencyGraph> => {
+export interface DependenciesOrder {
+    /** The file with the database's structure. */
+    file: string;
+    /** Undefined for the connection's default database. */
+    database: string | undefined;
+}
+
+export default job(async ({ file, database }: DependenciesOrder): Promise<DependencyGraph> => {
     const structure = await readStructure(file);
     if (!structure) {
         throw new Error("The database's structure isn't known yet. Refresh it.");
@@ -12,7 +19,7 @@ export default job(async (file: string): Promise<DependencyGraph> => {
     const { engine, objects } = structure.schema;
     return {
         objects: objects.map(({ kind, schema, name, signature }) => ({ kind, schema, name, signature })),
-        dependencies: findDependencies(engine, objects),
+        dependencies: findDependencies(engine, objects, database),
         at: structure.at,
     };
 });

@@ -2,6 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import { askSession } from "../metaInfo/askSession.ts";
+import { describe, type SchemaObject } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { findDependencies } from "./findDependencies.ts";
@@ -101,4 +102,17 @@ test.each(Object.entries(engines))("%s: dependencies and their reasons", async (
         ({ from, to, because }) => `${own[from]!.name} > ${own[to]!.name}: ${because}`,
     );
     expect(found.toSorted()).toEqual([...expected, ...more].toSorted());
+});
+
+const procedure = (name: string, definition: string): SchemaObject => ({
+    ...describe("procedure", "dbo", name),
+    parameters: [],
+    returns: "",
+    definition,
+});
+
+test("a procedure of SQL Server may name its own database, and others aren't searched", () => {
+    const table: SchemaObject = { ...describe("table", "dbo", "Orders"), columns: [], indexes: [], foreignKeys: [], checks: [] };
+    const objects = [table, procedure("Own", "DELETE FROM [Shop].[dbo].[Orders]"), procedure("Other", "DELETE FROM Archive.dbo.Orders")];
+    expect(findDependencies("mssql", objects, "shop")).toEqual([{ from: 1, to: 0, because: "Changes", namesIt: true }]);
 });

@@ -11,9 +11,11 @@ class Names {
     private readonly byName = new Map<string, number[]>();
     private readonly objects: readonly SchemaObject[];
     private readonly usual: string | undefined;
+    private readonly database: string | undefined;
 
-    public constructor(objects: readonly SchemaObject[], engine: EngineId) {
+    public constructor(objects: readonly SchemaObject[], engine: EngineId, database: string | undefined) {
         this.objects = objects;
+        this.database = database?.toUpperCase();
         this.usual = usualSchema[engine];
         for (const [at, { name }] of objects.entries()) {
             const key = name.toUpperCase();
@@ -23,11 +25,11 @@ class Names {
 
     /** Overloaded routines share a name, so all of them are returned. */
     public named(path: readonly string[], by: SchemaObject, fits: (object: SchemaObject) => boolean): number[] {
-        const [name = "", schema] = path.toReversed();
+        const [name = "", schema, database] = path.toReversed();
         const found = (this.byName.get(name.toUpperCase()) ?? []).filter((at) => fits(this.objects[at]!));
         const within = (wanted: string | undefined): number[] =>
             found.filter((at) => this.objects[at]!.schema.toUpperCase() === wanted?.toUpperCase());
-        if (path.length === 2) {
+        if (path.length === 2 || (path.length === 3 && database!.toUpperCase() === this.database)) {
             return within(schema);
         }
         // Names of another database or server aren't searched.
@@ -58,10 +60,13 @@ const columnOfType = ({ columns }: Table, { schema, name }: SchemaObject): Colum
 
 const textOf = (object: SchemaObject): string => ("definition" in object ? object.definition : "");
 
-/** Finds all dependencies, from foreign keys, the catalog, and the texts of views, routines and triggers. */
-export function findDependencies(engine: EngineId, objects: readonly SchemaObject[]): Dependency[] {
+/**
+ * Finds all dependencies, from foreign keys, the catalog, and the texts of views, routines and triggers. These may also name their own
+ * `database`.
+ */
+export function findDependencies(engine: EngineId, objects: readonly SchemaObject[], database?: string): Dependency[] {
     const places = new Map(objects.map((object, at) => [objectKey(object), at]));
-    const names = new Names(objects, engine);
+    const names = new Names(objects, engine, database);
     const found: Dependency[] = [];
     for (const [from, object] of objects.entries()) {
         const own = new Map<number, Dependency>();

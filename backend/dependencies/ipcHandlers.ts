@@ -7,7 +7,8 @@ import { DEPENDENCY_CHANNELS, type DependencyRequests } from "./requests.ts";
 export function registerDependencyIpcHandlers(ipc: Ipc, processes: Processes, metaInfo: Pick<MetaInfoStore, "fileOf">): void {
     ipc.handle<DependencyRequests>(DEPENDENCY_CHANNELS, {
         read: {
-            lasting: ({ signal }, connection, database) => doJob(processes, "dependencies", metaInfo.fileOf(connection, database), signal),
+            lasting: ({ signal }, connection, database) =>
+                doJob(processes, "dependencies", { file: metaInfo.fileOf(connection, database), database }, signal),
         },
     });
 }
