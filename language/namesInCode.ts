@@ -40,7 +40,8 @@ const isOperator = /^[^.,;()[\]]$/;
 /** Returns all names and operators in a text, whatever they mean there. Returns undefined if a server might read the text differently. */
 export function namesIn(text: string, engine: EngineId): NamesInCode | undefined {
     const plain = plainCode(text, engine);
-    const tokens = plain === undefined ? undefined : tokensOf(plain, engine);
+    // The only comments left are hints behind SELECT.
+    const tokens = plain === undefined ? undefined : tokensOf(plain, engine)?.filter(({ kind }) => kind !== "comment");
     // Names with Unicode escapes.
     if (!tokens || tokens.some((token) => token.kind === "name" && /^[uU]&/.test(token.text))) {
         return undefined;
@@ -60,8 +61,11 @@ export function namesIn(text: string, engine: EngineId): NamesInCode | undefined
             const isOwned = points > 0 && /^(?:word|name)$/.test(tokens[at - points - 1]!.kind);
             const owner = isOwned ? names.pop() : undefined;
             const left = Array.from({ length: isOwned ? points - 1 : points }, () => "");
-            const next = tokens[at + 1];
-            const call = next?.text === "(" ? "close" : next?.kind === "gap" && tokens[at + 2]?.text === "(" ? "apart" : undefined;
+            let next = at + 1;
+            while (tokens[next]?.kind === "gap") {
+                next++;
+            }
+            const call = tokens[next]?.text !== "(" ? undefined : next === at + 1 ? "close" : "apart";
             names.push({
                 path: [...(owner?.path ?? []), ...left, nameOf(token, engine)],
                 isQuoted: kind === "name",

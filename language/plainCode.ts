@@ -162,6 +162,13 @@ function blankOf(gap: string): string {
 }
 
 /**
+ * Instructions to the optimizer, which some servers find in a comment behind SELECT. A plan without them would be another query's plan. Those
+ * that change settings are left out, and so are quotes, which could end somewhere else.
+ */
+const hint = /^\/\*\+(?![^]*\bset)[\w\s@,().]*\*\/$/i;
+const takesHints = new Set<EngineId>(["mysql", "pgsql"]);
+
+/**
  * Returns the same statements without comments and long white space. This text is then judged, shown and sent. Returns undefined if a
  * server might read the original differently.
  */
@@ -172,13 +179,16 @@ export function plainCode(text: string, engine: EngineId): string | undefined {
     }
     let made = "";
     let gap = "";
+    let last = "";
     for (const { kind, text: own } of tokens) {
-        if (kind === "gap" || kind === "comment") {
+        const isHint = kind === "comment" && takesHints.has(engine) && last === "select" && hint.test(own);
+        if ((kind === "gap" || kind === "comment") && !isHint) {
             // A comment separates two words, as a space does.
             gap += kind === "gap" ? own : " ";
         } else {
             made += (gap === "" || made === "" ? "" : blankOf(gap)) + own;
             gap = "";
+            last = own.toLowerCase();
         }
     }
     // Text that is now adjacent must not have a new meaning.

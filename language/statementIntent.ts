@@ -181,6 +181,31 @@ function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: string
     return false;
 }
 
+const value = String.raw`(?:N?''|@\w+)`;
+/** Parts of SQL Server's queries that the grammar doesn't know, and what may take their place. */
+const unknownParts: readonly [RegExp, string][] = [
+    [
+        RegExp(
+            String.raw` for system_time (?:all\b|as of ${value}|from ${value} to ${value}|between ${value} and ${value}|contained in ?\(${value}, ?${value}\))`,
+            "gi",
+        ),
+        "",
+    ],
+    [/ tablesample (?:system )?\([\d.]+(?: percent| rows)?\)(?: repeatable ?\(\d+\))?/gi, ""],
+    [/ is (?:not )?distinct from /gi, " = "],
+    [/ (?:ignore|respect) nulls over\b/gi, " over"],
+    [/\{(?:d|t|ts) ''\}/gi, "''"],
+];
+
+/** Returns a text with the same statements that the grammar knows better. Nothing within quotes can be taken for code. */
+function knownText(statement: string): string {
+    const own = { string: "''", name: "[name]", gap: " " } as const;
+    const text = tokensOf(statement, "mssql")!
+        .map((token) => own[token.kind as keyof typeof own] ?? token.text)
+        .join("");
+    return unknownParts.reduce((made, [part, instead]) => made.replaceAll(part, instead), text);
+}
+
 /** Returns why a text that looks like a query may be something else, as a sentence. */
 async function doubtAbout(code: QueryCode, engine: EngineId): Promise<string | undefined> {
     const form = parsed[engine];
@@ -191,7 +216,7 @@ async function doubtAbout(code: QueryCode, engine: EngineId): Promise<string | u
         return "It may use other servers, files or programs.";
     }
     const { parse, ruleNames } = await dialects[form.dialect]();
-    const { tree, errors } = parse(code.statement);
+    const { tree, errors } = parse(engine === "mssql" ? knownText(code.statement) : code.statement);
     return errors.length === 0 && isOnlyOne(tree, ruleNames, form.query)
         ? undefined
         : "Pelquin doesn't know everything in this text, so it may do more than read.";
