@@ -72,7 +72,10 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
     );
     server.end();
 
-    expect(outcome.notes).toEqual(["The function dbo.Tax is left out: your login isn't allowed to read its text."]);
+    expect(outcome.notes).toEqual([
+        "The copy has a single file group, and its tables aren't partitioned.",
+        "The function dbo.Tax is left out: your login isn't allowed to read its text.",
+    ]);
     expect(parts.filter((part) => part.is === "checked")).toEqual([
         {
             is: "checked",
@@ -89,6 +92,7 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
         "CREATE INDEX IX_Orders",
         "ADD CONSTRAINT FK_Orders",
         "CREATE TRIGGER sales.OnOrder",
+        "SET (SYSTEM_VERSIONING = ON",
         "ALTER SEQUENCE dbo.Numbers RESTART WITH 8",
         "DBCC CHECKIDENT (N'dbo.Customers', RESEED, 14)",
     ];

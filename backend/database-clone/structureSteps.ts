@@ -22,8 +22,8 @@ const isTable = (object: SchemaObject): object is Table => object.kind === "tabl
 /** These would react to the rows that are inserted. */
 const actors: ReadonlySet<SchemaObject["kind"]> = new Set(["trigger", "rule", "policy", "event"]);
 
-/** Options that restrict access to a table's rows. */
-const guards: ReadonlySet<string> = new Set(["row level security", "force row level security"]);
+/** Options that restrict access to a table's rows, or keep anything from being written to its history. */
+const guards: ReadonlySet<string> = new Set(["row level security", "force row level security", "system_versioning history_table"]);
 
 /** MySQL requires an index for an AUTO_INCREMENT column. */
 const isNeeded = (table: Table, index: Index): boolean =>

@@ -1,6 +1,6 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
-import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
+import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
 import {
     constraintName,
     enclosed,
@@ -42,7 +42,9 @@ function indexWords({ options }: Index): string {
     const settings = ["pad_index", "fillfactor", "ignore_dup_key"]
         .filter((word) => word in options)
         .map((word) => `${word.toUpperCase()} = ${options[word]!.toUpperCase()}`);
-    return `${settings.length > 0 ? ` WITH (${settings.join(", ")})` : ""}${options.on ? ` ON ${name(options.on)}` : ""}`;
+    const by = options["partitioned by"];
+    const place = options.on === undefined ? "" : ` ON ${name(options.on)}${by === undefined ? "" : ` (${name(by)})`}`;
+    return `${settings.length > 0 ? ` WITH (${settings.join(", ")})` : ""}${place}`;
 }
 
 const keyParts = ({ parts }: Index): string =>
@@ -86,12 +88,17 @@ export function descriptionText(table: TableName, column: string | undefined, be
     return `EXEC ${does} @name = N'MS_Description'${value}${place}${inner}`;
 }
 
+/** The history table must exist first. Otherwise the server would create it. */
+function versioning(table: Table): string[] {
+    const history = table.options["system_versioning history_table"];
+    const place = history?.split(".").map(name).join(".");
+    return history === undefined ? [] : [`ALTER TABLE ${path(table)} SET (SYSTEM_VERSIONING = ON (HISTORY_TABLE = ${place}))`];
+}
+
 function tableWords(options: Options): string {
-    const history = options["system_versioning history_table"];
     const durability = options["memory_optimized durability"];
     const settings = [
         ...(durability === undefined ? [] : ["MEMORY_OPTIMIZED = ON", `DURABILITY = ${durability}`]),
-        ...(history === undefined ? [] : [`SYSTEM_VERSIONING = ON (HISTORY_TABLE = ${history.split(".").map(name).join(".")})`]),
         ...(options.data_compression === undefined ? [] : [`DATA_COMPRESSION = ${options.data_compression}`]),
     ];
     return settings.length > 0 ? ` WITH (${settings.join(", ")})` : "";
@@ -128,5 +135,6 @@ export const mssqlTableDdl: TableDdl = {
         ...[...table.indexes, ...table.checks, ...table.foreignKeys].flatMap((part) => switchedOff(table, part)),
         ...(table.comment ? [descriptionText(table, undefined, "", table.comment)] : []),
         ...table.columns.filter(({ comment }) => comment !== "").map((column) => descriptionText(table, column.name, "", column.comment)),
+        ...versioning(table),
     ],
 };

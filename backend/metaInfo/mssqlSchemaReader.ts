@@ -15,6 +15,7 @@ import {
     type SchemaObject,
     type UserType,
 } from "./schemaModel.ts";
+import { mssqlModuleText } from "./mssqlModuleText.ts";
 import { mssqlRoutineKinds } from "./schemaNames.ts";
 
 const isTrue = (text: string): boolean => text === "1";
@@ -193,7 +194,8 @@ class MssqlStructure {
     }
 
     private textOf(id: string): string {
-        return this.modules.get(id)?.definition ?? "";
+        const { schema = "", name = "" } = this.names.get(id) ?? {};
+        return mssqlModuleText(this.modules.get(id)?.definition ?? "", schema, name);
     }
 
     /** The settings with which the server read the text when the object was created. */
@@ -210,7 +212,8 @@ class MssqlStructure {
             external: when(kind === "ET"),
             "memory_optimized durability": when(isTrue(table?.isMemoryOptimized ?? ""), table?.durability),
             "system_versioning history_table": table?.historyTable || undefined,
-            data_compression: when((table?.compression || "NONE") !== "NONE", table?.compression),
+            // Any other word belongs to a columnstore index.
+            data_compression: when(/^(?:ROW|PAGE)$/.test(table?.compression ?? ""), table?.compression),
         });
         const parts = { columns: this.columnsOf(id), indexes: [], foreignKeys: [], checks: [] };
         this.objects.add(id, { ...describe("table", schema, name, { comment, options }), ...parts });
@@ -296,6 +299,7 @@ class MssqlStructure {
                     pad_index: when(isTrue(row.isPadded), "on"),
                     disabled: when(isTrue(row.isDisabled)),
                     on: row.dataSpace || undefined,
+                    "partitioned by": row.partitionColumn || undefined,
                 }),
             });
         }

@@ -194,9 +194,10 @@ export class TabTables {
                 }
                 throw error;
             } finally {
-                if (engine === "pgsql") {
-                    // Reading the catalog has changed these settings. The user's own conditions need the defaults to resolve names.
-                    await session.query("RESET search_path; RESET lock_timeout");
+                // Reading the catalog has changed these settings. The user's own conditions need the defaults to resolve names.
+                const defaults = { pgsql: "RESET search_path; RESET lock_timeout", mssql: "SET LOCK_TIMEOUT -1" };
+                if (engine === "pgsql" || engine === "mssql") {
+                    await session.query(defaults[engine]);
                 }
             }
         });

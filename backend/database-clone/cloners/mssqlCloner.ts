@@ -5,9 +5,10 @@ import { madeDatabase } from "../newDatabase.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import { usesIn, type Use } from "../../dependencies/usesIn.ts";
 import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
-import type { Column, SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
+import type { Column, Options, SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import type { ResultColumn } from "../../sessions/engineSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
+import { inDatabase } from "../../sessions/ownedSession.ts";
 import { valueSql } from "../../sqlValues.ts";
 import { compareSides, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 
@@ -46,9 +47,26 @@ const literal = ({ kind, type }: ResultColumn, value: string | Uint8Array | null
         ? text(value)
         : valueSql("mssql", { kind }, value);
 
+const without = (options: Options, ...words: string[]): Options =>
+    Object.fromEntries(Object.entries(options).filter(([word]) => !words.includes(word)));
+
+/** A new database has a single file group. Others, and what is stored in them, can't be named there. */
+const inOneGroup = (object: SchemaObject): SchemaObject =>
+    object.kind === "table"
+        ? {
+              ...object,
+              columns: object.columns.map((column) => ({ ...column, options: without(column.options, "filestream") })),
+              indexes: object.indexes.map((index) => ({ ...index, options: without(index.options, "on", "partitioned by") })),
+          }
+        : object;
+
+const hasGroups = (object: SchemaObject): boolean => object.kind === "table" && object.indexes.some(({ options }) => "on" in options);
+
 export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const original = await openSchemaFetcher(source);
-    const { schema } = original;
+    const schema = { ...original.schema, objects: original.schema.objects.map(inOneGroup) };
+    // In milliseconds. The structure's reader only waits for seconds when another session has locked a table, but its rows are worth minutes.
+    await original.ask({ text: "SET LOCK_TIMEOUT 600000" });
     const [[state] = []] = await original.ask({ text: snapshotState });
     const hasSnapshot = state === "1";
     if (hasSnapshot) {
@@ -110,7 +128,8 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                     text: `CREATE DATABASE ${nameInSql("mssql", copy.name)} COLLATE ${schema.options.collate ?? "DATABASE_DEFAULT"}`,
                 });
             };
-            target = await madeDatabase(copy, make, openEngineSession);
+            // Azure only creates databases from there.
+            target = await madeDatabase({ ...copy, server: inDatabase(copy.server, "master") }, make, openEngineSession);
         },
         async run(statements) {
             for (const statement of statements) {
@@ -166,6 +185,9 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 ...(hasSnapshot
                     ? []
                     : ["The original doesn't allow snapshots, so rows that changed during the clone may not match each other."]),
+                ...(original.schema.objects.some(hasGroups)
+                    ? ["The copy has a single file group, and its tables aren't partitioned."]
+                    : []),
                 ...(await countOn()),
                 ...(await unwrittenObjects("mssql", original.ask)),
             ];
