@@ -97,18 +97,27 @@ export async function keptChanges(tab: string, at: number, model: TableModel): P
             { failed: true },
         );
     }
+    const columns = new Map(model.shape.columns.map(({ name }, column) => [name, column]));
+    const lost = rows.flatMap(({ values }) => Object.entries(values).filter(([name]) => !columns.has(name)));
+    if (lost.length > 0) {
+        const names = [...new Set(lost.map(([name]) => name))].join(", ");
+        tell(`${model.place.name} no longer has ${names}. ${counted(lost.length, "unsaved value")} had to be discarded.`, {
+            failed: true,
+            action: {
+                label: lost.length === 1 ? "Copy it" : "Copy them",
+                run: () => void navigator.clipboard.writeText(lost.map(([, value]) => value ?? "").join("\n")),
+            },
+        });
+    }
     const numbered = (values: Record<string, string | null>): Map<number, string | null> =>
-        new Map(
-            Object.entries(values).flatMap(([name, value]) => {
-                const column = model.shape.columns.findIndex((other) => other.name === name);
-                return column < 0 ? [] : [[column, value] as const];
-            }),
-        );
+        new Map(Object.entries(values).flatMap(([name, value]) => (columns.has(name) ? [[columns.get(name)!, value] as const] : [])));
+    // An update without any values would be an invalid statement.
+    const left = rows.filter(({ does, values }) => does !== "update" || numbered(values).size > 0);
     model.tableRows.save = kept.find(({ save }) => save !== undefined)?.save;
-    if (rows.length > 0) {
+    if (left.length > 0) {
         model.changes.restore(
             new Map(
-                rows.map(({ name, key, does, values, before }) => [
+                left.map(({ name, key, does, values, before }) => [
                     name,
                     { key, isNew: does === "insert", isDeleted: does === "delete", values: numbered(values), before: numbered(before) },
                 ]),

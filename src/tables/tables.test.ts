@@ -105,6 +105,17 @@ test("changes are saved once, including an open cell, and survive a reload; chan
     await page.keyboard.type("2");
     await press("Enter");
     await page.locator(".statements").getByText("INSERT INTO orders (customer) VALUES (2) RETURNING id;").waitFor();
+
+    // When a column is gone, its unsaved values are too, but not the others.
+    await press("Control+Home");
+    await cell(0, 3).click();
+    await page.keyboard.type("typed");
+    await press("Enter");
+    await page.locator(".statements").getByText("SET note = 'typed'").waitFor();
+    sql("alter table orders rename column note to remark");
+    await press("F5");
+    await page.getByText("orders no longer has note. 1 unsaved value had to be discarded.").waitFor();
+    await expect.poll(() => page.locator(".statements li").allTextContents()).toEqual([expect.stringContaining("INSERT")]);
 });
 
 test("a new row that was saved before the window crashed is no longer unsaved after the reload", async () => {
