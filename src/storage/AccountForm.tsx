@@ -26,7 +26,7 @@ import { signatureHint } from "./signatureHint.ts";
 import { SigningInView } from "./SigningInView.tsx";
 import { useSigningIn } from "./signingIn.ts";
 import { SignInRows } from "./SignInRows.tsx";
-import { useStorageAccount } from "./storageAccounts.ts";
+import { savedAccountOf, useStorageAccounts } from "./storageAccounts.ts";
 import { TrialView } from "./TrialView.tsx";
 import "../connections/connections.css";
 
@@ -62,7 +62,7 @@ function TextToRead({ onText, value, onValue, ...row }: Parameters<typeof TextRo
 }
 
 export default function AccountForm({ id, state, setState }: TabProps<AccountFormState>): ReactNode {
-    const saved = useStorageAccount(state.draft.id);
+    const saved = useStorageAccounts((accounts) => savedAccountOf(state.draft.id, accounts));
     const draft = currentDraft(state, saved);
     const { secrets, trial } = useFormWork(id);
     const signingIn = useSigningIn(id);

@@ -6,7 +6,7 @@ import { setNodeOpen } from "../stores/appStore.ts";
 import { closeTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { readContents, storageContentRequests } from "./accountContents.ts";
 import { completed, type AccountDraft } from "./accountDraft.ts";
-import { storageAccountRequests, useStorageAccounts } from "./storageAccounts.ts";
+import { savedAccountOf, storageAccountRequests, useStorageAccounts } from "./storageAccounts.ts";
 import { accountNodeId } from "./storageNodes.tsx";
 
 interface FormWork {
@@ -56,8 +56,7 @@ export async function tryDraft(tabId: string, draft: AccountDraft): Promise<void
 /** Saves the account, whether it works or not, and shows its contents. */
 export async function saveDraft(tabId: string, draft: AccountDraft): Promise<void> {
     // The assistant's permissions are changed elsewhere, possibly after the form was opened.
-    const saved = useStorageAccounts.getState().accounts.find(({ id }) => id === draft.id);
-    const completeDraft = { ...completed(draft), assistant: saved?.assistant };
+    const completeDraft = { ...completed(draft), assistant: savedAccountOf(draft.id)?.assistant };
     const { secrets } = workOf(tabId);
     const state = useWorkspaceStore.getState().getTab(tabId)?.state;
     try {

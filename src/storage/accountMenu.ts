@@ -1,5 +1,5 @@
 import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
-import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { savedIdOf, type StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { KEY_ACCESS_CHANNELS, type KeyAccessRequests } from "../../backend/azure-storage/data-access/requests.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { backend } from "../backend/index.ts";
@@ -32,7 +32,8 @@ async function openByName(account: StorageAccount): Promise<void> {
 /** Opens the account's form, in an existing tab if there is one. */
 export function openAccountForm(base?: StorageAccount): void {
     const draft = base ?? newAccountDraft();
-    const isOpen = ({ kind, state }: Tab): boolean => kind === "storageAccount" && (state as AccountFormState).draft.id === draft.id;
+    const isOpen = ({ kind, state }: Tab): boolean =>
+        kind === "storageAccount" && savedIdOf((state as AccountFormState).draft.id) === savedIdOf(draft.id);
     const open = useWorkspaceStore.getState().tabs.find(isOpen);
     if (open) {
         activateTab(open.id);

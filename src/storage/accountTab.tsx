@@ -2,10 +2,10 @@ import { lazy } from "react";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { addressText, currentDraft, newAccountDraft, nameOf, type AccountFormState } from "./accountDraft.ts";
 import { saveDraft, useFormWork } from "./accountForms.ts";
-import { useStorageAccount, useStorageAccounts } from "./storageAccounts.ts";
+import { savedAccountOf, useStorageAccounts } from "./storageAccounts.ts";
 
 function useFormSigns(id: string, state: AccountFormState): TabSigns {
-    const saved = useStorageAccount(state.draft.id);
+    const saved = useStorageAccounts((accounts) => savedAccountOf(state.draft.id, accounts));
     const draft = currentDraft(state, saved);
     const { trial } = useFormWork(id);
     const isUntouched = saved ? JSON.stringify(draft) === JSON.stringify(saved) : draft.account === "";
@@ -36,14 +36,7 @@ export const accountTab: TabKind<AccountFormState> = {
         saveStorageAccount: {
             label: "Save the storage account",
             keys: ["Ctrl+S"],
-            run: (id, state) =>
-                void saveDraft(
-                    id,
-                    currentDraft(
-                        state,
-                        useStorageAccounts.getState().accounts.find((one) => one.id === state.draft.id),
-                    ),
-                ),
+            run: (id, state) => void saveDraft(id, currentDraft(state, savedAccountOf(state.draft.id))),
         },
     },
     render: (props) => <AccountForm {...props} />,

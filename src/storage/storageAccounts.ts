@@ -10,7 +10,7 @@ import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts"
 import { backend } from "../backend/index.ts";
 import { askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { changeTabStates } from "../stores/workspaceStore.ts";
 
 export const storageAccountRequests = backend.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS);
 
@@ -57,14 +57,13 @@ function askForSecrets({ accounts, questions }: StorageAccountsState): void {
 
 /** Tabs follow an edited account to where it leads now. Tables stay with the earlier one, since they may have unsaved changes. */
 function moveTabs(before: string, now: string): void {
-    for (const { id, kind, state } of useWorkspaceStore.getState().tabs) {
+    changeTabStates(({ kind, state }) => {
         const { account, holder } = (state ?? {}) as { account?: string; holder?: StorageHolder };
         if (kind !== "entities" && account === before) {
-            setTabState(id, { ...(state as object), account: now });
-        } else if (holder?.account === before) {
-            setTabState(id, { ...(state as object), holder: { ...holder, account: now } });
+            return { ...(state as object), account: now };
         }
-    }
+        return holder?.account === before ? { ...(state as object), holder: { ...holder, account: now } } : state;
+    });
 }
 
 export function followStorageAccounts(): void {
@@ -84,6 +83,10 @@ export function followStorageAccounts(): void {
         // This only fails when the back end ends, which the window reports itself.
         .catch(() => {});
 }
+
+/** Returns the account as it is saved now, even if it no longer leads where the id says. */
+export const savedAccountOf = (id: string, { accounts } = useStorageAccounts.getState()): StorageAccount | undefined =>
+    accounts.find((account) => savedIdOf(account.id) === savedIdOf(id));
 
 /** Undefined if the account has been removed, or no longer leads where its id says. */
 export const useStorageAccount = (id: string): StorageAccount | undefined =>

@@ -169,6 +169,13 @@ const changeTab = (id: string, change: Partial<Tab>): void =>
 
 export const setTabState = (id: string, state: unknown): void => changeTab(id, { state });
 
+/** Changes the states of all tabs, also of closed ones, which may be reopened. */
+export const changeTabStates = (change: (tab: Tab) => unknown): void =>
+    setState(({ tabs, closed }) => ({
+        tabs: tabs.map((tab) => ({ ...tab, state: change(tab) })),
+        closed: closed.map((tab) => ({ ...tab, state: change(tab) })),
+    }));
+
 /** Sets what the tab's content is about, such as a file's name or the first object in a script. Empty if that isn't known. */
 export function setTabSubject(id: string, subject: string): void {
     if ((getState().getTab(id)?.subject ?? "") !== subject) {

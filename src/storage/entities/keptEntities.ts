@@ -58,7 +58,8 @@ export async function takeKeptChanges(tab: string, model: EntityModel): Promise<
     if (text === "") {
         return;
     }
-    const { columns, rows } = JSON.parse(text) as Kept;
+    // An earlier version stored a list, with the changes for the current account first.
+    const { columns, rows } = [JSON.parse(text) as Kept | Kept[]].flat()[0]!;
     const numbers = new Map(columns.map(([name, type]) => [name, model.entities.columnNamed(name, type)]));
     const numbered = (cells: Cells): RowChange["values"] => new Map(cells.map(([column, value]) => [numbers.get(column)!, value]));
     model.etags = new Map(rows.flatMap(({ name, etag }): [string, string][] => (etag === undefined ? [] : [[name, etag]])));
