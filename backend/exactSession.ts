@@ -12,8 +12,9 @@ const settings: Partial<Record<EngineId, string>> = {
         ('bytea_output', 'hex'), ('lc_monetary', 'C'), ('statement_timeout', '0'), ('transaction_timeout', '0'),
         ('idle_in_transaction_session_timeout', '0'), ('idle_session_timeout', '0')) s (name, value)
         join pg_settings p on lower(p.name) = s.name`,
-    mysql: "set session wait_timeout = 86400 /*M!100101 , max_statement_time = 0 */ /*!50708 , max_execution_time = 0 */",
 };
+/** Some servers that speak this protocol don't have these variables. */
+const mysqlPatience = "set session wait_timeout = 86400 /*M!100101 , max_statement_time = 0 */ /*!50708 , max_execution_time = 0 */";
 
 /**
  * Opens a session whose values are sent to another database as text. The same value has the same text in all such sessions, regardless of
@@ -24,6 +25,7 @@ export const openExactSession: OpenSession = async ({ connection, ...target }, o
     const text = settings[connection.engine];
     try {
         await (text && askSession(session)({ text }));
+        await (connection.engine === "mysql" && askSession(session)({ text: mysqlPatience }).catch(() => {}));
         return session;
     } catch (error) {
         await session.close();
