@@ -108,6 +108,12 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
             setTabSubject(tab, name);
         }
     };
+    const refreshTabs = ({ design }: ReadDesign): void => {
+        if (design) {
+            const { schema, name } = design;
+            void refreshTabsOf({ ...placeOf(state), schema, name }, draft.before);
+        }
+    };
     try {
         const saved = await saving.onPart(progress);
         const { read } = saved;
@@ -127,6 +133,7 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
             const { step, why, code, done, isUnknown } = saved;
             if (draft.before) {
                 followName(read);
+                refreshTabs(read);
             }
             takeRead(tab, read, false, {
                 saving: undefined,
@@ -135,8 +142,8 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
             return false;
         }
         followName(read);
-        const { schema, name } = read.design!;
-        void refreshTabsOf({ ...placeOf(state), schema, name });
+        refreshTabs(read);
+        const { name } = read.design!;
         takeRead(tab, read, true, { saving: undefined, showsFields: false });
         tell(draft.before ? `${name} changed.` : `${name} created.`);
         return true;

@@ -2,14 +2,14 @@ import { useSyncExternalStore } from "react";
 import type { TablePlace } from "../../backend/table-explorer/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
-import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { onTabClosed, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { arrangeAsLeft, keepArrangement } from "./keptArrangements.ts";
 import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
 import { learnOutcome, saveEnded } from "./pendingChanges.ts";
 import { cellEntries } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
-import { restoreTableState, stepOf, type TableState, type TableStep } from "./tableState.ts";
+import { isSameName, restoreTableState, stepOf, withNewName, type TableState, type TableStep } from "./tableState.ts";
 
 /** A table that is opening or open, or the reason why it can't be opened. */
 export type OpenTable = { is: "opening" } | { is: "open"; model: TableModel } | { is: "failed"; why: string };
@@ -26,9 +26,11 @@ const subscribe = (listener: () => void): (() => void) => {
     return () => listeners.delete(listener);
 };
 
-/** The open tables of all steps. */
-export const modelsOf = (tab: string): TableModel[] =>
-    [...(tables.get(tab)?.values() ?? [])].flatMap((table) => (table.is === "open" ? table.model : []));
+/** The open tables of all steps, with the steps' numbers. */
+const modelSteps = (tab: string): [at: number, model: TableModel][] =>
+    [...(tables.get(tab) ?? [])].flatMap(([at, table]): [number, TableModel][] => (table.is === "open" ? [[at, table.model]] : []));
+
+export const modelsOf = (tab: string): TableModel[] => modelSteps(tab).map(([, model]) => model);
 
 /** The table that a tab currently shows, if it is open. */
 export function modelInFront(tab: string, { at }: TableState): TableModel | undefined {
@@ -182,19 +184,33 @@ export async function refreshTable(tab: string, state: TableState): Promise<void
 }
 
 /**
- * Refreshes the tabs that show a table whose structure has just been changed elsewhere in the window. A tab with unsaved changes stays as
- * it is, since they may be in a column that no longer exists.
+ * Updates the tabs that show a table after its structure has been changed elsewhere in the window. `before` is its previous name. If a tab
+ * has unsaved changes, it is only updated if the table was renamed, since they may be in a column that no longer exists.
  */
-export async function refreshTabsOf({ connection, database, schema, name }: TablePlace): Promise<void> {
-    const refreshes = [...tables.keys()].map(async (tab) => {
-        const state = stateOf(tab);
-        const step = state && stepOf(state);
-        const isIt = state?.connection === connection && state.database === database && step!.schema === schema && step!.name === name;
-        if (isIt && !state.waits && modelInFront(tab, state)?.changes.rows.size === 0) {
-            await refreshTable(tab, state);
+export async function refreshTabsOf(place: TablePlace, before: Pick<TablePlace, "schema" | "name"> = place): Promise<void> {
+    const isRenamed = !isSameName(place, before);
+    const updates = useWorkspaceStore.getState().tabs.flatMap(({ id, kind }) => {
+        const old = kind === "table" ? stateOf(id) : undefined;
+        if (old?.connection !== place.connection || old.database !== place.database) {
+            return [];
         }
+        const state = withNewName(old, before, place);
+        if (isRenamed && JSON.stringify(state) !== JSON.stringify(old)) {
+            setTabState(id, state);
+            setTabSubject(id, state.name);
+        }
+        return modelSteps(id).map(async ([at, model]) => {
+            if (!isSameName(stepOf({ ...state, at }), place) || state.waits) {
+                return;
+            }
+            if (isRenamed) {
+                await openTable(id, { ...state, at }, true);
+            } else if (model.changes.rows.size === 0) {
+                await refreshTable(id, { ...state, at });
+            }
+        });
     });
-    await Promise.all(refreshes);
+    await Promise.all(updates);
 }
 
 /** Undefined until the table is opened. */

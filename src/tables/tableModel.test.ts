@@ -23,7 +23,7 @@ import { copySelection } from "../grid/copying.ts";
 import { deleteRows, fill, paste, undo } from "../grid/editing.ts";
 import { findNext } from "../grid/finding.ts";
 import { ask } from "../pieces/questions.tsx";
-import { loadWorkspace, openTab } from "../stores/workspaceStore.ts";
+import { loadWorkspace, openTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { keepChanges, keptChanges } from "./keptChanges.ts";
 import { laterFill } from "./laterFill.ts";
 import { modelInFront, openTable, refreshTabsOf } from "./openTables.ts";
@@ -246,6 +246,14 @@ test("a tab follows a table that has been changed in the designer", async () => 
     sql("alter table reshaped rename phone to telephone");
     await refreshTabsOf(state);
     expect(modelInFront(tab, state)!.shape.columns.map(({ name }) => name)).toEqual(["id", "telephone"]);
+    const model = modelInFront(tab, state)!;
+    model.changes.setCells([{ row: model.changes.add(1)[0]!, key: [], column: 1, before: null, value: "030" }]);
+    model.changed();
+    sql("alter table reshaped rename to renamed");
+    await refreshTabsOf({ ...state, name: "renamed" }, state);
+    const now = modelInFront(tab, state)!;
+    expect([now.place.name, useWorkspaceStore.getState().getTab(tab)!.subject]).toEqual(["renamed", "renamed"]);
+    expect([...now.changes.rows.values()].map(({ values }) => [...values])).toEqual([[[1, "030"]]]);
 });
 
 test("a value from a dialog changes only the rows that were selected for it", async () => {

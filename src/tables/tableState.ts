@@ -50,6 +50,17 @@ export function restoreTableState(stored: unknown): TableState {
 
 export const stepOf = ({ tree, at, schema, name }: TableState): TableStep => tree[at] ?? { schema, name, filters: {} };
 
+type TableName = Pick<TableStep, "schema" | "name">;
+
+export const isSameName = (one: TableName, other: TableName): boolean => one.schema === other.schema && one.name === other.name;
+
+/** Returns the state after a table has been renamed. */
+export const withNewName = (state: TableState, before: TableName, { schema, name }: TableName): TableState => ({
+    ...state,
+    ...(isSameName(state, before) && { schema, name }),
+    tree: state.tree.map((step) => (isSameName(step, before) ? { ...step, schema, name } : step)),
+});
+
 /** Whether the user hasn't visited another table yet. */
 export const isUntravelled = ({ tree }: TableState): boolean => tree.length <= 1;
 
