@@ -5,6 +5,7 @@ const carriageReturn = 13;
 const blank = 32;
 const quote = 34;
 const equalsSign = 61;
+const backslash = 92;
 
 /** If a quote isn't closed within this many UTF-16 units, only its own line is lost, not everything after it. */
 const longestQuoted = 1 << 24;
@@ -18,6 +19,7 @@ export class DelimitedReader implements RowReader {
     private readonly delimiter: string;
     private readonly take: RowTaker;
     private readonly width: number;
+    private readonly hasSlashes: boolean;
     private readonly row = new FileRow();
     private rest = "";
     /** The rest can't contain a complete row until it has reached this length. */
@@ -27,10 +29,11 @@ export class DelimitedReader implements RowReader {
     private isAfterReturn = false;
 
     /** Some programs end each line with a delimiter. Empty values after the first `width` ones are therefore ignored. */
-    constructor(delimiter: string, take: RowTaker, width = Infinity) {
+    constructor(delimiter: string, take: RowTaker, width = Infinity, hasSlashes = false) {
         this.delimiter = delimiter;
         this.take = take;
         this.width = width;
+        this.hasSlashes = hasSlashes;
     }
 
     write(piece: string): void {
@@ -71,7 +74,7 @@ export class DelimitedReader implements RowReader {
             let end = at;
             if (text.charCodeAt(at) === quote) {
                 from++;
-                const close = closingQuote(text, from);
+                const close = this.hasSlashes ? unslashedQuote(text, from) : closingQuote(text, from);
                 if (close < 0 && !isLast && length - at <= longestQuoted) {
                     break;
                 }
@@ -91,7 +94,7 @@ export class DelimitedReader implements RowReader {
                     lines = 1;
                     continue;
                 }
-                how = text.indexOf('"', from) === close ? written.quoted : written.doubled;
+                how = text.indexOf('"', from) === close ? written.quoted : this.hasSlashes ? written.slashed : written.doubled;
                 lines += linesIn(text, from, close);
                 end = close + 1;
             }
@@ -175,6 +178,22 @@ function closingQuote(text: string, from: number): number {
         at = text.indexOf('"', at + 2);
     }
     return at;
+}
+
+/** Like `closingQuote`, for files in which a quote within a value is written as \". */
+function unslashedQuote(text: string, from: number): number {
+    for (let at = text.indexOf('"', from); at >= 0; at = text.indexOf('"', at + 1)) {
+        let slash = at - 1;
+        while (slash >= from && text.charCodeAt(slash) === backslash) {
+            slash--;
+        }
+        const isSlashed = (at - slash) % 2 === 0;
+        if (!isSlashed && text.charCodeAt(at + 1) !== quote) {
+            return at;
+        }
+        at += isSlashed ? 0 : 1;
+    }
+    return -1;
 }
 
 function lineEnd(text: string, from: number): number {

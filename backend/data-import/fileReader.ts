@@ -14,7 +14,7 @@ const takeFrom = (from: number, take: RowTaker): RowTaker => ({
 export const createTextReader = (form: Exclude<FileForm, { kind: "xlsx" }>, take: RowTaker): RowReader =>
     form.kind === "json"
         ? new JsonReader(form.names, form.within, take)
-        : new DelimitedReader(form.delimiter, form.from === undefined ? take : takeFrom(form.from, take), form.width);
+        : new DelimitedReader(form.delimiter, form.from === undefined ? take : takeFrom(form.from, take), form.width, form.hasSlashes);
 
 /** Passes all rows of a file to `take`, piece by piece, and yields the share of the file read so far (0 to 1). */
 export async function* readRows(file: string, form: FileForm, take: RowTaker): AsyncGenerator<number> {

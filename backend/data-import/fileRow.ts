@@ -13,6 +13,8 @@ export const written = {
     nested: 5,
     /** In quotes within quotes, so that each quote in the text is written four times. */
     doubledTwice: 6,
+    /** In quotes, with quotes written as \". */
+    slashed: 7,
 } as const;
 
 /**
@@ -52,6 +54,8 @@ export class FileRow {
                 return withoutQuotes(text);
             case written.doubledTwice:
                 return withoutQuotes(withoutQuotes(text));
+            case written.slashed:
+                return text.replaceAll(/\\"|""/g, '"');
             case written.escaped:
                 return withoutEscapes(text);
             default:

@@ -37,6 +37,8 @@ export type FileForm =
           hasNames: boolean;
           /** The number of values per line. */
           width: number;
+          /** Whether a quote within a value is written as \", as some databases do, instead of being doubled. */
+          hasSlashes?: boolean;
           /** The line with the names if there are titles or notes above it, which aren't part of the table. */
           from?: number;
       }

@@ -155,6 +155,7 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ],
     ["a separator at the end of each line but the first", "a,b\n1,x,\n2,,\n", ["a integer(32)", "b text"], 2],
     ["an empty line after each line", "a,b\r\r\n1,x\r\r\n2,y\r\r\n", ["a integer(32)", "b text"], 2],
+    ["quotes after backslashes", 'a,b\n1,"say \\"hi\\", Mia"\n2,"C:\\\\"\n', ["a integer(32)", "b text"], 2],
     ["years as names", "shop,2025,2026\nA,12,14\nB,3,9\n", ["shop text", "2025 integer(32)", "2026 integer(32)"], 2],
     ["a last row with an unusual code", "id,name,note\n1,Mia,x\n2,Tom,y\n3,Zoë,z\nA5,Ann,\n", ["id text", "name text", "note text"], 4],
     ["a log", `${"x".repeat(80)}\n${"y".repeat(80)}\n`, [" text"], 2],
@@ -167,6 +168,11 @@ test("a file that gained a column is read with the width of most of its rows, ev
     const seen = await look(`a,b\n${rowsOf(30_000, (at) => `${at},x`)}${rowsOf(40_000, (at) => `${at},x,2026-04-03`)}`);
     expect(seen.form).toMatchObject({ width: 3 });
     expect(written(seen)).toEqual([" integer(32)", " text", " date"]);
+});
+
+test("a quote after a backslash is noticed wherever it is in the file", async () => {
+    const seen = await look(`a,b\n${rowsOf(30_000, (at) => `${at},"x"`)}1,"say \\"hi\\", Mia"\n`);
+    expect([seen.rows, written(seen), seen.form]).toMatchObject([30_001, ["a integer(32)", "b text"], { hasSlashes: true }]);
 });
 
 test("in JSON, quoted values are texts and nested lists stay JSON", async () => {

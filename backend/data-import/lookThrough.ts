@@ -36,7 +36,7 @@ const begins = (start: Uint8Array, ...signs: number[]): boolean => signs.every((
 const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).filter((each) => each !== written.nothing).length;
 
 /** Returns the number of values per line. Some programs end each line with a delimiter, except the one with the names. */
-function widthOf(text: string, delimiter: string): number {
+function widthOf(text: string, delimiter: string, hasSlashes: boolean): number {
     const times = new Map<number, number>();
     /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
     const filled = new Map<number, number>();
@@ -53,12 +53,23 @@ function widthOf(text: string, delimiter: string): number {
         },
         broken: () => {},
     };
-    const reader = new DelimitedReader(delimiter, take);
+    const reader = new DelimitedReader(delimiter, take, Infinity, hasSlashes);
     reader.write(text);
     reader.end();
     const width = usualWidth(times);
     const least = Math.max(1, filled.get(width) ?? 0);
     return counts.find((count) => count >= least && count <= width) ?? width;
+}
+
+/** Whether a quote after a backslash doesn't end its value. */
+function hasSlashedQuotes(text: string, delimiter: string): boolean {
+    for (let at = text.indexOf('\\"'); at >= 0; at = text.indexOf('\\"', at + 2)) {
+        const next = text.charAt(at + 2);
+        if (next !== "" && !'"\r\n'.includes(next) && !text.startsWith(delimiter, at + 2)) {
+            return true;
+        }
+    }
+    return false;
 }
 
 /** Detects the layout of the rows from the beginning of a text. */
@@ -68,7 +79,9 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         return { kind: "json", encoding, names: [], ...(within !== undefined && { within }) };
     }
     const delimiter = known.delimiter ?? guessDelimiter(text);
-    const form = { kind: "delimited", encoding, delimiter, width: widthOf(text, delimiter), hasNames: true } as const;
+    const hasSlashes = hasSlashedQuotes(text, delimiter);
+    const width = widthOf(text, delimiter, hasSlashes);
+    const form = { kind: "delimited", encoding, delimiter, width, hasNames: true, ...(hasSlashes && { hasSlashes }) } as const;
     const from = known.hasNames === false ? undefined : namesBelowNotes(text, form, known);
     return { ...form, ...(from !== undefined && { from }) };
 }
@@ -99,14 +112,22 @@ function namesBelowNotes(text: string, form: Extract<FileForm, { kind: "delimite
 function createTextLook(
     form: TextForm,
     known: FileKnown,
-): { rows: FileLook; write(text: string): void; result(isWhole: boolean): RowsSeen & Pick<FileSeen, "form" | "isGarbled"> } {
+): {
+    rows: FileLook;
+    hasSlashes(): boolean;
+    write(text: string): void;
+    result(isWhole: boolean): RowsSeen & Pick<FileSeen, "form" | "isGarbled">;
+} {
     const look = new FileLook(form.kind === "json", form.kind === "delimited" ? form.width : undefined);
     const reader = createTextReader(form, look);
     let isGarbled = false;
+    let hasSlashes = false;
     return {
         rows: look,
+        hasSlashes: () => hasSlashes,
         write(text) {
             isGarbled ||= text.includes("\uFFFD");
+            hasSlashes ||= form.kind === "delimited" && hasSlashedQuotes(text, form.delimiter);
             reader.write(text);
         },
         result(isWhole) {
@@ -234,7 +255,11 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     };
     const look = await readAll(form);
     const { betterWidth } = look.rows;
-    const best =
-        form.kind === "delimited" && betterWidth !== undefined ? await readAll({ ...form, width: betterWidth, from: undefined }) : look;
+    const hasSlashes = look.hasSlashes();
+    const changes = {
+        ...(betterWidth !== undefined && { width: betterWidth, from: undefined }),
+        ...(hasSlashes && form.kind === "delimited" && !form.hasSlashes && { hasSlashes }),
+    };
+    const best = form.kind === "delimited" && Object.keys(changes).length > 0 ? await readAll({ ...form, ...changes }) : look;
     return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
 }

@@ -61,6 +61,11 @@ export function importProblem(
         return { what: `${nameOfPath(state.file)} has no rows.`, advice: "Choose another file above." };
     }
     if (table !== undefined && known?.length === 0) {
+        const { names, isReading, provenance } = databaseOf(state.connection!, state.database);
+        const isThere = names.some((other) => other.name === table && (state.schema === undefined || other.schema === state.schema));
+        if (!isThere && !isReading && provenance) {
+            return { what: `There is no table ${table} any more.`, advice: "Choose another one above." };
+        }
         return { what: `The columns of ${table} aren't known yet.`, advice: "Its database is being read." };
     }
     if (names.length === 0) {
