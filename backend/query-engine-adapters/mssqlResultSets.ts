@@ -86,6 +86,11 @@ function cellOf(value: unknown): Cell {
 
 const planBegins = "<ShowPlanXML";
 
+/** The server's name for the result of FOR XML and FOR JSON. Its text arrives in pieces of about 2000 characters, each in its own row. */
+const inPieces = /^(XML|JSON)_F52E2B61-18A1-11d1-B105-00805F49916B$/i;
+/** In characters. A longer text takes several rows. */
+const longestText = 100_000_000;
+
 /** Turns the driver's stream of record sets into results. */
 export interface MssqlResultSets {
     begin(columns: MssqlColumn[]): void;
@@ -97,17 +102,36 @@ export interface MssqlResultSets {
 export function buildMssqlResultSetsFromRecordsets(sink: Sink): MssqlResultSets {
     let columns: ResultColumn[] | undefined;
     let result: ResultSink | undefined;
+    /** The pieces of a text so far. */
+    let text: string | undefined;
+    let isInPieces = false;
+    const addText = (): Promise<void> | undefined => {
+        result ??= sink.result(columns!);
+        const busy = result.add([text!]);
+        text = undefined;
+        return busy;
+    };
     return {
         begin(described) {
             columns = described.map((column) => {
                 const [type, kind] = typeOf(column);
                 return { name: column.colName, type, kind };
             });
+            const [, language] = inPieces.exec(columns[0]!.name) ?? [];
+            isInPieces = columns.length === 1 && language !== undefined;
+            if (isInPieces) {
+                const kind = language!.toLowerCase() as "xml" | "json";
+                columns = [{ name: columns[0]!.name, type: kind, kind }];
+            }
             // A single column may contain a plan. Its name isn't documented, so only the value shows it.
             result = columns.length > 1 ? sink.result(columns) : undefined;
         },
         add(row) {
             const cells = row.map(({ value }) => cellOf(value));
+            if (isInPieces && typeof cells[0] === "string") {
+                text = (text ?? "") + cells[0];
+                return text.length > longestText ? addText() : undefined;
+            }
             if (!result) {
                 const isPlan = typeof cells[0] === "string" && cells[0].startsWith(planBegins);
                 result = sink.result(isPlan ? [{ ...columns![0]!, type: "plan", kind: "xml" }] : columns!);
@@ -117,6 +141,9 @@ export function buildMssqlResultSetsFromRecordsets(sink: Sink): MssqlResultSets 
         end(state) {
             if (!columns) {
                 return false;
+            }
+            if (text !== undefined) {
+                void addText();
             }
             (result ?? sink.result(columns)).end(state);
             columns = undefined;

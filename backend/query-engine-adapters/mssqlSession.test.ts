@@ -70,7 +70,11 @@ test("results, counts and messages arrive in the server's order, and errors have
             say.message(208, 16, "Invalid object name 'dbo.nowhere'.", 2),
             say.message(547, 16, "The INSERT statement conflicted.", 12, "dbo.add_order"),
             oneColumn,
-            say.done({ rows: 0, last: true }),
+            say.done({ rows: 0 }),
+            say.columns(["JSON_F52E2B61-18A1-11d1-B105-00805F49916B", types.nvarchar]),
+            say.row(nvarchar('[{"a":')),
+            say.row(nvarchar("1}]")),
+            say.done({ rows: 2, last: true }),
         ]),
     );
     const text = "select 1 as one\nselect 1/0 from nowhere";
@@ -88,6 +92,7 @@ test("results, counts and messages arrive in the server's order, and errors have
         { severity: "error", code: "208", place: { from: 32, to: text.length } },
         { severity: "error", code: "547", detail: "In dbo.add_order, line 12" },
         { rows: [], state: "complete" },
+        { rows: [['[{"a":1}]']], state: "complete" },
     ]);
 });
 
