@@ -105,6 +105,13 @@ const refusals = {
     ],
     mssql: [
         { sign: /\b4060\b|\b4064\b|Cannot open (user default )?database/, ...unknownDatabase },
+        {
+            sign: /\b(?:40613|40197|40501|49918|49919|49920)\b/,
+            step: "database",
+            what: "The database isn't available at the moment.",
+            advice: "Azure may be starting or moving it. Try again in a minute.",
+            passes: true,
+        },
         { sign: /\b18470\b|\b18486\b/, ...locked },
         { sign: /\b18487\b|\b18488\b/, ...expired },
         {

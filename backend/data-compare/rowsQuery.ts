@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { wordsIn } from "../../language/reader/index.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { RowSet } from "./compareTypes.ts";
@@ -58,9 +59,15 @@ function orderOf(engine: EngineId, { name, type, form, mayBeNull }: KeyColumn): 
     return own === form ? written + ending : undefined;
 }
 
+/** SQL Server only accepts ORDER BY in a subquery if the number of rows is limited. */
+function limitOf(engine: EngineId, query: string): string {
+    const words = engine === "mssql" ? wordsIn(query, engine).flatMap(({ key, depth }) => (depth === 0 ? key : [])) : [];
+    return words.includes("ORDER") && !words.some((word) => /^(?:TOP|OFFSET|FOR)$/.test(word)) ? "OFFSET 0 ROWS" : "";
+}
+
 /** A user's query as a subquery. The line break keeps a comment at the end from hiding the bracket. */
 const asSource = (engine: EngineId, query: string): string =>
-    `(${query.replace(/[\s;]+$/, "")}\n) ${engine === "oracle" ? "" : "AS "}compared`;
+    `(${query.replace(/[\s;]+$/, "")}\n${limitOf(engine, query)}) ${engine === "oracle" ? "" : "AS "}compared`;
 
 export const wholeQuery = (engine: EngineId, rows: RowSet): string =>
     "query" in rows ? rows.query : `SELECT * FROM ${pathInSql(engine, rows.schema, rows.name)}`;
