@@ -58,7 +58,7 @@ const queryWords: Record<EngineId, RegExp> = {
  * of a plan, declare programs in a WITH, or lock others out.
  */
 const changing = new Set(
-    "into insert replace update delete merge create analyze analyse exec execute call begin procedure outfile dumpfile tablockx xlock updlock".split(
+    "into insert replace update delete create analyze analyse exec execute call begin procedure outfile dumpfile tablockx xlock updlock".split(
         " ",
     ),
 );
@@ -68,8 +68,15 @@ const isReading = (word: string, next: string | undefined, first: string): boole
     || (first === "show" && /^(?:procedure|create)$/.test(word))
     || (/^analy[sz]e$/.test(word) && (first === "explain" || (first === word && /^(?:select|with|format)$/i.test(next ?? ""))));
 
-/** Only Oracle's queries can contain programs. Elsewhere, these are columns. */
-const isColumn = (word: string, engine: EngineId): boolean => engine !== "oracle" && /^(?:begin|call)$/.test(word);
+/**
+ * Only Oracle's queries can contain programs, only MySQL's have a PROCEDURE, and only EXPLAIN runs a prepared statement. Elsewhere, these are
+ * columns.
+ */
+const isColumn = (word: string, engine: EngineId, first: string): boolean =>
+    engine !== "oracle"
+    && (/^(?:begin|call)$/.test(word)
+        || (word === "procedure" && engine !== "mysql")
+        || (word === "execute" && engine !== "mssql" && first !== "explain"));
 
 /** These change sequences, or lock rows for as long as the query runs. */
 const twoWords = /\b(?:next value for|for share|key share|in share)\b/;
@@ -94,7 +101,7 @@ function codeOf(statement: string, engine: EngineId): Code | undefined {
 function looksLikeQuery({ words, first }: Code, engine: EngineId): boolean {
     return (
         queryWords[engine].test(first)
-        && !words.some(({ text, next }) => changing.has(text) && !isReading(text, next, first) && !isColumn(text, engine))
+        && !words.some(({ text, next }) => changing.has(text) && !isReading(text, next, first) && !isColumn(text, engine, first))
         && !twoWords.test(words.map(({ text }) => text).join(" "))
     );
 }

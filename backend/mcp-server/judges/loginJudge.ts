@@ -12,7 +12,7 @@ select top (3) p.name from (
             and (r.name = user_name() or r.name = 'public' or is_member(r.name) = 1)
     union select 'CONTROL of the schema ' + s.name collate database_default from sys.schemas s where s.principal_id = user_id()
 ) p
-where p.name not like 'VIEW %' and p.name not in ('CONNECT', 'CONNECT SQL', 'CONNECT ANY DATABASE', 'SELECT', 'SELECT ALL USER SECURABLES',
+where (p.name not like 'VIEW %' or p.name like '%CRYPTOGRAPHICALLY%') and p.name not in ('CONNECT', 'CONNECT SQL', 'CONNECT ANY DATABASE', 'SELECT', 'SELECT ALL USER SECURABLES',
     'SHOWPLAN', 'REFERENCES', 'UNMASK')
 order by p.name`;
 

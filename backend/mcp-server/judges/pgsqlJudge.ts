@@ -61,7 +61,7 @@ const makesRange = ({ language, source = "" }: Routine): boolean => language ===
 const isReadable = ({ language }: Routine): boolean => language === "sql" || language === "plpgsql";
 
 /** Matches passwords in statements and in connection strings, whether these are lists of settings or URLs. */
-const password = String.raw`\mpassw(or)?d(\s+|\s*=\s*)'|\mpassw(or)?d=[^\s$'*]|://[^\s:/@]*:[^\s/@]+@`;
+const password = String.raw`\mpassw(or)?d(\s+|\s*=\s*)((e|u&)?'|\$\D)|\mpassw(or)?d=[^\s$'*]|://[^\s:/@]*:[^\s/@]+@`;
 const holdsPassword = inText(password);
 const inSettings = `select from pg_catalog.pg_settings
     where concat_ws(' ', setting, reset_val) ~* ${inText(String.raw`${password}|\mpassw(or)?d\s*=\s*[^\s$'*]`)}`;
