@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { ask, filled, hasPostgresql, nameOf, original, serverOf, testedEngines, within } from "../../tools/filledDatabases.ts";
 import type { EngineId } from "../../language/engines.ts";
@@ -200,7 +201,7 @@ const limits: [engine: EngineId, texts: string[]][] = [
             "create table a (id int check (has(id)))",
             "insert into b values (1)",
             "insert into a values (1)",
-            "alter database limited set idle_in_transaction_session_timeout = 1",
+            "alter database limited set idle_in_transaction_session_timeout = '1s'",
         ],
     ],
     // In a statement, each of these values would be longer than the server's limit.
@@ -217,7 +218,9 @@ test.each(limits.filter(([engine]) => testedEngines.includes(engine)))(
     "a clone isn't stopped by the server's limits: %s",
     async (engine, texts) => {
         const source = await original(engine, "limited", texts);
-        const { notes, parts, target } = await clone(source, "limited_copy");
+        const { notes, parts, target } = await clone(source, "limited_copy", {
+            onPart: (part) => (part.is === "step" && part.step === "rows" ? wait(1500) : undefined),
+        });
         expect([notes, differences(parts)]).toEqual([[], []]);
         const question = engine === "mysql" ? "select id, md5(bytes), md5(written) from a order by id" : "select * from a";
         expect(await ask(target, question)).toEqual(await ask(source, question));
