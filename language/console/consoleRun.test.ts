@@ -159,6 +159,8 @@ test.each<[EngineId, string, string[]]>([
         "delimiter //\nselect 1//\nsource a.sql\n\\u shop\nselect 2\\G\n\\q\nselect 3",
         ["select 1", "SELECT 'a'", "use shop", "select 2"],
     ],
+    // MariaDB's dumps begin like this.
+    ["mysql", "/*M!999999\\- enable the sandbox mode */\nselect 1;", ["/*M!999999 enable the sandbox mode */\nselect 1"]],
     ["sqlite", ".mode box\n.bail off\n.read a.sql\nselect 1;", ["SELECT 'a' …", "select 1 …"]],
 ])("%s: %j", async (engine, text, expected) => {
     expect(await planned(engine, text)).toEqual(expected);

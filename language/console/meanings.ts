@@ -79,7 +79,8 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         execute: "use",
         connect: "connect",
         stop: "quit exit",
-        nothing: "delimiter charset warnings nowarning prompt pager nopager notee rehash clear ego go \\g \\G \\c \\W \\w \\C \\t \\n \\#",
+        nothing:
+            "delimiter charset warnings nowarning prompt pager nopager notee rehash clear ego go \\g \\G \\c \\W \\w \\C \\t \\n \\# \\-",
         skipped: "tee status help print \\s \\h \\? \\p",
     }),
     sqlite: listed({
