@@ -49,7 +49,7 @@ const queryWords: Record<EngineId, RegExp> = {
     pgsql: /^(?:select|with|values|table|explain|show)$/,
     mysql: /^(?:select|with|values|table|explain|analyze|describe|desc|show)$/,
     sqlite: /^(?:select|with|values|explain|pragma)$/,
-    mssql: /^(?:select|with)$/,
+    mssql: /^(?:select|with|declare)$/,
     oracle: /^(?:select|with)$/,
 };
 
@@ -89,7 +89,8 @@ interface Code {
 
 function codeOf(statement: string, engine: EngineId): Code | undefined {
     const tokens = tokensOf(statement, engine)?.filter(({ kind }) => kind !== "gap" && kind !== "comment");
-    if (!tokens || tokens.some(({ kind, text }) => kind === "sign" && text === ";")) {
+    // SQL Server's variables last only for one text, so they are part of the query.
+    if (!tokens || (engine !== "mssql" && tokens.some(({ kind, text }) => kind === "sign" && text === ";"))) {
         return undefined;
     }
     const words = tokens.flatMap(({ kind, text }, at) =>
@@ -172,7 +173,11 @@ const reachingOut =
 const leavesServer = ({ names, operators }: NamesInCode, engine: EngineId): boolean =>
     engine === "oracle" ? operators.some((own) => own.includes("@")) : names.some(({ path }) => path.length > 3);
 
-/** Whether the only statement in the tree has the wanted rule. */
+/** Whether this only declares variables of SQL Server, or gives one a value. */
+const isAboutVariables = (tree: ParseTree, ruleNames: readonly string[]): boolean =>
+    isOnlyOne(tree, ruleNames, "declare_statement") || /^set@(?!@)/i.test(tree.getText());
+
+/** Whether the only statement in the tree, apart from those about variables before it, has the wanted rule. */
 function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: string): boolean {
     let node = tree;
     while (node instanceof ParserRuleContext) {
@@ -180,10 +185,11 @@ function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: string
             return true;
         }
         const below: ParseTree[] = node.children.filter((child) => child instanceof ParserRuleContext && child.getText() !== "");
-        if (below.length !== 1) {
+        const last = below.pop();
+        if (!last || !below.every((one) => isAboutVariables(one, ruleNames))) {
             return false;
         }
-        node = below[0]!;
+        node = last;
     }
     return false;
 }
