@@ -85,8 +85,11 @@ function doingIn(names: readonly NameInCode[]): string | undefined {
     return at < 0 ? undefined : (wordOf(names[at]!) || names[at]!.path.join(".")).toUpperCase();
 }
 
-/** SQL modes in which the server reads quotes or calls differently from Pelquin. A routine keeps the modes in which it was created. */
-const ownReading = /ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/;
+/** Whether the server reads a text differently from Pelquin in these SQL modes. A routine keeps the modes in which it was created. */
+const isReadDifferently = (text: string, modes: string): boolean =>
+    modes.includes("ORACLE")
+    || (modes.includes("ANSI_QUOTES") && text.includes('"'))
+    || (modes.includes("NO_BACKSLASH_ESCAPES") && text.includes("\\"));
 
 /** Storage engines whose tables are outside the database. */
 const outside = /^(?:FEDERATED|CONNECT|SPIDER|SPHINX|CASSANDRA|CSV|ODBC|S3)$/i;
@@ -162,7 +165,7 @@ async function lookUp<Row extends string[]>(
 export const judgeMysql: Judge = async (query, surroundings) => {
     const { session, signal, namesIn } = surroundings;
     const [[current = "", mode = ""] = []] = (await session.rows("select ifnull(database(), ''), @@sql_mode", { signal })) as string[][];
-    if (ownReading.test(mode)) {
+    if (isReadDifferently(query.statement, mode)) {
         return [`The server reads quotes differently (sql_mode ${mode}).`];
     }
     if (query.isShow) {
@@ -260,7 +263,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         }
         texts = [];
         for (const { what, text, schema, readBy = "" } of found) {
-            const code = text && !ownReading.test(readBy) ? await namesIn(text, "mysql") : undefined;
+            const code = text && !isReadDifferently(text, readBy) ? await namesIn(text, "mysql") : undefined;
             if (code) {
                 texts.push({ what, code, schema });
             } else {
