@@ -1,11 +1,17 @@
 import type { AskRows } from "../catalogQuery.ts";
+import type { ObjectKind } from "../metaInfo/schemaModel.ts";
 
-/** The grants that show a login the names of these objects. Without them, the catalog seems to have none. */
-const shownBy: Record<string, RegExp> = {
-    triggers: /\bTRIGGER\b/,
-    events: /\bEVENT\b/,
-    routines: /ROUTINE|\bEXECUTE\b|\bSELECT\b.* ON \*\.\*/,
-};
+/** The grants that show a login all names of these objects. Without them, the catalog seems to have fewer, or none. */
+const shownBy: readonly { words: string; kinds: readonly ObjectKind[]; grant: RegExp }[] = [
+    {
+        words: "all tables",
+        kinds: ["table", "view", "sequence"],
+        grant: /\b(?:SELECT|INSERT|UPDATE|DELETE|REFERENCES|INDEX|TRIGGER|DROP|SHOW VIEW)\b/,
+    },
+    { words: "triggers", kinds: ["trigger"], grant: /\bTRIGGER\b/ },
+    { words: "events", kinds: ["event"], grant: /\bEVENT\b/ },
+    { words: "routines", kinds: ["function", "procedure"], grant: /ROUTINE|\bEXECUTE\b|\bSELECT\b.* ON \*\.\*/ },
+];
 
 /** Whether a grant's scope, such as *.* or `shop\_%`.*, includes the database. */
 function includes(grant: string, database: string): boolean {
@@ -29,17 +35,20 @@ function includes(grant: string, database: string): boolean {
     return new RegExp(`^${pattern}$`, "i").test(database);
 }
 
-/** Returns a sentence if the login can't see all objects of the current database. */
-export async function mysqlUnseen(ask: AskRows): Promise<string[]> {
+async function hiddenParts(ask: AskRows): Promise<typeof shownBy> {
     const [[database] = []] = await ask({ text: "select database()" });
     // Some servers that speak this protocol have no grants.
     const rows = await ask({ text: "show grants" }).catch(() => [["GRANT ALL PRIVILEGES ON *.* TO "]]);
-    const grants = rows.map((row) => String(row[0]));
-    const own = grants.filter((grant) => includes(grant, String(database)));
-    const hidden = Object.keys(shownBy).filter((kind) => !own.some((grant) => /^GRANT ALL\b/.test(grant) || shownBy[kind]!.test(grant)));
-    return hidden.length === 0
-        ? []
-        : [
-              `Your login isn't allowed to see ${new Intl.ListFormat("en", { type: "disjunction" }).format(hidden)}. If the database has any, they are left out.`,
-          ];
+    const own = rows.map((row) => String(row[0])).filter((grant) => includes(grant, String(database)));
+    return shownBy.filter((part) => !own.some((grant) => /^GRANT ALL\b/.test(grant) || part.grant.test(grant)));
+}
+
+export const mysqlUnseenKinds = async (ask: AskRows): Promise<readonly ObjectKind[]> =>
+    (await hiddenParts(ask)).flatMap(({ kinds }) => kinds);
+
+/** Returns a sentence if the login can't see all objects of the current database. */
+export async function mysqlUnseen(ask: AskRows): Promise<string[]> {
+    const hidden = await hiddenParts(ask);
+    const words = new Intl.ListFormat("en", { type: "disjunction" }).format(hidden.map((part) => part.words));
+    return hidden.length === 0 ? [] : [`Your login isn't allowed to see ${words}. If the database has any, they are left out.`];
 }

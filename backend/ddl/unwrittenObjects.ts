@@ -2,10 +2,11 @@ import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { mysqlUnseen } from "./mysqlUnseen.ts";
 import { pgsqlUnwritten } from "./pgsqlUnwritten.ts";
+import { unseenKinds } from "./unseenKinds.ts";
 
 async function mssqlUnseen(ask: AskRows): Promise<string[]> {
-    const [[maySeeAll] = []] = await ask({ text: "SELECT HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DEFINITION')" });
-    return maySeeAll === "0" ? ["Your login can only see objects on which it has rights. All others are left out."] : [];
+    const hidden = await unseenKinds("mssql", ask);
+    return hidden.length > 0 ? ["Your login can only see objects on which it has rights. All others are left out."] : [];
 }
 
 const finders: Partial<Record<EngineId, (ask: AskRows) => Promise<string[]>>> = {

@@ -380,9 +380,14 @@ test.runIf(engines.includes("mysql"))("objects that a login may not read are nev
     ];
     const target = await make("mysql", "seen", texts);
     const source = await make("mysql", "hidden", texts);
-    await run(source, ["create user weak@localhost", "grant select, execute on hidden.* to weak@localhost"]);
-    databases.connections.set("weak", { ...databases.connections.get(source), user: "weak" });
-    expect(await compare("mysql", target, "weak")).toEqual(["unseen procedure p", "unseen trigger tr", "unseen view v"]);
+    for (const [at, rights] of ["select, execute on hidden.*", "select, trigger on hidden.*", "select on hidden.t"].entries()) {
+        const user = `weak${at}`;
+        await run(source, [`create user ${user}@localhost`, `grant ${rights} to ${user}@localhost`]);
+        databases.connections.set(user, { ...databases.connections.get(source), user });
+        const found = [await compare("mysql", target, user), await compare("mysql", user, target)];
+        const unseen = ["unseen procedure p", ...(rights.includes("trigger") ? [] : ["unseen trigger tr"]), "unseen view v"];
+        expect(found, rights).toEqual([unseen, unseen]);
+    }
 });
 
 test("impossible changes to a table are reported, and all others are made", async () => {

@@ -4,7 +4,7 @@ import type { DatabaseSchema, ObjectKind, SchemaObject } from "../metaInfo/schem
 import type { SchemaCompareOptions } from "./compareOptions.ts";
 import type { ComparedObject } from "./compareTypes.ts";
 import { createSameness, type Sameness } from "./sameness.ts";
-import { unseenRules } from "./schemaReading.ts";
+import { unseenObjects, unseenRules } from "./schemaReading.ts";
 import { settledTexts } from "./settledTexts.ts";
 
 /** The option that decides whether a kind is compared. Other kinds are always compared. */
@@ -47,7 +47,11 @@ export interface SchemaComparison {
 }
 
 const isRead = ({ schema: { engine, objects, options } }: ComparedSide): boolean =>
-    engine !== "mysql" || (!objects.some(isUnseen) && !(unseenRules in options));
+    !(unseenObjects in options) && (engine !== "mysql" || (!objects.some(isUnseen) && !(unseenRules in options)));
+
+/** Whether the side may have an object of this kind that its login can't see. */
+const mayHide = ({ schema: { options } }: ComparedSide, { kind }: SchemaObject): boolean =>
+    options[unseenObjects]?.split(",").includes(kind) === true;
 
 /** "18" of "18.7". */
 const release = ({ version }: DatabaseSchema): string => version.split(".")[0]!;
@@ -105,11 +109,8 @@ export async function compareSchemas(
     }
     const differing = new Set(different.map(({ key }) => key));
 
-    // Such a login doesn't see triggers and events at all, so it isn't known whether they exist.
-    const isPartial = !isRead(target) || !isRead(source);
-    const isHidden = ({ kind }: SchemaObject): boolean => isPartial && (kind === "trigger" || kind === "event");
     const stateOf = (key: string, object: SchemaObject, other: SchemaObject | undefined): ComparedObject["state"] => {
-        if (isUnseen(object) || (other && isUnseen(other)) || (!other && isHidden(object))) {
+        if (isUnseen(object) || (other ? isUnseen(other) : mayHide(own.has(key) ? source : target, object))) {
             return "unseen";
         }
         return !other ? (own.has(key) ? "extra" : "missing") : differing.has(key) ? "different" : "equal";
@@ -122,5 +123,5 @@ export async function compareSchemas(
             const isSystem = systemSchema.test(kind === "schema" ? name : schema);
             return { key, kind, schema, name, signature, state, ...(isSystem && { isSystem }) };
         });
-    return { objects, settled, sameness, isPartial };
+    return { objects, settled, sameness, isPartial: !isRead(target) || !isRead(source) };
 }

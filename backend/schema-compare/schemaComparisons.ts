@@ -146,7 +146,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     signal.throwIfAborted();
                     comparisons.set(tab, { ...compared, target, place: placeOf(database.connection), engine, files, own, taken: [] });
                     const remark =
-                        "One of the logins may not read all texts. Such a login doesn't see triggers, events and the rules of foreign keys either, so those are only compared where both sides show them.";
+                        "One of the logins may not see everything. Objects, texts and rules of foreign keys that it can't see aren't compared.";
                     return { objects: compared.objects, timings, remarks: compared.isPartial ? [remark] : [] };
                 } catch (error) {
                     await Promise.all(own.map((file) => rm(file, { force: true })));

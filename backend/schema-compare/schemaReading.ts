@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows, CatalogQuery } from "../catalogQuery.ts";
+import { unseenKinds } from "../ddl/unseenKinds.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { mssqlBulkTableQueries, mssqlQueries, mssqlWithSystemSchemas } from "../mssqlQueries.ts";
@@ -53,6 +54,8 @@ function partOf(text: string, name: string): ReadPart {
 
 /** Set in a database's options if a MySQL login sees foreign keys, but not their ON DELETE and ON UPDATE rules. */
 export const unseenRules = "unseen rules";
+/** Set in a database's options to the kinds of objects of which the login may not see all, separated by commas. */
+export const unseenObjects = "unseen objects";
 
 export interface SchemaReading {
     schema: DatabaseSchema;
@@ -103,5 +106,7 @@ export async function readSchema(
         each ? Object.assign(askPart, { each: (texts: readonly string[]) => take("views", () => each(texts)) }) : askPart,
     );
     const hidesRules = engine === "mysql" && counts.get("foreignKeys") !== 0 && counts.get("references") === 0;
-    return { schema: hidesRules ? { ...schema, options: { ...schema.options, [unseenRules]: "" } } : schema, timings };
+    const hidden = await unseenKinds(engine, ask);
+    const unseen = { ...(hidesRules && { [unseenRules]: "" }), ...(hidden.length > 0 && { [unseenObjects]: hidden.join(",") }) };
+    return { schema: { ...schema, options: { ...schema.options, ...unseen } }, timings };
 }

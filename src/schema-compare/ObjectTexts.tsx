@@ -51,7 +51,7 @@ export function ObjectTexts({ tab, engine, comparison, name }: Props): ReactNode
                 <h3>{object.state === "equal" ? "is equal" : `${name}, afterwards`}</h3>
             </div>
             {object.state === "unseen" && (
-                <p className="warning">One of the logins may not read this text, so it isn't known whether it differs.</p>
+                <p className="warning">One of the logins may not see this object or its text, so it isn't known whether it differs.</p>
             )}
             {isRead && read.failure !== undefined && <p className="warning failed">{read.failure}</p>}
             {/* The previous texts stay visible until the new ones have loaded. */}
