@@ -18,7 +18,7 @@ const longestTold = 120;
  * The server's codes for errors that only concern one table. Others may have dropped, altered or locked it before it was copied. In
  * PostgreSQL, its rows may also violate a check that reads a table whose rows are copied later.
  */
-const ofOneTable = /^(?:(?:22|23|42|3F)...|55P03|1054|1146|1205|1222|1412)$/;
+const ofOneTable = /^(?:(?:22|23|42|3F)...|55P03|1054|1146|1205|1222|1412|3961)$/;
 
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 

@@ -35,6 +35,9 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
             return known;
         }
         statements.push(batch);
+        if (batch.startsWith("CREATE VIEW")) {
+            return Buffer.concat([say.message(208, 16, "Invalid object name 'gone'."), say.done({ failed: true, last: true })]);
+        }
         if (batch.includes("snapshot_isolation_state")) {
             return answer([["1"]]);
         }
@@ -43,6 +46,14 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
         }
         if (batch === "BEGIN TRANSACTION") {
             return Buffer.concat([say.transactionBegins(5), done]);
+        }
+        if (batch.startsWith("SELECT Id, Name") && statements.filter((text) => text === batch).length === 1) {
+            return Buffer.concat([
+                say.columns(["Id", types.nvarchar], ["Name", types.nvarchar]),
+                say.row(nvarchar("10"), nvarchar("Zoë's")),
+                say.message(1205, 13, "Deadlocked."),
+                say.done({ failed: true, last: true }),
+            ]);
         }
         if (batch.startsWith("SELECT Id, Name")) {
             return answer([
@@ -74,6 +85,7 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
 
     expect(outcome.notes).toEqual([
         "The copy has a single file group, and its tables aren't partitioned.",
+        "Invalid object name 'gone': CREATE VIEW sales.Totals AS SELECT 1 AS Total",
         "The function dbo.Tax is left out: your login isn't allowed to read its text.",
     ]);
     expect(parts.filter((part) => part.is === "checked")).toEqual([
@@ -88,6 +100,8 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
         "CREATE DATABASE [shop copy] COLLATE Latin1_General_CI_AS",
         "CREATE TABLE dbo.Customers",
         "SET IDENTITY_INSERT dbo.Customers ON",
+        // The first attempt leaves no transaction behind.
+        "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION; SET IDENTITY_INSERT dbo.Customers OFF",
         "INSERT INTO dbo.Customers (Id, Name) VALUES (N'10', N'Zoë''s'); INSERT INTO dbo.Customers (Id, Name) VALUES (N'11', NULL);",
         "CREATE INDEX IX_Orders",
         "ADD CONSTRAINT FK_Orders",

@@ -6,6 +6,7 @@ import { openSchemaFetcher } from "../schemaFetcher.ts";
 import { usesIn, type Use } from "../../dependencies/usesIn.ts";
 import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
 import type { Column, Options, SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
 import type { ResultColumn } from "../../sessions/engineSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { inDatabase } from "../../sessions/ownedSession.ts";
@@ -47,6 +48,30 @@ const literal = ({ kind, type }: ResultColumn, value: string | Uint8Array | null
         ? text(value)
         : valueSql("mssql", { kind }, value);
 
+/** In UTF-16 units. Notes show this much of a refused statement. */
+const longestTold = 120;
+
+/** Rows can't be copied without these. Views and routines may have been broken for years in the original, too. */
+const isNeeded = (statement: string): boolean => /^(?:CREATE|ALTER) (?:TABLE|TYPE|SCHEMA|SEQUENCE) /.test(statement);
+
+const isSetting = (statement: string): boolean => /^SET \w+ (?:ON|OFF)$/.test(statement);
+
+/** Puts each statement together with the settings around it, which are switched off before it and on again after it. */
+function withSettings(statements: readonly string[]): string[][] {
+    const all: string[][] = [];
+    let isOpen = false;
+    for (const statement of statements) {
+        const isOff = isSetting(statement) && statement.endsWith("OFF");
+        if (all.length > 0 && (isOpen || (isSetting(statement) && !isOff))) {
+            all.at(-1)!.push(statement);
+        } else {
+            all.push([statement]);
+        }
+        isOpen = isOff;
+    }
+    return all;
+}
+
 const without = (options: Options, ...words: string[]): Options =>
     Object.fromEntries(Object.entries(options).filter(([word]) => !words.includes(word)));
 
@@ -73,6 +98,8 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
         await original.ask({ text: "SET TRANSACTION ISOLATION LEVEL SNAPSHOT" });
         await original.ask({ text: "BEGIN TRANSACTION" });
     }
+    /** Statements that the server has refused, with the reason. */
+    const broken = new Map<string, string>();
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /** Tables that have received rows. */
@@ -86,6 +113,20 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
         return objects
             .filter((object) => "definition" in object && usesIn(object.definition, "mssql").some(isOriginal))
             .map((object) => `The ${object.kind} ${path(object)} names the database ${String(database)}, so it still uses the original.`);
+    }
+
+    /** Runs all statements, even if one fails, since the last ones reset the settings. */
+    async function runAll(texts: readonly string[]): Promise<StatementError | undefined> {
+        let failure: StatementError | undefined;
+        for (const statement of texts) {
+            await inCopy({ text: statement }).catch((error: unknown) => {
+                if (!(error instanceof StatementError)) {
+                    throw error;
+                }
+                failure ??= error;
+            });
+        }
+        return failure;
     }
 
     async function countOn(): Promise<string[]> {
@@ -132,8 +173,25 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
             target = await madeDatabase({ ...copy, server: inDatabase(copy.server, "master") }, make, openEngineSession);
         },
         async run(statements) {
-            for (const statement of statements) {
-                await inCopy({ text: statement });
+            let waiting = withSettings(statements);
+            // A view may need one that comes later: not every login may see what objects need.
+            for (let before = Infinity; waiting.length > 0 && waiting.length < before;) {
+                before = waiting.length;
+                const failed: string[][] = [];
+                for (const texts of waiting) {
+                    const failure = await runAll(texts);
+                    const own = texts.find((text) => !isSetting(text)) ?? "";
+                    if (failure && (statements.length === 1 || isNeeded(own))) {
+                        throw failure;
+                    }
+                    if (failure) {
+                        failed.push(texts);
+                        broken.set(own, failure.message);
+                    } else {
+                        broken.delete(own);
+                    }
+                }
+                waiting = failed;
             }
         },
         async copyRows(table, told) {
@@ -141,6 +199,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
             const names = columns.map(({ name }) => nameInSql("mssql", name)).join(", ");
             const hasIdentity = columns.some(({ value }) => value.from === "identity");
             const source = await openRowStream(original.session, `SELECT ${names} FROM ${path(table)}`);
+            let isDone = false;
             let waiting: string[] = [];
             let length = 0;
             let rows = 0;
@@ -175,8 +234,14 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 if (rows > 0) {
                     filled.add(path(table));
                 }
+                isDone = true;
             } finally {
                 await source.stop();
+                if (!isDone) {
+                    // Otherwise the rows of the next tables would belong to this transaction, which is never committed.
+                    const reset = hasIdentity ? `; SET IDENTITY_INSERT ${path(table)} OFF` : "";
+                    await inCopy({ text: `IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION${reset}` }).catch(() => {});
+                }
             }
         },
         async finish(objects) {
@@ -188,6 +253,10 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 ...(original.schema.objects.some(hasGroups)
                     ? ["The copy has a single file group, and its tables aren't partitioned."]
                     : []),
+                ...Array.from(
+                    broken,
+                    ([text, why]) => `${why.replace(/\.$/, "")}: ${text.slice(0, longestTold)}${text.length > longestTold ? "…" : ""}`,
+                ),
                 ...(await countOn()),
                 ...(await unwrittenObjects("mssql", original.ask)),
             ];
