@@ -195,3 +195,7 @@ grant select any table on schema s to u;
 comment on edition e is 'x';
 begin for i in 1 .. 5 while i < 3 loop null; end loop; for r t%rowtype in (select * from t) loop null; end loop; end;
 /
+select * from t where a in (with b as (select 1 x from dual) select x from b);
+select sum(a) over w, sum(b) over (order by c groups 1 preceding) from t window w as (order by a);
+select t.end, workerid, decode from t;
+create table t (begin date, end date);
