@@ -1,4 +1,4 @@
-import { folderOf, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+import { folderOf, outermost, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import type { IconName } from "../../pieces/Icon.tsx";
 import { isInLake } from "../acl/dataLakes.ts";
 import { openAcl, openSignedAddress } from "../properties/storageDialogs.ts";
@@ -104,7 +104,8 @@ export const folderCommands: Record<string, FolderCommand> = {
         run: (items, { holder }) =>
             void copyItems(
                 holder,
-                items.map(({ path }) => path),
+                // A search may find a folder and also files in it.
+                outermost(items).map(({ path }) => path),
             ),
     },
     pasteItems: {
