@@ -1,4 +1,4 @@
-import { changeList, folderListOf } from "./folderLists.ts";
+import { changeList, folderListOf, pathsIn } from "./folderLists.ts";
 
 /**
  * "only" replaces the selection, "toggle" adds or removes an item, "reach" selects everything from the anchor on, and "move" doesn't select
@@ -36,4 +36,10 @@ export function chooseItem(tab: string, at: number, how: Choosing): void {
     }
 }
 
-export const chooseAll = (tab: string): void => changeList(tab, { chosen: new Set(folderListOf(tab)?.items.map(({ path }) => path)) });
+export function chooseAll(tab: string): void {
+    const list = folderListOf(tab);
+    if (list) {
+        const chosen = pathsIn(list.items);
+        changeList(tab, { chosen, allChosen: list.state === "reading" ? chosen : undefined });
+    }
+}

@@ -3,7 +3,8 @@ import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "../../../ba
 import type { StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { openBackend } from "../../../tools/backendTest.ts";
 import { backend } from "../../backend/index.ts";
-import { changeItems, folderListOf, readFolder, stopReading } from "./folderLists.ts";
+import { chooseAll } from "./choosing.ts";
+import { changeItems, chosenItems, folderListOf, readFolder, stopReading } from "./folderLists.ts";
 import { searchFor, startIn } from "./folderState.ts";
 
 const file = (path: string): StorageItem => ({ kind: "file", path });
@@ -37,8 +38,10 @@ test("a stopped search continues with the list as the user has changed it since"
     const state = searchFor(startIn({ account: "shop", kind: "container", name: "files" }), "x");
     const reading = readFolder("tab", state);
     await vi.waitFor(() => expect(pathsNow()).toEqual(["a", "b"]));
+    chooseAll("tab");
     stopReading("tab");
     await reading;
+    expect(chosenItems("tab").map(({ path }) => path)).toEqual(["a", "b", "c"]);
     changeItems("tab", ["a"], []);
     await readFolder("tab", state, { goesOn: true });
     expect([pathsNow(), folderListOf("tab")!.read]).toEqual([["b", "c", "d"], 4]);

@@ -22,6 +22,8 @@ export interface FolderList {
     read: number;
     failure?: string;
     chosen: ReadonlySet<string>;
+    /** The selection, if the user selected everything while the list was being read. Items that arrive later are then selected, too. */
+    allChosen?: ReadonlySet<string>;
     /** The path of the active item, and of the one where a selection with Shift starts. */
     cursor?: string;
     anchor?: string;
@@ -43,6 +45,14 @@ export function changeList(tab: string, change: Partial<FolderList>): void {
     if (list) {
         useLists.setState(({ lists }) => ({ lists: new Map(lists).set(tab, { ...list, ...change }) }));
     }
+}
+
+export const pathsIn = (items: readonly StorageItem[]): ReadonlySet<string> => new Set(items.map(({ path }) => path));
+
+/** Replaces the items of a list that is being read. */
+function takeItems({ chosen, allChosen }: FolderList, items: readonly StorageItem[]): Partial<FolderList> {
+    const all = chosen === allChosen ? pathsIn(items) : undefined;
+    return { items, ...(all && { chosen: all, allChosen: all }) };
 }
 
 /** Cached, because every command asks for the selected items to check whether it applies. */
@@ -109,7 +119,7 @@ export async function readFolder(
             }
             // If the user has sorted the list in the meantime, `now.items` has the new order.
             items = mergeItems(isAnew || items.length === 0 ? items : now.items, page, comparerOf(now.order));
-            changeList(tab, { read, ...(!isAnew && { items }) });
+            changeList(tab, { read, ...(!isAnew && takeItems(now, items)) });
             if (items.length >= mostItems) {
                 end = { state: "full" };
                 reading.cancel();
@@ -136,7 +146,7 @@ export async function readFolder(
         readings.delete(tab);
         // A stopped search continues from here, so its list can't stay the previous one.
         const isNew = isAnew && end.state !== "failed" && (end.state !== "stopped" || shownIn(state).search !== undefined);
-        changeList(tab, { ...end, ...(isNew && { items: items.toSorted(comparerOf(now.order)) }) });
+        changeList(tab, { ...end, ...(isNew && takeItems(now, items.toSorted(comparerOf(now.order)))), allChosen: undefined });
     }
 }
 
