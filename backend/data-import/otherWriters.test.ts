@@ -103,6 +103,9 @@ test("SQL Server receives exact texts, converts them itself, and reports the row
     // The statement with a parameter is sent in another form.
     const plain = statements.filter((text) => !text.startsWith("insert bulk") && !text.includes("@p1"));
     await expectValid("mssql", [...plain, columnFacts.text]);
+    // An open transaction that has created a table keeps others from listing the tables.
+    const firstWith = (part: string): number => statements.findIndex((text) => text.includes(part));
+    expect(firstWith("CREATE TABLE dbo.t")).toBeLessThan(firstWith("BEGIN TRANSACTION"));
     const inserts = statements.filter((text) => text.includes("INSERT INTO"));
     expect(inserts[0]).toContain("INSERT INTO dbo.t (id, [odd]]name], made, old, data, total)");
     // Once the server has ended the transaction, every further insert would be permanent.

@@ -10,8 +10,11 @@ import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 import { SilentError } from "./answers.ts";
 
-/** Engines that commit before and after they create or drop a table. */
-const commitsTables: Record<EngineId, boolean> = { mysql: true, oracle: true, mssql: false, pgsql: false, sqlite: false };
+/**
+ * Engines that create a table before the transaction. MySQL and Oracle commit it anyway. In SQL Server, nobody else could list the tables until
+ * the import ends.
+ */
+const commitsTables: Record<EngineId, boolean> = { mysql: true, oracle: true, mssql: true, pgsql: false, sqlite: false };
 
 const columnOf = (engine: EngineId, { name, type }: ImportColumn): Column => ({
     name,
