@@ -139,6 +139,10 @@ export class ColumnFacts {
         return this.texts === 1 && this.textAt === this.rows && this.values > 1;
     }
 
+    get hasDates(): boolean {
+        return this.days + this.moments > 0;
+    }
+
     /** Whether the integers could be years. */
     get hasYears(): boolean {
         return this.integers === this.values && this.least >= 0 && this.most >= 1900 && this.most < 2100;
@@ -257,12 +261,12 @@ export class ColumnFacts {
     }
 
     /**
-     * Accepts numbers with groups of three digits or with an exponent. "1E5" may just as well be a code, and "+49" may begin a telephone
+     * Accepts numbers with groups of three digits or with an exponent. "1E5" may just as well be a code, and "+49301234" a telephone
      * number.
      */
     private addNumber(value: string): boolean {
         this.hasCodes ||= /^0\d[\d.,]*$/.test(value);
-        if (/^\+|^-?0\d|e\d/i.test(value)) {
+        if (/^\+\d[\d ]{6}|^-?0\d|e\d/i.test(value)) {
             return false;
         }
         const [point, comma] = [readNumber(value, false), readNumber(value, true)];

@@ -26,7 +26,8 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
     const isText = (column: number): boolean => {
         const own = new ColumnFacts(quotesMeanText);
         own.add(values[column] ?? "", 0, values[column]?.length ?? 0, how[column]!);
-        return own.isText;
+        // Plans often have the first day of each month above their numbers.
+        return own.isText || (own.hasDates && facts[column]?.hasDates === false);
     };
     const names = values.filter((value) => value !== null && value.trim() !== "");
     const columns = values.map((_, column) => column);

@@ -23,11 +23,18 @@ export function readNumber(text: string, decimalComma: boolean): WrittenNumber |
 }
 
 const currency = "[A-Z]{0,3}\\p{Sc}|EUR|USD|GBP|CHF|SEK|NOK|DKK|PLN|CZK|kr|zł|Kč";
-const amount = new RegExp(`^([-+\u2212(]?) ?(${currency})? ?([-\u2212]?)(\\d[\\d.,${groups}]*?) ?(${currency})?\\.? ?([-\u2212)]?)$`, "u");
+const amount = new RegExp(`^([-+\u2212(]?) ?(${currency})? ?([-\u2212(]?)(\\d[\\d.,${groups}]*?) ?(${currency})?\\.? ?([-\u2212)]?)$`, "u");
+
+/** Spreadsheets write "$ -" for nothing in columns for accounting. */
+const zeroAmount = new RegExp(`^(?:(${currency}) *-|- *(${currency}))$`, "u");
 
 /** Reads the number in an amount such as "12,50 €", "$(12.50)" or "12.50-", which spreadsheets and accounting programs write. */
 export function readAmount(text: string): { number: string; currency: string } | undefined {
     const [found, first = "", before = "", second = "", number = "", after = "", last = ""] = amount.exec(text) ?? [];
+    const [zero, ...zeroCurrency] = zeroAmount.exec(text) ?? [];
+    if (zero !== undefined) {
+        return { number: "0", currency: zeroCurrency.find((sign) => sign !== undefined)! };
+    }
     const signs = [first, second, last].filter((sign) => sign !== "").join("");
     if (found === undefined || !/^(?:\(\)|[-+\u2212]?)$/.test(signs)) {
         return undefined;

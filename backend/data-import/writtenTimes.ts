@@ -66,7 +66,7 @@ const yearFirst = /^(\d{4})([-/.])(\d\d?)\2(\d\d?)(?=$|[T ,])/;
 const yearLast = /^(\d\d?)([-/.])(\d\d?)\2(\d{4})(?=$|[T ,])/;
 /** With two digits for the year, dates with dots always begin with the day. "25/12/31" could also begin with the year. */
 const shortYearLast = /^(\d\d)(\.)(\d\d)\2(\d\d)(?=$|[ ,])|^(\d\d?)(\/)(\d\d?)\6(\d\d)(?=$|[ ,])/;
-const namedDay = /^(\d\d?)[- .]{1,2}([a-z]{3,9})[- .]{1,2}(\d{4}|\d\d)(?=$|[T ,])/i;
+const namedDay = /^(\d\d?)[-/ .]{1,2}([a-z]{3,9})[-/ .]{1,2}(\d{4}|\d\d)(?=$|[T ,])/i;
 const namedMonth = /^([a-z]{3,9})\.? (\d\d?),? (\d{4})(?=$|[T ,])/i;
 const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?(?: ?(z|utc|gmt|[-+]\d\d(?::?\d\d)?))?$/i;
 
