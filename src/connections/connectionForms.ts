@@ -6,6 +6,7 @@ import { engines } from "../../language/engines.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { closeTab, openTab, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { opensLater } from "../workspace/openLater.ts";
 import { connectionRequests } from "./connectionStore.ts";
 import { completed, type ConnectionDraft, type ConnectionFormState } from "./connectionDraft.ts";
 
@@ -107,9 +108,8 @@ export async function saveDraft(tabId: string, draft: ConnectionDraft): Promise<
     }
 }
 
-export function openScriptOn({ id, engine }: Pick<SavedConnection, "id" | "engine">, database?: string): void {
+export const openScriptOn = ({ id, engine }: Pick<SavedConnection, "id" | "engine">, database?: string): string =>
     openTab("script", "Script", { language: engines[engine].language, connection: id, database, connectsAtOnce: true });
-}
 
 /** Forms whose connection is being tested and saved. */
 const connecting = new Set<string>();
@@ -123,10 +123,11 @@ export async function connectDraft(tabId: string, draft: ConnectionDraft): Promi
         return;
     }
     connecting.add(tabId);
+    const openNow = opensLater();
     const begun = stateOf(tabId)?.draft;
     try {
         if ((await tryDraft(tabId, draft)) && (await save(tabId, completed(draft)))) {
-            openScriptOn(draft);
+            openNow(() => openScriptOn(draft));
             if (stateOf(tabId)?.draft === begun && Object.keys(workOf(tabId).secrets).length === 0) {
                 await closeTab(tabId);
             }

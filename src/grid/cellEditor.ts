@@ -4,6 +4,7 @@ import type { Value } from "./copiedText.ts";
 import { fill, isLostRow } from "./editing.ts";
 import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
+import type { AwaitedRow } from "./rowChanges.ts";
 
 const mostLines = 8;
 
@@ -40,6 +41,7 @@ export class CellEditor {
     /** Collects keys meant for a field that isn't open yet. In the grid they would change other cells. */
     public takeEarly(event: KeyboardEvent): boolean {
         if (event.key === "Escape") {
+            this.opening?.keys.splice(0);
             this.opening = undefined;
         }
         if (this.opening?.place !== this.model.selection.active) {
@@ -89,19 +91,6 @@ export class CellEditor {
         });
     }
 
-    /** Resolves when the changes have been saved, or the cell is no longer wanted. */
-    private saved(isWanted: () => boolean): Promise<void> {
-        const { model } = this;
-        return new Promise((resolve) => {
-            const stop = model.subscribe(() => {
-                if (!model.source.isSaving || !isWanted()) {
-                    stop();
-                    resolve();
-                }
-            });
-        });
-    }
-
     /** Writes what has been typed so far into the changes. */
     public finish(): void {
         this.end(true);
@@ -140,10 +129,6 @@ export class CellEditor {
         const opening = { place, keys: [] as KeyboardEvent[] };
         const isWanted = (): boolean => this.opening === opening && model.selection.active === place;
         this.opening = opening;
-        if (model.source.isSaving) {
-            // Otherwise the first letters would be refused, and the later ones accepted.
-            await this.saved(isWanted);
-        }
         if (!this.isHere(place)) {
             await this.arrival(place, isWanted);
         }
@@ -154,38 +139,74 @@ export class CellEditor {
             this.refuse(model.cutFrom(place.row, cell.column)!);
             return;
         }
-        // A truncated value must be read in full before it can be edited.
-        const whole = cell?.isCut
-            ? await model.work("Reading the whole value", () => model.wholeValue(place.row, cell.column))
-            : cell?.value;
-        // A save may have started while the value was being read.
+        const whole = cell?.isCut ? model.wholeValue(place.row, cell.column) : (cell?.value ?? null);
+        // A truncated value must be read in full before it can be edited. The user doesn't have to wait for a value that is replaced.
+        const there = typed === undefined && whole instanceof Promise ? await model.work("Reading the whole value", () => whole) : whole;
         const isStill = cell !== undefined && isWanted() && model.nameOf(place.row) === cell.name && this.changeable(place) !== undefined;
         if (this.opening === opening) {
             this.opening = undefined;
         }
-        if (whole instanceof Uint8Array) {
-            this.refuse(whole.length);
+        if (there instanceof Uint8Array) {
+            this.refuse(there.length);
             return;
         }
-        if (whole === undefined || !isStill) {
+        if (there === undefined || !isStill) {
+            if (opening.keys.some(({ key }) => key.length === 1)) {
+                model.problem ??= "What you typed wasn't kept, because the value hadn't arrived yet.";
+                model.changed(0, 0);
+            }
             return;
         }
-        const { name, key, column } = cell;
-        const before = model.changes.rows.get(name)?.before.get(column) ?? whole;
-        // A text area only has "\n" as a line end, so the value's own line ends are restored afterwards.
-        const lineEnds = whole?.match(/\r\n|\r|\n/g) ?? [];
-        this.show(place, typed, whole?.replaceAll(/\r\n?/g, "\n") ?? "", (text) => {
-            const isAsLong = text.split("\n").length === lineEnds.length + 1;
-            let line = 0;
-            const written = text.replaceAll("\n", () => (isAsLong ? lineEnds[line++]! : (lineEnds[0] ?? "\n")));
-            const value = model.source.kept?.(column, written) ?? written;
-            model.changes.setCells([{ row: name, key, column, before, value }]);
-        });
+        const text = there instanceof Promise ? "" : (there?.replaceAll(/\r\n?/g, "\n") ?? "");
+        this.show(place, typed, text, this.keeper(cell, there));
         opening.keys.forEach((early) => this.repeat(early));
         if (!this.view.root.isConnected) {
             // The user has gone to another tab in the meantime.
             this.finish();
         }
+    }
+
+    /** Returns a function that writes the typed text into the changes. It must be called once, without a text if nothing was typed. */
+    private keeper({ name, key, column }: ChangeableCell, there: Value | Promise<Value | Uint8Array>): (text?: string) => void {
+        const { model } = this;
+        const row: AwaitedRow = { name, key, values: there instanceof Promise ? new Map() : new Map([[column, there]]) };
+        const awaited = [row];
+        model.changes.awaited.add(awaited);
+        const keep = (text: string, whole: Value): void => {
+            // A text area only has "\n" as a line end, so the value's own line ends are restored afterwards.
+            const lineEnds = whole?.match(/\r\n|\r|\n/g) ?? [];
+            const isAsLong = text.split("\n").length === lineEnds.length + 1;
+            let line = 0;
+            const written = text.replaceAll("\n", () => (isAsLong ? lineEnds[line++]! : (lineEnds[0] ?? "\n")));
+            const value = model.source.kept?.(column, written) ?? written;
+            model.changes.setCells([{ row: row.name, key: row.key, column, before: row.values.get(column) ?? whole, value }]);
+        };
+        if (there instanceof Promise) {
+            // The error is shown if the value is needed.
+            there.catch(() => {});
+        }
+        return (text) => {
+            if (text !== undefined && there instanceof Promise) {
+                const done = model.work(
+                    "Reading the previous value",
+                    async () => {
+                        const whole = await there;
+                        if (whole instanceof Uint8Array) {
+                            this.refuse(whole.length);
+                        } else {
+                            keep(text, whole);
+                        }
+                    },
+                    "changes",
+                );
+                void done.finally(() => model.changes.awaited.delete(awaited));
+                return;
+            }
+            model.changes.awaited.delete(awaited);
+            if (text !== undefined) {
+                keep(text, there as Value);
+            }
+        };
     }
 
     private refuse(bytes: number): void {
@@ -209,7 +230,7 @@ export class CellEditor {
         }
     };
 
-    private show(place: Place, typed: string | undefined, there: string, keep: (text: string) => void): void {
+    private show(place: Place, typed: string | undefined, there: string, keep: (text?: string) => void): void {
         const field = document.createElement("textarea");
         const { columns, source } = this.model;
         field.className = "grid-editor";
@@ -224,12 +245,10 @@ export class CellEditor {
             this.end = () => {};
             this.field = undefined;
             const hadFocus = field === document.activeElement;
-            if (keeps && isTouched) {
-                try {
-                    keep(field.value);
-                } catch (error) {
-                    this.model.problem = (error as Error).message;
-                }
+            try {
+                keep(keeps && isTouched ? field.value : undefined);
+            } catch (error) {
+                this.model.problem = (error as Error).message;
             }
             field.remove();
             if (hadFocus) {

@@ -6,7 +6,7 @@ import { tableOf } from "./cellSelection.ts";
 import { copiedCells, type Value } from "./copiedText.ts";
 import type { GridModel } from "./gridModel.ts";
 import { meantRanges } from "./meantRanges.ts";
-import { rowName } from "./rowChanges.ts";
+import { rowName, type AwaitedRow } from "./rowChanges.ts";
 import { pieces, wholeRows, type Reading } from "./selectedText.ts";
 
 /** More changes would be impossible to review before saving. */
@@ -20,15 +20,6 @@ interface NewValue {
     /** The column's number in the source. */
     column: number;
     value: Value;
-}
-
-interface ReadRow {
-    /** The name under which its changes are kept. */
-    name: string;
-    /** Empty for a row that the user has added. */
-    key: Value[];
-    /** The values in the database, by column number in the source. */
-    values: Map<number, Value>;
 }
 
 function checkCount(count: number, what: string): void {
@@ -48,14 +39,20 @@ export function isLostRow(model: GridModel): boolean {
 
 /**
  * Changes what is selected right now, even if an earlier operation has to finish first and reorders the rows. `read` finds the selected
- * rows and returns a function that changes them.
+ * rows, adds them to `found`, and returns a function that changes them.
  */
-async function changeChosen(model: GridModel, what: string, read: (signal: AbortSignal) => Promise<() => unknown>): Promise<void> {
+async function changeChosen(
+    model: GridModel,
+    what: string,
+    read: (found: AwaitedRow[], signal: AbortSignal) => Promise<() => unknown>,
+): Promise<void> {
     if (isLostRow(model)) {
         return;
     }
     const stopped = new AbortController();
-    const reading = read(stopped.signal);
+    const found: AwaitedRow[] = [];
+    model.changes.awaited.add(found);
+    const reading = read(found, stopped.signal);
     // `model.work` reports the error.
     reading.catch(() => {});
     await model.work(
@@ -68,15 +65,29 @@ async function changeChosen(model: GridModel, what: string, read: (signal: Abort
         },
         "changes",
     );
+    model.changes.awaited.delete(found);
 }
 
-/** Reads rows by their numbers. */
-async function readRows(model: GridModel, numbers: Iterable<number>, columns: number[]): Promise<Map<number, ReadRow>> {
-    const found = new Map<number, ReadRow>();
+/** Returns the previous value of a cell if its complete value, which may be a large file, isn't needed for comparisons. */
+export const begunCell = ({ columns }: GridModel["source"], column: number, shown: string, length: number): string | undefined =>
+    ["binary", "spatial"].includes(columns[column]!.kind) ? begunValue(shown, length) : undefined;
+
+/** Reads rows by their numbers and adds them to `awaited`. */
+async function readRows(
+    model: GridModel,
+    numbers: Iterable<number>,
+    columns: number[],
+    awaited: AwaitedRow[],
+): Promise<Map<number, AwaitedRow>> {
+    const found = new Map<number, AwaitedRow>();
+    const add = (number: number, row: AwaitedRow): void => {
+        found.set(number, row);
+        awaited.push(row);
+    };
     const rows: { from: number; to: number }[] = [];
     for (const row of [...new Set(numbers)].toSorted((a, b) => a - b)) {
         if (row >= model.savedRowCount) {
-            found.set(row, { name: model.nameOf(row)!, key: [], values: new Map() });
+            add(row, { name: model.nameOf(row)!, key: [], values: new Map(columns.map((column) => [column, null])) });
         } else if (rows.at(-1)?.to === row) {
             rows.at(-1)!.to += 1;
         } else {
@@ -87,9 +98,7 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
     const reading: Reading = {
         columns: source.columns,
         ...(source.engine && { engine: source.engine }),
-        // The value may be a large file.
-        begun: (column, shown, length) =>
-            ["binary", "spatial"].includes(source.columns[column]!.kind) ? begunValue(shown, length) : undefined,
+        begun: (column, shown, length) => begunCell(source, column, shown, length),
     };
     const read = { rows, columns: [...new Set([...source.key!, ...columns])] };
     let length = 0;
@@ -113,7 +122,7 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
                 throw new Error(`Row ${first + at + 1} can't be changed here: its key is NULL, so it can't be told apart from other rows.`);
             }
             const own = new Map(columns.map((column) => [column, values[column - firstColumn]!]));
-            found.set(first + at, { name: rowName(key), key, values: own });
+            add(first + at, { name: rowName(key), key, values: own });
         });
     }
     return found;
@@ -129,16 +138,17 @@ function checkFixed(model: GridModel, cells: readonly NewValue[]): void {
 }
 
 /** Reads the rows that contain the cells. */
-async function readCells(model: GridModel, cells: NewValue[]): Promise<Map<number, ReadRow>> {
+async function readCells(model: GridModel, cells: NewValue[], awaited: AwaitedRow[]): Promise<Map<number, AwaitedRow>> {
     checkFixed(model, cells);
     return readRows(
         model,
         cells.map(({ row }) => row),
         [...new Set(cells.map(({ column }) => column))],
+        awaited,
     );
 }
 
-const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number, ReadRow>): void =>
+const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number, AwaitedRow>): void =>
     model.changes.setCells(
         cells.map(({ row, column, value: typed }) => {
             const { name, key, values } = rows.get(row)!;
@@ -148,8 +158,7 @@ const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number,
     );
 
 /** Reports why values can't be changed right now. Operations that are already waiting still run. */
-function isLocked(model: GridModel): boolean {
-    const { whyLocked } = model.source;
+function isLocked(model: GridModel, whyLocked = model.source.whyLocked): boolean {
     if (whyLocked !== undefined) {
         model.problem = `Nothing can be changed now: ${whyLocked}.`;
         model.changed(0, 0);
@@ -157,9 +166,13 @@ function isLocked(model: GridModel): boolean {
     return whyLocked !== undefined;
 }
 
-/** Undoes the latest step. Not possible during a save, since the remaining changes would be saved twice. */
+/** Whether changes can be undone. If not, the user is told why. */
+export const mayUndo = (model: GridModel): boolean =>
+    !isLocked(model, model.source.isSaving ? "the changes are being saved" : model.source.whyLocked);
+
+/** Undoes the latest step. */
 export function undo(model: GridModel): void {
-    if (!isLocked(model)) {
+    if (mayUndo(model)) {
         model.changes.undo();
         model.changed();
     }
@@ -167,7 +180,7 @@ export function undo(model: GridModel): void {
 
 /** Undoes all changes of a row. */
 export function takeBack(model: GridModel, name: string): void {
-    if (!isLocked(model)) {
+    if (mayUndo(model)) {
         model.changes.forget(name);
         model.changed();
     }
@@ -179,7 +192,7 @@ export async function fill(model: GridModel, value: Value): Promise<void> {
         return;
     }
     const order = [...model.columns.order];
-    await changeChosen(model, "Changing the selected cells", async (signal) => {
+    await changeChosen(model, "Changing the selected cells", async (found, signal) => {
         const ranges = await meantRanges(model, signal, mostCells + 1);
         const tables = ranges.map((range) => tableOf([range], model.rowCount, order.length)!);
         checkCount(
@@ -193,7 +206,7 @@ export async function fill(model: GridModel, value: Value): Promise<void> {
                 ).flat(),
             ),
         );
-        const rows = await readCells(model, cells);
+        const rows = await readCells(model, cells, found);
         return () => setCells(model, cells, rows);
     });
 }
@@ -212,7 +225,7 @@ export async function paste(model: GridModel, text: string): Promise<void> {
     const ranges = model.selection.meant;
     const row = ranges.reduce((top, range) => Math.min(top, range.top), model.rowCount);
     const column = ranges.reduce((left, range) => Math.min(left, range.left), Infinity);
-    await changeChosen(model, `Pasting ${counted(given.length)}`, async (signal) => {
+    await changeChosen(model, `Pasting ${counted(given.length)}`, async (found, signal) => {
         const width = given.reduce((most, cells) => Math.max(most, cells.length), 0);
         checkCount(given.length * width, "cells");
         if (column + width > order.length) {
@@ -229,6 +242,7 @@ export async function paste(model: GridModel, text: string): Promise<void> {
         const rows = await readCells(
             model,
             cells.filter((cell) => cell.row < rowCount),
+            found,
         );
         checkFixed(model, cells);
         return () =>
@@ -242,9 +256,7 @@ export async function paste(model: GridModel, text: string): Promise<void> {
 
 /** Marks the selected rows as deleted, or removes the mark if all of them have it. */
 export async function deleteRows(model: GridModel): Promise<void> {
-    /** The save in progress may change their keys. */
-    const saved = model.source.whyLocked === undefined ? undefined : model.changes.rows;
-    await changeChosen(model, "Marking the selected rows", async (signal) => {
+    await changeChosen(model, "Marking the selected rows", async (found, signal) => {
         const ranges = await meantRanges(model, signal, mostCells + 1);
         const { rows } = tableOf(
             ranges.map((range) => ({ ...range, left: 0, right: 0 })),
@@ -256,10 +268,7 @@ export async function deleteRows(model: GridModel): Promise<void> {
             "rows",
         );
         const numbers = rows.flatMap(({ from, to }) => Array.from({ length: to - from }, (_, at) => from + at));
-        const read = await readRows(model, numbers, []);
-        if ([...read.values()].some(({ name }) => saved?.has(name))) {
-            throw new Error("No rows were marked, because some of them were just being saved. Select them again.");
-        }
+        const read = await readRows(model, numbers, [], found);
         return () => model.changes.toggleDeleted(numbers.map((row) => ({ row: read.get(row)!.name, key: read.get(row)!.key })));
     });
 }

@@ -90,7 +90,8 @@ export async function findNext(model: GridModel, backwards: boolean): Promise<bo
         // A newer search has replaced this one.
         return find(searching.signal).catch((error: unknown) => (searching.signal.aborted ? undefined : Promise.reject(error as Error)));
     });
-    if (found && !searching.signal.aborted) {
+    // If the user has selected another cell in the meantime, typing must change that one.
+    if (found && !searching.signal.aborted && selection.active === active) {
         model.choose(found, "cell", "new");
     }
     return found !== undefined || searching.signal.aborted;

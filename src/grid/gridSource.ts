@@ -47,9 +47,9 @@ export interface GridSource extends GridRows {
     key?: readonly number[];
     /** Why there is no key. Shown when the user types anyway. */
     whyNoKey?: string;
-    /** Why no value can be changed right now. */
+    /** Why no value can be changed right now. Changes during a save are possible. */
     readonly whyLocked?: string | undefined;
-    /** Whether changes are being saved. What the user types meanwhile waits for the end. */
+    /** Whether changes are being saved, so that they can't be undone. */
     readonly isSaving?: boolean;
     /** Why a column's values can't be changed, if they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;

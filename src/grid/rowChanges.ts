@@ -22,6 +22,21 @@ export interface CellChange {
 
 type Rows = ReadonlyMap<string, RowChange>;
 
+/** A row that is about to be changed, for example because the user is typing in it. If it is saved in the meantime, it is updated. */
+export interface AwaitedRow {
+    /** The name under which its changes are kept. */
+    name: string;
+    /** Empty for a row that the user has added. */
+    key: readonly Value[];
+    /** The values in the database, by column. */
+    values: ReadonlyMap<number, Value>;
+}
+
+/** A row after a save. */
+export interface SavedRow extends Pick<AwaitedRow, "name" | "key"> {
+    value: (column: number) => Value;
+}
+
 /** Each undo step stores the names of all rows changed up to then. This limits the total number of names. */
 const mostKept = 2_000_000;
 
@@ -32,15 +47,34 @@ export const rowName = (key: readonly Value[]): string => JSON.stringify(key);
 function changeOf(rows: Rows, { row, key }: Pick<CellChange, "row" | "key">): RowChange {
     const change = rows.get(row);
     if (!change && key.length === 0) {
-        throw new Error("The new row no longer exists, so nothing was changed. Select the rows again.");
+        throw new Error("The row no longer exists, so nothing was changed. Select the rows again.");
     }
     return change ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
+}
+
+/** Returns what the user has changed in a row while `sent` was being saved, as a change to the saved row. */
+function changedSince(sent: RowChange, now: RowChange, { key, value }: SavedRow): RowChange | undefined {
+    const values = new Map<number, Value>();
+    const before = new Map<number, Value>();
+    for (const column of new Set([...sent.values.keys(), ...now.values.keys()])) {
+        const isSent = sent.values.has(column);
+        // A value that was changed back to the original is no longer in `now`.
+        const wanted = (now.values.has(column) ? now : { values: sent.before }).values.get(column) ?? null;
+        const original = isSent || sent.isNew ? value(column) : now.before.get(column)!;
+        if (!(isSent && wanted === sent.values.get(column)) && wanted !== original) {
+            values.set(column, wanted);
+            before.set(column, original);
+        }
+    }
+    return values.size > 0 ? { key, isNew: false, isDeleted: false, values, before } : undefined;
 }
 
 /** The user's unsaved changes, by row, with an undo history. */
 export class RowChanges {
     /** By `rowName`. New rows have generated names and keep the order in which they were added. */
     public rows: Rows = new Map();
+    /** Each operation adds the rows that it will change, and removes them when it has ended. */
+    public readonly awaited = new Set<readonly AwaitedRow[]>();
     private past: Rows[] = [];
     private lastNew = 0;
     private known: { rows: Rows; added: readonly string[] } | undefined;
@@ -137,6 +171,35 @@ export class RowChanges {
         this.rows = rows;
         this.past = [];
         this.lastNew = this.added.reduce((last, name) => Math.max(last, Number(name.replace("new ", ""))), this.lastNew);
+    }
+
+    /**
+     * Removes the changes that have been saved. Whatever the user has changed since they were sent stays unsaved. `saved` contains null for
+     * rows that no longer exist.
+     */
+    public settle(sent: Rows, saved: ReadonlyMap<string, SavedRow | null>): void {
+        const left = new Map([...this.rows].filter(([name]) => !sent.has(name) || !saved.has(name)));
+        for (const [name, row] of saved) {
+            const was = sent.get(name)!;
+            // Without a change, the user has typed the previous values again.
+            const now = this.rows.get(name) ?? { ...was, values: new Map(), before: new Map() };
+            const since = row && now !== was ? changedSince(was, now, row) : undefined;
+            if (row && since) {
+                left.set(row.name, since);
+            }
+        }
+        for (const awaited of [...this.awaited].flat()) {
+            const was = sent.get(awaited.name);
+            const row = saved.get(awaited.name);
+            if (was && row) {
+                const isOther = (column: number): boolean => was.isNew || was.values.has(column);
+                const values = new Map([...awaited.values].map(([column, value]) => [column, isOther(column) ? row.value(column) : value]));
+                Object.assign(awaited, { name: row.name, key: row.key, values });
+            } else if (row === null) {
+                awaited.key = [];
+            }
+        }
+        this.restore(left);
     }
 
     private step(change: (rows: Map<string, RowChange>) => void): void {

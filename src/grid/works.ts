@@ -50,6 +50,11 @@ export class Works {
         return [...this.line].some(({ does }) => kinds.includes(does));
     }
 
+    /** Whether any operation of these kinds hasn't begun yet. */
+    public isWaiting(...kinds: Does[]): boolean {
+        return [...this.line].some(({ does, hasBegun }) => !hasBegun && kinds.includes(does));
+    }
+
     /** Resolves when no operation of these kinds is left. */
     public async ended(...kinds: Does[]): Promise<void> {
         while (this.has(...kinds)) {

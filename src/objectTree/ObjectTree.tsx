@@ -24,7 +24,7 @@ import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import { commandNow } from "../workspace/commands.ts";
-import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
+import { connectionNode, hasDatabases, type DatabaseNode } from "./databaseNodes.tsx";
 import { openDefinition } from "./openObject.ts";
 import { openPropertyGraphQuery } from "./propertyGraphQueryTemplate.ts";
 import { openRights } from "./rightsScript.ts";
@@ -63,7 +63,9 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 // On other engines, each database has this entry in its own menu.
                 (meant.connection.engine === "sqlite" || meant.connection.engine === "oracle")
                     && seenSchemaEntry(meant.connection, undefined),
-                { label: "Refresh its databases", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
+                hasDatabases[meant.connection.engine]
+                    ? { label: "Refresh its databases", icon: "refresh", run: () => void listDatabases(meant.connection.id) }
+                    : { label: "Refresh", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, undefined) },
             ];
         case "database":
             return [

@@ -296,7 +296,13 @@ const databaseNode = (connection: SavedConnection, database: string): DatabaseNo
 };
 
 /** Whether a session can start in any of several databases. */
-const hasDatabases: Record<SavedConnection["engine"], boolean> = { mssql: true, mysql: true, pgsql: true, oracle: false, sqlite: false };
+export const hasDatabases: Record<SavedConnection["engine"], boolean> = {
+    mssql: true,
+    mysql: true,
+    pgsql: true,
+    oracle: false,
+    sqlite: false,
+};
 
 function databasesOf(connection: SavedConnection, id: string): Children | undefined {
     const list = useMetaInfoStore.getState().lists.get(connection.id);

@@ -129,12 +129,13 @@ function Fields({ fields }: { fields: Field[] }): ReactNode {
 }
 
 /**
- * How long a new question accepts no consent, in milliseconds. Otherwise a double click on the previous question could confirm this one.
+ * How long a new question accepts no answer, in milliseconds. It may appear while the user is still typing or clicking elsewhere, or
+ * double-clicking on the previous question.
  */
-const firstLook = 500;
+const firstLook = { own: 250, foreign: 500 };
 
-function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>) {
-    const [isReady, setReady] = useState(!isNeeded);
+function useConsent(isNeeded: boolean, hasFields: boolean, box: RefObject<HTMLElement | null>) {
+    const [isReady, setReady] = useState(hasFields && !isNeeded);
     const [isWhole, setWhole] = useState(!isNeeded);
     /** A question may replace another one under a resting mouse. A click there was meant for the other one. */
     const hasMoved = useRef(!isNeeded);
@@ -144,7 +145,7 @@ function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>) {
     };
     useLayoutEffect(look, [box]);
     useEffect(() => {
-        const timer = setTimeout(() => setReady(true), firstLook);
+        const timer = setTimeout(() => setReady(true), isNeeded ? firstLook.foreign : firstLook.own);
         const move = (): void => {
             hasMoved.current = true;
         };
@@ -155,7 +156,7 @@ function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>) {
             window.removeEventListener("pointermove", move);
             window.removeEventListener("keydown", move);
         };
-    }, []);
+    }, [isNeeded]);
     return { isReady, isWhole, hasMoved, look };
 }
 
@@ -164,7 +165,7 @@ function AskedQuestion({ title, text, sql, shown, stay, choices, fields, isForei
     const returnFocus = useReturningFocus();
     const form = useRef<HTMLFormElement>(null);
     const box = useRef<HTMLDivElement & HTMLPreElement>(null);
-    const { isReady, isWhole, hasMoved, look } = useConsent(isForeign, box);
+    const { isReady, isWhole, hasMoved, look } = useConsent(isForeign, fields !== undefined, box);
     const choose = (choice: string): void =>
         answer(choice, new Map([...new FormData(form.current!)].map(([name, value]) => [name, String(value)])));
     return (
@@ -180,6 +181,11 @@ function AskedQuestion({ title, text, sql, shown, stay, choices, fields, isForei
                         }
                     }}
                     onCloseAutoFocus={returnFocus}
+                    onKeyDownCapture={(event) => {
+                        if (!isReady && (event.key === "Enter" || event.key === " ")) {
+                            event.preventDefault();
+                        }
+                    }}
                 >
                     <form
                         ref={form}
@@ -222,10 +228,10 @@ function AskedQuestion({ title, text, sql, shown, stay, choices, fields, isForei
                                     type={fields ? "submit" : "button"}
                                     className={kind ? `push-button ${kind === "danger" ? "danger" : ""}` : "plain-button"}
                                     disabled={kind !== undefined && !isWhole}
-                                    aria-disabled={(kind !== undefined && !isReady) || undefined}
+                                    aria-disabled={!isReady || undefined}
                                     // A click on the button that isn't ready must not move the focus, either.
                                     onMouseDown={(event) => isReady || event.preventDefault()}
-                                    onClick={fields ? undefined : () => (kind === undefined || (isReady && hasMoved.current)) && choose(id)}
+                                    onClick={fields ? undefined : () => isReady && (kind === undefined || hasMoved.current) && choose(id)}
                                 >
                                     {label}
                                 </button>

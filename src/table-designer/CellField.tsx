@@ -57,7 +57,8 @@ export function CellField({ tab, label, text, isTyped, choices, isList, take, cl
             return true;
         }
         try {
-            if (value !== text || isTyped) {
+            // The text may have changed on the server while the field was open.
+            if ((isTouched || value !== typed.trim()) && (value !== text || isTyped)) {
                 take(value);
             }
             isClosed.current = true;

@@ -112,7 +112,14 @@ function Content({ id, state, connection, design }: BarProps & { connection: Sav
     return (
         <>
             {showsFields && (
-                <TableFields tab={id} engine={connection.engine} draft={draft} schema={schema} isAsked={design.showsFields ?? false} />
+                <TableFields
+                    tab={id}
+                    engine={connection.engine}
+                    draft={draft}
+                    schema={schema}
+                    isAsked={design.showsFields ?? false}
+                    isSaving={design.saving !== undefined}
+                />
             )}
             <DesignGrid
                 key={section.id}

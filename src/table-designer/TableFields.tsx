@@ -20,12 +20,13 @@ interface FieldProps {
     value: string;
     placeholder?: string;
     isFirst?: boolean;
+    isSaving: boolean;
     take: (text: string) => void;
     next: () => void;
 }
 
 /** The text is applied on Enter or when the field loses the focus. */
-function Field({ tab, label, value, placeholder, isFirst, take, next }: FieldProps): ReactNode {
+function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }: FieldProps): ReactNode {
     const field = useRef<HTMLInputElement>(null);
     const forget = useRef<() => void>(undefined);
     useEffect(() => {
@@ -46,6 +47,7 @@ function Field({ tab, label, value, placeholder, isFirst, take, next }: FieldPro
                 defaultValue={value}
                 placeholder={placeholder}
                 autoFocus={isFirst}
+                readOnly={isSaving}
                 spellCheck={false}
                 onFocus={({ target }) => {
                     forget.current = fieldOpened(tab, () => {
@@ -78,10 +80,11 @@ interface Props {
     schema: string;
     /** Whether the name field gets the focus. */
     isAsked: boolean;
+    isSaving: boolean;
 }
 
 /** The table's own name and comment. */
-export function TableFields({ tab, engine, draft, schema, isAsked }: Props): ReactNode {
+export function TableFields({ tab, engine, draft, schema, isAsked, isSaving }: Props): ReactNode {
     const root = useRef<HTMLDivElement>(null);
     const take = (change: (draft: Draft) => Partial<Draft>): void => {
         const now = designIn(tab)!.draft;
@@ -105,11 +108,19 @@ export function TableFields({ tab, engine, draft, schema, isAsked }: Props): Rea
                 value={draft.before || draft.name === "" ? draft.name : tablePath({ schema }, draft.schema, draft.name)}
                 placeholder="its name"
                 isFirst={isAsked || draft.name === ""}
+                isSaving={isSaving}
                 take={(text) => take((now) => named(now, text))}
                 next={next}
             />
             {hasComments[engine] && (
-                <Field tab={tab} label="Comment" value={draft.comment} take={(comment) => take(() => ({ comment }))} next={next} />
+                <Field
+                    tab={tab}
+                    label="Comment"
+                    value={draft.comment}
+                    isSaving={isSaving}
+                    take={(comment) => take(() => ({ comment }))}
+                    next={next}
+                />
             )}
         </div>
     );

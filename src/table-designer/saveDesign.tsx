@@ -181,6 +181,7 @@ export async function saveDesign(tab: string): Promise<boolean> {
         // The cause of the problem may have been fixed in the meantime.
         changeDesign(tab, { plan: undefined });
     }
+    const { draft: asked } = designIn(tab)!;
     await planDesign(tab);
     const design = designIn(tab);
     if (!design) {
@@ -191,10 +192,18 @@ export async function saveDesign(tab: string): Promise<boolean> {
     if (why !== undefined) {
         told.set(tab, tell(why, { failed: true }));
     }
+    const refuseOther = (): false => {
+        told.set(tab, tell("Nothing was saved, because you have changed the design since. Save it again.", { failed: true }));
+        return false;
+    };
+    // A question would interrupt the user's typing.
+    if (design.field || !finishField(tab) || designIn(tab)!.draft !== asked) {
+        return refuseOther();
+    }
     if (plan?.of !== draft || why !== undefined || plan.steps.length === 0) {
         return false;
     }
     const answer = await ask(questionOf(tab, plan.steps));
     // Only the statements that were shown may run.
-    return answer === "save" && designIn(tab)?.plan === plan && run(tab, plan.steps);
+    return answer === "save" && designIn(tab) !== undefined && (designIn(tab)!.draft === draft ? run(tab, plan.steps) : refuseOther());
 }

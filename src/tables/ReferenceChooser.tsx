@@ -24,6 +24,7 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
     const [put] = useState(() => laterFill(model));
     /** If the user pressed Enter before the server responded, the first row found is used. */
     const isAwaited = useRef(false);
+    const shown = useRef<Found["choices"]>([]);
     useEffect(() => {
         let stop = (): void => {};
         const timer = setTimeout(() => {
@@ -34,6 +35,14 @@ function Choices({ tab, model, reference, done }: { tab: string; model: TableMod
                     done();
                     put(choices[0][0]);
                 } else {
+                    // An entry that is already marked stays marked.
+                    setActive((at) =>
+                        Math.max(
+                            0,
+                            choices.findIndex(([value]) => at > 0 && value === shown.current[at]?.[0]),
+                        ),
+                    );
+                    shown.current = choices;
                     setFound({ typed, choices });
                 }
             };

@@ -2,10 +2,11 @@ import { useSyncExternalStore } from "react";
 import type { TablePlace } from "../../backend/table-explorer/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
+import { changesEnded } from "../grid/saves.ts";
 import { onTabClosed, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { arrangeAsLeft, keepArrangement } from "./keptArrangements.ts";
 import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
-import { learnOutcome, saveEnded } from "./pendingChanges.ts";
+import { learnOutcome } from "./pendingChanges.ts";
 import { cellEntries } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
@@ -74,9 +75,7 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
     const before = own.get(at);
     if (before?.is === "open") {
         // The new model gets the unsaved changes. A save in progress has to finish first, so that its changes aren't saved again.
-        before.model.finishEditing();
-        await saveEnded(before.model);
-        await before.model.works.ended("changes");
+        await changesEnded(before.model);
         if (tables.get(tab) !== own || own.get(at) !== before) {
             return;
         }

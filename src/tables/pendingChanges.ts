@@ -1,5 +1,7 @@
-import { byName, type Conflict, type RowEdit, type Saved } from "../../backend/table-explorer/requests.ts";
-import type { RowChange } from "../grid/rowChanges.ts";
+import { byName, type Conflict, type RowEdit, type Saved, type SaveOutcome } from "../../backend/table-explorer/requests.ts";
+import { begunCell, mayUndo } from "../grid/editing.ts";
+import { rowName, type RowChange, type SavedRow } from "../grid/rowChanges.ts";
+import { isSaving, save } from "../grid/saves.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
@@ -12,7 +14,6 @@ import { tableRequests, until } from "./tableRequests.ts";
 const conflictsOf = new WeakMap<TableModel, ReadonlyMap<string, Conflict>>();
 const refusals = new WeakMap<TableModel, Saved["refused"] & { change: RowChange | undefined }>();
 const none: ReadonlyMap<string, Conflict> = new Map();
-const saving = new WeakMap<TableModel, Promise<boolean>>();
 
 export const conflictsIn = (model: TableModel): ReadonlyMap<string, Conflict> => conflictsOf.get(model) ?? none;
 
@@ -20,13 +21,6 @@ export const conflictsIn = (model: TableModel): ReadonlyMap<string, Conflict> =>
 export function refusedIn(model: TableModel): Saved["refused"] {
     const refused = refusals.get(model);
     return refused && model.changes.rows.get(refused.name) === refused.change ? refused : undefined;
-}
-
-export const isSaving = (model: TableModel): boolean => saving.has(model);
-
-/** Settles when the table isn't being saved any more, and no question about a save is open. */
-export async function saveEnded(model: TableModel): Promise<void> {
-    await saving.get(model)?.catch(() => {});
 }
 
 export const editsOf = (model: TableModel, rows: Iterable<[string, RowChange]> = model.changes.rows): RowEdit[] =>
@@ -50,6 +44,21 @@ function putSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved)
     return edits.every(({ name, does }) => does === "delete" || saved.has(name));
 }
 
+/** Returns a saved row. `row` contains its current values, if they are known. Null if the row can't be identified any more. */
+function savedRow(model: TableModel, { key, isNew, isDeleted, values }: RowChange, row?: Saved["rows"][number]): SavedRow | null {
+    if (isDeleted || (isNew && !row)) {
+        return null;
+    }
+    const cut = new Map(row?.cut);
+    const typed = (column: number): string | null => values.get(column) ?? null;
+    const value = (column: number): string | null => {
+        const shown = row ? row.values[column]! : typed(column);
+        return cut.has(column) ? (begunCell(model.source, column, shown!, cut.get(column)!) ?? typed(column)) : shown;
+    };
+    const newKey = model.shape.key.map((column, at) => (row || values.has(column) ? value(column) : key[at]!));
+    return { name: rowName(newKey), key: newKey, value };
+}
+
 interface Outcome {
     /** Whether everything was saved. */
     isDone: boolean;
@@ -70,9 +79,8 @@ function takeOutcome(model: TableModel, edits: readonly RowEdit[], changes: Tabl
     }
     // If no rows have been read yet, the saved ones would look like the entire table.
     const isSeen = !model.hasBegun || putSaved(model, done, saved);
-    // Changes made during the save are still unsaved.
-    const names = new Set(done.map(({ name }) => name));
-    model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !names.has(name) || changes.get(name) !== change)));
+    const rows = new Map(saved.rows.map((row) => [row.name, row]));
+    model.changes.settle(changes, new Map(done.map(({ name }) => [name, savedRow(model, changes.get(name)!, rows.get(name))])));
     model.total = undefined;
     model.takeRows();
     tell(`${counted(done.length)} saved.`);
@@ -101,27 +109,28 @@ async function forgetSave(tab: string, model: TableModel): Promise<void> {
 const endSave = (tab: string, model: TableModel): unknown => forgetSave(tab, model).catch(() => {});
 
 /**
- * Asks for the outcome of a save whose response was lost, and removes the changes that were saved. Returns the new rows whose outcome is
- * unknown.
+ * Asks for the outcome of a save whose response was lost, and removes the changes that were saved. `sent` contains the changes that were to
+ * be saved. `unclear` contains the new rows whose outcome is unknown.
  */
-async function findOut(tab: string, model: TableModel, signal?: AbortSignal): Promise<string[]> {
+async function findOut(tab: string, model: TableModel, signal?: AbortSignal, sent = model.changes.rows): Promise<SaveOutcome> {
     const { save } = model.tableRows;
-    const { saved, unclear } =
-        save === undefined ? { saved: [], unclear: [] } : await until(signal, tableRequests.outcome(tab, model.place, save));
+    const nothing = { saved: [], unclear: [] };
+    const outcome = save === undefined ? nothing : await until(signal, tableRequests.outcome(tab, model.place, save));
     if (save === undefined || model.tableRows.save !== save || model.tableRows.isReplaced) {
         // Another request has already settled it, or the table has been opened again and asks for itself.
-        return [];
+        return nothing;
     }
+    const { saved, unclear } = outcome;
     if (saved.length > 0) {
-        const names = new Set(saved);
-        model.changes.restore(new Map([...model.changes.rows].filter(([name]) => !names.has(name))));
+        const rows = saved.flatMap((name) => (sent.has(name) ? [[name, savedRow(model, sent.get(name)!)] as const] : []));
+        model.changes.settle(sent, new Map(rows));
         model.changed();
         tell(`${counted(saved.length)} of ${model.place.name} had already been saved.`);
     }
     if (unclear.length === 0) {
         endSave(tab, model);
     }
-    return unclear;
+    return outcome;
 }
 
 function unclearText({ length }: readonly string[]): string {
@@ -133,7 +142,7 @@ function unclearText({ length }: readonly string[]): string {
 export async function learnOutcome(tab: string, model: TableModel): Promise<void> {
     if (model.tableRows.save !== undefined && !isSaving(model)) {
         // If there is no response, the changes stay locked, and the next save asks again.
-        const unclear = await findOut(tab, model).catch(() => []);
+        const { unclear } = await findOut(tab, model).catch(() => ({ unclear: [] }));
         if (unclear.length > 0) {
             tell(`${unclearText(unclear)} Check the table before you save again.`, { failed: true });
         }
@@ -143,7 +152,7 @@ export async function learnOutcome(tab: string, model: TableModel): Promise<void
 /** Settles the outcome of the previous save, without which nothing else can be saved. Returns whether it is settled. */
 async function settleSave(tab: string, model: TableModel): Promise<boolean> {
     const { rows } = model.changes;
-    const unclear = await model.work("Finding out what was saved", (signal) => findOut(tab, model, signal), "changes");
+    const { unclear } = (await model.work("Finding out what was saved", (signal) => findOut(tab, model, signal), "changes")) ?? {};
     if (model.changes.rows !== rows) {
         await model.refresh();
     }
@@ -173,7 +182,7 @@ async function settleSave(tab: string, model: TableModel): Promise<boolean> {
     return choice !== undefined;
 }
 
-async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
+async function saveOnce(tab: string, model: TableModel, send: () => TableModel["changes"]["rows"]): Promise<boolean> {
     if (model.tableRows.save !== undefined && !(await settleSave(tab, model))) {
         return false;
     }
@@ -183,7 +192,7 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
     const outcome = await model.work(
         "Saving",
         async (signal, say) => {
-            const changes = model.changes.rows;
+            const changes = send();
             const edits = editsOf(model);
             if (edits.length === 0) {
                 return { isDone: true, isUnseen: false };
@@ -203,17 +212,16 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
                 return taken;
             } catch (error) {
                 say("Finding out what was saved");
-                const unclear = await findOut(tab, model, signal).catch(() => [...model.changes.rows.keys()]);
-                if (unclear.length > 0) {
+                const outcome = await findOut(tab, model, signal, changes).catch(() => undefined);
+                if (!outcome || outcome.unclear.length > 0) {
                     unknown = `${(error as Error).message} Save again to find out whether the changes are there.`;
                     throw error;
                 }
-                const left = edits.filter(({ name }) => model.changes.rows.has(name));
-                if (left.length === edits.length) {
+                if (outcome.saved.length === 0) {
                     const [why] = (error as Error).message.split(" Nothing was saved.");
                     throw new Error(`${why!.replace(/\.?$/, ".")} Nothing was saved.`, { cause: error });
                 }
-                return { isDone: left.length === 0, isUnseen: true };
+                return { isDone: outcome.saved.length === edits.length, isUnseen: true };
             }
         },
         "changes",
@@ -226,21 +234,8 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
     return outcome?.isDone === true;
 }
 
-/** Saves all changes, including the cell being edited. Calling it again during a save doesn't save anything twice. */
-export function saveChanges(tab: string, model: TableModel): Promise<boolean> {
-    model.finishEditing();
-    const running = saving.get(model);
-    const isIdle = model.changes.rows.size === 0 && model.tableRows.save === undefined && !model.works.has("changes");
-    if (running || isIdle) {
-        return running ?? Promise.resolve(true);
-    }
-    const run = saveOnce(tab, model).finally(() => {
-        saving.delete(model);
-        model.changed(0, 0);
-    });
-    saving.set(model, run);
-    return run;
-}
+/** Saves all changes, including the cell being edited. */
+export const saveChanges = (tab: string, model: TableModel): Promise<boolean> => save(model, (send) => saveOnce(tab, model, send));
 
 function settle(model: TableModel, name: string): void {
     conflictsOf.set(model, new Map([...conflictsIn(model)].filter(([other]) => other !== name)));
@@ -259,6 +254,9 @@ function takeTheirs(model: TableModel, conflict: Conflict): void {
 
 /** Discards the user's change to a row and shows the row's current values. */
 export function keepTheirs(model: TableModel, conflict: Conflict): void {
+    if (!mayUndo(model)) {
+        return;
+    }
     model.changes.forget(conflict.name);
     takeTheirs(model, conflict);
     settle(model, conflict.name);

@@ -187,25 +187,48 @@ test("an unsaved deletion doesn't apply to another row after the key's columns h
     expect([...now.changes.rows.values()].map(({ isNew }) => isNew)).toEqual([true]);
 });
 
-test("rows that are being saved are neither saved twice nor confused with others", async () => {
+const changedNames = (): unknown[] => sql("select name from many where id > 1000 or id = 5 order by id");
+
+test("what is changed during a save applies to the saved rows, and is saved if the user asks again", async () => {
     const model = await open("many");
+    const choose = (row: number): void => model.choose({ row, column: 1 }, "cell", "new");
+    choose(4);
+    await fill(model, "five");
     model.changes.add(1);
-    model.choose({ row: 200, column: 1 }, "cell", "new");
+    choose(200);
     await fill(model, "one");
     await fill(model, "two");
     const saving = saveChanges("tab", model);
     undo(model);
-    const deleting = deleteRows(model);
+    const filling = fill(model, "three");
+    choose(4);
+    const changing = fill(model, "six");
     expect(await saving).toBe(true);
-    await deleting;
-    expect([model.problem, model.changes.rows.size]).toEqual([expect.stringContaining("just being saved"), 0]);
-    expect(sql("select name from many where id > 1000")).toEqual([{ name: "two" }]);
+    await Promise.all([filling, changing]);
+    expect(changedNames()).toEqual([{ name: "five" }, { name: "two" }]);
+    expect([...model.changes.rows].map(([name, { isNew, before }]) => [name, isNew, before.get(1)])).toEqual([
+        ['["1001"]', false, "two"],
+        ['["5"]', false, "five"],
+    ]);
+
+    const again = saveChanges("tab", model);
+    // A field writes its text at once instead of waiting for the end of the save.
+    const { key } = model.changes.rows.get('["5"]')!;
+    model.changes.setCells([{ row: '["5"]', key, column: 1, before: "five", value: "five" }]);
+    expect(await Promise.all([again, saveChanges("tab", model)])).toEqual([true, true]);
+    expect([changedNames(), model.changes.rows.size]).toEqual([[{ name: "five" }, { name: "three" }], 0]);
+
+    choose(200);
+    await deleteRows(model);
+    const deleting = saveChanges("tab", model);
+    await fill(model, "four");
+    expect([await deleting, model.problem, model.changes.rows.size]).toEqual([true, expect.stringContaining("no longer exists"), 0]);
     // A new row that has been undone can no longer be changed.
     model.changes.add(1);
     model.choose({ row: 201, column: 1 }, "cell", "new");
-    const filling = fill(model, "late");
+    const late = fill(model, "late");
     undo(model);
-    await filling;
+    await late;
     expect(model.changes.rows.size).toBe(0);
 });
 

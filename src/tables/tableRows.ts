@@ -57,7 +57,6 @@ export class TableRows implements PagedSource {
         cutFrom: (row: number, column: number): number | undefined => this.loaded[row]?.cut?.get(column),
     };
     public isComplete = false;
-    /** Blocks editing during a save. Otherwise changes could be lost or saved twice. */
     public isSaving = false;
     /** Whether the table has been reopened, so that these rows are no longer visible. */
     public isReplaced = false;
@@ -97,10 +96,7 @@ export class TableRows implements PagedSource {
     }
 
     public get whyLocked(): string | undefined {
-        if (this.isSaving) {
-            return "the changes are being saved";
-        }
-        return this.save === undefined
+        return this.save === undefined || this.isSaving
             ? undefined
             : "the connection was lost during the last save. Save again to find out whether it reached the database";
     }

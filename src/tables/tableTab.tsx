@@ -1,5 +1,6 @@
 import { lazy } from "react";
 import { connectionOf, useConnection } from "../connections/connectionStore.ts";
+import { changesEnded, isSaving } from "../grid/saves.ts";
 import { mapOf, toggleMap } from "../map/shapeMap.ts";
 import { ask } from "../pieces/questions.tsx";
 import { counted } from "../pieces/shownTimes.ts";
@@ -8,7 +9,7 @@ import { openDesigner } from "../table-designer/openDesigner.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { navigationOf } from "./navigation.ts";
 import { modelInFront, modelsOf, refreshTable, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
-import { isSaving, saveChanges, undoAll } from "./pendingChanges.ts";
+import { saveChanges, undoAll } from "./pendingChanges.ts";
 import { useReferenceChoice } from "./referenceChoice.ts";
 import { choosableReference, followReference, mayFollow } from "./references.ts";
 import { nextStep, restoreTableState, stepOf, type TableState } from "./tableState.ts";
@@ -22,9 +23,8 @@ function useTableSigns(id: string, { connection }: TableState): TabSigns {
 
 async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
     const model = modelInFront(id, state);
-    model?.finishEditing();
-    // During a save, it isn't clear yet which rows are unsaved.
-    await Promise.all(modelsOf(id).map((other) => isSaving(other) && saveChanges(id, other)));
+    // Until then, it isn't clear which rows are unsaved.
+    await Promise.all(modelsOf(id).map(changesEnded));
     const count = waitingRows(id);
     if (count === 0) {
         return true;
@@ -68,7 +68,7 @@ export const tableTab: TabKind<TableState> = {
             applies(id, state) {
                 const model = modelInFront(id, state);
                 // Available even without changes, since text in an open cell isn't one of them yet.
-                return model !== undefined && !isSaving(model);
+                return model !== undefined;
             },
             run: (id, state) => void saveChanges(id, modelInFront(id, state)!),
         },
@@ -76,7 +76,7 @@ export const tableTab: TabKind<TableState> = {
             label: "Undo all changes",
             applies(id, state) {
                 const model = modelInFront(id, state);
-                return model !== undefined && model.changes.rows.size > 0 && model.source.whyLocked === undefined;
+                return model !== undefined && model.changes.rows.size > 0 && !isSaving(model) && model.source.whyLocked === undefined;
             },
             run: (id, state) => undoAll(modelInFront(id, state)!),
         },

@@ -1,5 +1,6 @@
 import { lazy } from "react";
 import { addRow } from "../../grid/editing.ts";
+import { changesEnded, isSaving } from "../../grid/saves.ts";
 import { ask } from "../../pieces/questions.tsx";
 import { useStorageAccount } from "../storageAccounts.ts";
 import type { TabKind } from "../../tabs/tabKind.ts";
@@ -8,14 +9,13 @@ import { exportEntities, importEntities } from "./importEntities.tsx";
 import { entitiesCounted } from "./entityRequests.ts";
 import { restoreEntityState, type EntityState } from "./entityState.ts";
 import { entitiesOf, useEntityMark } from "./openEntities.ts";
-import { isSaving, saveEntities, undoAll } from "./pendingEntities.ts";
+import { saveEntities, undoAll } from "./pendingEntities.ts";
 
 async function mayCloseEntities(id: string, { table }: EntityState): Promise<boolean> {
     const model = entitiesOf(id);
-    model?.finishEditing();
-    if (model && isSaving(model)) {
-        // It isn't clear what is unsaved until the save has finished.
-        await saveEntities(model);
+    if (model) {
+        // Until then, it isn't clear what is unsaved.
+        await changesEnded(model);
     }
     const count = model?.changes.rows.size ?? 0;
     if (count === 0) {
@@ -50,11 +50,8 @@ export const entitiesTab: TabKind<EntityState> = {
         saveRows: {
             label: "Save the changed entities",
             keys: ["Ctrl+S"],
-            applies(id) {
-                const model = entitiesOf(id);
-                // Available even without changes, since text in an open cell isn't one of them yet.
-                return model !== undefined && !isSaving(model);
-            },
+            // Available even without changes, since text in an open cell isn't one of them yet.
+            applies: (id) => entitiesOf(id) !== undefined,
             run: (id) => void saveEntities(entitiesOf(id)!),
         },
         undoAll: {

@@ -52,7 +52,6 @@ export class EntityRows implements PagedSource {
         cell: (row: number, column: number): string | null => (this.loaded[row] ? this.cell(this.loaded[row], column) : null),
     };
     public isComplete = false;
-    /** Blocks editing during a save. Otherwise changes could be lost or saved twice. */
     public isSaving = false;
     private readonly place: TableAddress;
     private filter = "";
@@ -72,10 +71,6 @@ export class EntityRows implements PagedSource {
     public readonly arrange = (): never => {
         throw new Error("The service arranges the entities of a table.");
     };
-
-    public get whyLocked(): string | undefined {
-        return this.isSaving ? "the changes are being saved" : undefined;
-    }
 
     public whyFixed(column: number, isNewRow: boolean): string | undefined {
         if (column === TIMESTAMP) {
@@ -152,7 +147,7 @@ export class EntityRows implements PagedSource {
         this.byName = new Map(this.loaded.map((entity) => [this.nameOf(entity), entity]));
     }
 
-    private cell(entity: Entity, at: number, { name, type } = this.columns[at]!): string | null {
+    public cell(entity: Entity, at: number, { name, type } = this.columns[at]!): string | null {
         const own = [entity.partition, entity.row, entity.changed][at];
         if (own !== undefined) {
             return cellOf({ type, text: own }, type);

@@ -1,7 +1,9 @@
 import type { NamedWrite } from "../../../backend/azure-storage/tables/requests.ts";
 import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
 import type { WrittenEntities } from "../../../backend/azure-storage/tables/tableWrites.ts";
-import type { RowChange } from "../../grid/rowChanges.ts";
+import { mayUndo } from "../../grid/editing.ts";
+import type { RowChange, SavedRow } from "../../grid/rowChanges.ts";
+import { save } from "../../grid/saves.ts";
 import { counted } from "../../pieces/shownTimes.ts";
 import { tell } from "../../pieces/toasts.tsx";
 import { until } from "../../tables/tableRequests.ts";
@@ -18,7 +20,6 @@ interface Outcome {
 
 const nothing: Outcome = { conflicts: new Map(), refusals: new Map() };
 const outcomes = new WeakMap<EntityModel, Outcome>();
-const saving = new WeakMap<EntityModel, Promise<boolean>>();
 
 export const conflictsIn = (model: EntityModel): Outcome["conflicts"] => (outcomes.get(model) ?? nothing).conflicts;
 
@@ -28,7 +29,12 @@ export function refusalOf(model: EntityModel, name: string): string | undefined 
     return refusal?.change === model.changes.rows.get(name) ? refusal?.why : undefined;
 }
 
-export const isSaving = (model: EntityModel): boolean => saving.has(model);
+/** `now` is undefined if only the written values are known. */
+function savedRow({ entities }: EntityModel, name: string, { key, values }: RowChange, now: Entity | undefined): SavedRow {
+    return now
+        ? { name: entities.nameOf(now), key: [entities.cell(now, 0), entities.cell(now, 1)], value: (column) => entities.cell(now, column) }
+        : { name, key, value: (column) => values.get(column) ?? null };
+}
 
 function takeWritten(
     model: EntityModel,
@@ -43,16 +49,21 @@ function takeWritten(
     });
     const etags = new Map(saved.map(({ name, etag }) => [name, etag]));
     const done = new Map<string, Entity | null>();
+    const settled = new Map<string, SavedRow | null>();
     for (const write of writes.filter(({ name }) => etags.has(name))) {
-        const now = writtenEntity(write, etags.get(write.name)!, model.entities.entityNamed(write.name));
+        const { name } = write;
+        const now = writtenEntity(write, etags.get(name)!, model.entities.entityNamed(name));
+        const row = now === null ? null : savedRow(model, name, rows.get(name)!, now);
+        settled.set(name, row);
         if (now !== undefined) {
-            done.set(now ? model.entities.nameOf(now) : write.name, now);
+            done.set(row?.name ?? name, now);
         }
     }
+    const versions = [...settled].flatMap(([name, row]): [string, string][] => (row ? [[row.name, etags.get(name)!]] : []));
+    model.etags = new Map([...model.etags, ...versions]);
     const deleted = new Set([...done].flatMap(([name, now]) => (now ? [] : name)));
     model.withoutRows(deleted, () => model.entities.put(done));
-    // Changes made during the save are still unsaved.
-    model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !etags.has(name) || rows.get(name) !== change)));
+    model.changes.settle(rows, settled);
     model.takeRows();
     if (saved.length > 0) {
         tell(`${entitiesCounted(saved.length)} saved.`);
@@ -66,12 +77,12 @@ function takeWritten(
     return saved.length === writes.length;
 }
 
-async function saveOnce(model: EntityModel): Promise<boolean> {
+async function saveOnce(model: EntityModel, send: () => EntityModel["changes"]["rows"]): Promise<boolean> {
     model.entities.isSaving = true;
     const isSaved = await model.work(
         "Saving",
         async (signal, say) => {
-            const { rows } = model.changes;
+            const rows = send();
             const planned = [...rows].map(([name, change]) => planWrite(model, name, change));
             const writes = planned
                 .flatMap((plan) => ("write" in plan ? plan.write : []))
@@ -98,20 +109,8 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
     return isSaved === true;
 }
 
-/** Saves all changes, including the cell being edited. Calling it again during a save doesn't save anything twice. */
-export function saveEntities(model: EntityModel): Promise<boolean> {
-    model.finishEditing();
-    const running = saving.get(model);
-    if (running || (model.changes.rows.size === 0 && !model.works.has("changes"))) {
-        return running ?? Promise.resolve(true);
-    }
-    const run = saveOnce(model).finally(() => {
-        saving.delete(model);
-        model.changed(0, 0);
-    });
-    saving.set(model, run);
-    return run;
-}
+/** Saves all changes, including the cell being edited. */
+export const saveEntities = (model: EntityModel): Promise<boolean> => save(model, (send) => saveOnce(model, send));
 
 function settle(model: EntityModel, name: string, now: Entity | null): void {
     const { conflicts, refusals } = outcomes.get(model)!;
@@ -122,6 +121,9 @@ function settle(model: EntityModel, name: string, now: Entity | null): void {
 
 /** Discards the user's change and shows the current entity. */
 export function keepTheirs(model: EntityModel, name: string, now: Entity | null): void {
+    if (!mayUndo(model)) {
+        return;
+    }
     model.changes.forget(name);
     settle(model, name, now);
 }
