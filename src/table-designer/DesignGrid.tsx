@@ -2,7 +2,7 @@ import { useEffect, useId, useLayoutEffect, useRef, type KeyboardEvent, type Mou
 import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { mayTakeKeys } from "../workspace/focus.ts";
+import { focusArrived, mayTakeKeys } from "../workspace/focus.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { CellField } from "./CellField.tsx";
 import { changeOf, droppedWith } from "./designDraft.ts";
@@ -45,7 +45,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     // The grid takes the keyboard focus once the tab's content is shown.
     useEffect(() => {
         if (table.current!.checkVisibility() && mayTakeKeys(table.current!)) {
-            table.current!.focus();
+            focusArrived(table.current!);
         }
     }, []);
 

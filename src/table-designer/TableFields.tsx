@@ -6,6 +6,7 @@ import { goTo } from "./editing.ts";
 import { fieldOpened } from "./openField.ts";
 import { tablePath } from "./keyText.ts";
 import { hasComments } from "./sections.ts";
+import { focusArrived } from "../workspace/focus.ts";
 import { readName, splitOutside } from "./writtenNames.ts";
 
 /** Only a new table can be put into another schema. */
@@ -33,6 +34,12 @@ function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }
         // The value was changed by undo or by a save.
         field.current!.value = value;
     }, [value]);
+    useEffect(() => {
+        if (isFirst) {
+            focusArrived(field.current!);
+        }
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- only when it appears
+    }, []);
     const finish = (typed: string): void => {
         if (typed !== value) {
             take(typed);
@@ -46,7 +53,6 @@ function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }
                 className="field"
                 defaultValue={value}
                 placeholder={placeholder}
-                autoFocus={isFirst}
                 readOnly={isSaving}
                 spellCheck={false}
                 onFocus={({ target }) => {

@@ -7,7 +7,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { focusContent, mayTakeKeys } from "../workspace/focus.ts";
+import { focusArrived, focusContent, mayTakeKeys } from "../workspace/focus.ts";
 import { openTable, useOpenTable, waitingRows } from "./openTables.ts";
 import { ChangesPanel } from "./ChangesPanel.tsx";
 import { followReference } from "./references.ts";
@@ -133,7 +133,7 @@ export default function TablePage(props: TabProps<TableState>): ReactNode {
         const timer = setTimeout(() => {
             const target = content.current!.querySelector<HTMLElement>(focused);
             if (target?.checkVisibility() && mayTakeKeys(target)) {
-                target.focus();
+                focusArrived(target);
             }
         }, 50);
         return () => clearTimeout(timer);

@@ -16,6 +16,33 @@ export function mayTakeKeys(arrived: Element = contentInFront() ?? document.body
     return !holder || holder.contains(arrived) || (tab?.contains(holder) === true && !holder.matches(typedInto));
 }
 
+/** A pause after which the user has stopped typing (ms). */
+const typingPause = 500;
+/** When the user last typed a letter that nothing could receive, for example because the tab is still opening. */
+let lastLost = -Infinity;
+
+export function watchLostLetters(): void {
+    addEventListener("keydown", ({ key, ctrlKey, metaKey, timeStamp }) => {
+        if (document.activeElement === document.body && key.length === 1 && !ctrlKey && !metaKey) {
+            lastLost = timeStamp;
+        }
+    });
+}
+
+/** Focuses an element that has just appeared. It must not get the second half of a word, so this waits until the user stops typing. */
+export function focusArrived(element: HTMLElement): void {
+    const wait = lastLost + typingPause - performance.now();
+    if (wait <= 0) {
+        element.focus();
+        return;
+    }
+    setTimeout(() => {
+        if (document.activeElement === document.body && element.isConnected && isThere(element)) {
+            focusArrived(element);
+        }
+    }, wait);
+}
+
 /** Releases the focus whenever another tab is activated, so that its content can take it once it is there. Menus and dialogs keep it. */
 export function freeKeysForNextTab(): void {
     useWorkspaceStore.subscribe(({ activeId }, before) => {
@@ -35,7 +62,9 @@ function focusIn(region: Element): boolean {
             ? chosen
             : within(chosen)
         : (within(region) ?? (region.matches("[tabindex]") ? (region as HTMLElement) : undefined));
-    target?.focus();
+    if (target) {
+        focusArrived(target);
+    }
     return target !== undefined;
 }
 
