@@ -5,6 +5,7 @@ import { serverQueries } from "../src/objectTree/serverQueries.ts";
 import type { CatalogQuery } from "./catalogQuery.ts";
 import { mssqlBulkTableQueries, mssqlQueries, perTableQuery, perTableWithTargets } from "./mssqlQueries.ts";
 import { mysqlPerTableQuery, mysqlQueries, mysqlTableIndexesSql } from "./mysqlQueries.ts";
+import { mssqlRightsOnObjects } from "./schema-compare/mssqlGrants.ts";
 import { oraclePerTableQuery, oracleQueries, oracleTableIndexesSql } from "./oracleQueries.ts";
 import { pgsqlPerTableQuery, pgsqlQueries, pgsqlTableIndexesSql } from "./pgsqlQueries.ts";
 
@@ -14,7 +15,11 @@ const treeTexts = (engine: EngineId): string[] => Object.values(serverQueries).f
 
 const sets: Partial<Record<DialectId, string[]>> = {
     mysql: [...[mysqlQueries, mysqlPerTableQuery].flatMap(textsOf), mysqlTableIndexesSql, ...treeTexts("mysql")],
-    tsql: [...[mssqlQueries, mssqlBulkTableQueries, perTableQuery, perTableWithTargets].flatMap(textsOf), ...treeTexts("mssql")],
+    tsql: [
+        mssqlRightsOnObjects.text,
+        ...[mssqlQueries, mssqlBulkTableQueries, perTableQuery, perTableWithTargets].flatMap(textsOf),
+        ...treeTexts("mssql"),
+    ],
     plsql: [...[oracleQueries, oraclePerTableQuery].flatMap(textsOf), oracleTableIndexesSql, ...treeTexts("oracle")],
     plpgsql: [...[pgsqlQueries, pgsqlPerTableQuery].flatMap(textsOf), pgsqlTableIndexesSql, ...treeTexts("pgsql")],
 };

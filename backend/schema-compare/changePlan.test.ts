@@ -5,6 +5,7 @@ import { exampleMssqlCatalog, exampleOracleCatalog } from "../../tools/exampleCa
 import { scriptText } from "../ddl/scriptText.ts";
 import type { Column, DatabaseSchema, SchemaObject } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
+import type { Statement } from "../sessions/engineSession.ts";
 import { planChanges } from "./changePlan.ts";
 import { normalizeCompareOptions } from "./compareOptions.ts";
 import { compareSchemas } from "./schemaComparison.ts";
@@ -95,4 +96,36 @@ test("an object that isn't ticked stays out of the script, and missing objects a
         { key: keyOf("Totals"), need: keyOf("Orders") },
         { key: keyOf("Totals"), need: keyOf("sales") },
     ]);
+});
+
+const widened = (object: SchemaObject): SchemaObject =>
+    object.kind === "table"
+        ? { ...object, columns: object.columns.map((column) => (column.name === "Customer" ? { ...column, type: "bigint" } : column)) }
+        : object;
+
+test("a view of SQL Server that has to be recreated keeps its rights", async () => {
+    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
+    const definition = "CREATE VIEW sales.Totals WITH SCHEMABINDING AS SELECT Customer FROM sales.Orders";
+    const target = { ...schema, objects: schema.objects.map((object) => (object.name === "Totals" ? { ...object, definition } : object)) };
+    const source = { ...target, objects: target.objects.map((object) => widened(object as SchemaObject)) };
+    const right = "GRANT SELECT ON OBJECT::[sales].[Totals] TO [app]";
+    const server = {
+        ask: async ({ text }: Statement) =>
+            text.includes("database_permissions")
+                ? [
+                      ["sales", "Totals", right],
+                      ["dbo", "Other", "GRANT SELECT ON OBJECT::[dbo].[Other] TO [app]"],
+                  ]
+                : [],
+        count: async () => 0,
+    };
+    const { objects, sameness } = await compareSchemas(
+        "mssql",
+        { schema: target as DatabaseSchema },
+        { schema: source },
+        normalizeCompareOptions(),
+    );
+    const taken = new Set(objects.filter(({ state }) => state !== "equal").map(({ key }) => key));
+    const { steps } = await planChanges("mssql", { target: target as DatabaseSchema, source, sameness }, taken, server);
+    expect(steps.map(({ sql }) => sql).slice(-2)).toEqual([definition, right]);
 });

@@ -17,6 +17,7 @@ import { keptDefaults } from "./keptDefaults.ts";
 import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { partitionMoves } from "./partitionMoves.ts";
+import { mssqlGrants } from "./mssqlGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
 import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
@@ -31,6 +32,9 @@ const objectWords = {
     pgsql: pgsqlObjectWords,
     sqlite: sqliteObjectWords,
 } as const satisfies Record<EngineId, ObjectWords>;
+
+/** Return the statements that restore the rights on objects that are dropped and recreated. */
+export const grantsOn: Partial<Record<EngineId, typeof pgsqlGrants>> = { mssql: mssqlGrants, pgsql: pgsqlGrants };
 
 /** Whether an object can only be created or changed once the tables have their new form. */
 function lateness(
@@ -182,7 +186,7 @@ export async function planChanges(
         return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
     }
     const madeAgain = comesBack.map((key) => have.get(key)!);
-    plan.grants = engine === "pgsql" ? await pgsqlGrants(server.ask, madeAgain) : [];
+    plan.grants = (await grantsOn[engine]?.(server.ask, madeAgain)) ?? [];
 
     const sequences = engine === "pgsql" ? sequenceMoves(scope, taken, keyOf) : undefined;
     partitions.first.forEach(({ table, sql }) => add(keyOf(table), [sql], "change"));

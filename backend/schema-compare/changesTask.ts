@@ -7,10 +7,9 @@ import type { Target } from "../connections/savedConnection.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { readStructure } from "../metaInfo/structureFile.ts";
 import { job } from "../processes/job.ts";
-import { planChanges } from "./changePlan.ts";
+import { grantsOn, planChanges } from "./changePlan.ts";
 import type { ChangePlan, PlanInBrief } from "./compareTypes.ts";
 import { openDatabase, readingCatalog } from "./openedDatabase.ts";
-import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { createSameness } from "./sameness.ts";
 import { readSchema } from "./schemaReading.ts";
 
@@ -69,8 +68,9 @@ async function changedSince(
     const added = schema.objects.filter(
         (object) => "table" in object && !known.has(sameness.keyOf(object)) && tables.has(JSON.stringify([object.schema, object.table])),
     );
-    if (changed.length + added.length === 0 && engine === "pgsql") {
-        const rights = await pgsqlGrants(
+    const rightsOn = grantsOn[engine];
+    if (changed.length + added.length === 0 && rightsOn) {
+        const rights = await rightsOn(
             ask,
             madeAgain.map((key) => now.get(key)!),
         );
