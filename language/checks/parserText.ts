@@ -35,21 +35,32 @@ function listenedTo(text: string): string {
 const namePart = String.raw`(?:\[[^\]\n]{1,128}\]|"[^"\n]{1,128}"|[\w@#$.\u0080-\uFFFF])`;
 /** The number of a procedure that shares its name with others: `EXEC p;2`. */
 const procedureNumber = new RegExp(String.raw`(\b(?:exec(?:ute)?(?:\s+@\w+\s*=)?|drop\s+proc(?:edure)?)\s+${namePart}+)(;\d+)(?!\w)`, "gi");
+/** The schemas of a typed XML column or variable: `xml(CONTENT dbo.Resume)`. */
+const xmlSchemas = new RegExp(String.raw`(\bxml|\[xml\])(\s*\(\s*(?:(?:content|document)\s+)?${namePart}+\s*\))`, "gi");
 const currency = /\p{Sc}(?=[-+]?\.?\d)/gu;
 
 /** Replaces code that the T-SQL grammar doesn't support by supported code of the same length. */
 const knownTSql = (text: string): string =>
     text
         .replace(procedureNumber, (_, call: string, number: string) => call + " ".repeat(number.length))
+        .replace(xmlSchemas, (_, type: string, schemas: string) => type + " ".repeat(schemas.length))
         .replace(currency, "$")
         .replaceAll("||=", " +=");
 
-/** Functions that may have a space before their parenthesis, since that is how the connection is opened. Names of tables are left alone. */
+/** The connection allows a space before the parentheses of these functions, but the grammar doesn't. */
 const spacedFunction =
-    /(?<=(?:[(,=<>!+\-*/%&|^~]|\b(?:all|and|between|by|case|distinct|div|else|having|in|interval|like|mod|not|on|or|return|select|then|when|where))\s*)\b(adddate|avg|bit_and|bit_or|bit_xor|cast|count|date_add|date_sub|extract|group_concat|max|mid|min|position|std|stddev|stddev_pop|stddev_samp|subdate|substr|substring|sum|trim|var_pop|var_samp|variance)(\s+)(?=\()/gi;
+    /\b(adddate|avg|bit_and|bit_or|bit_xor|cast|count|date_add|date_sub|extract|group_concat|max|mid|min|position|std|stddev|stddev_pop|stddev_samp|subdate|substr|substring|sum|trim|var_pop|var_samp|variance)(\s+)(?=\()/gi;
+/** What comes before a value. Anything else is a name, as in `CREATE TABLE position (id INT)`. */
+const beforeValue =
+    /(?:[(,=<>!+\-*/%&|^~]|\b(?:all|and|between|by|case|distinct|div|else|having|in|interval|like|mod|not|on|or|return|select|then|when|where))\s*$/i;
+/** In characters, including white space. */
+const longestBeforeValue = 40;
 
-/** Moves such spaces, as the MySQL grammar only supports the functions without them. */
-const knownMySql = (text: string): string => text.replace(spacedFunction, (_, name: string, space: string) => space + name);
+/** Moves the spaces to the other side of the functions. */
+const knownMySql = (text: string): string =>
+    text.replace(spacedFunction, (written, name: string, space: string, at: number) =>
+        beforeValue.test(text.slice(Math.max(0, at - longestBeforeValue), at)) ? space + name : written,
+    );
 
 const readable: Partial<Record<EngineId, (text: string) => string>> = { oracle: listenedTo, mssql: knownTSql, mysql: knownMySql };
 

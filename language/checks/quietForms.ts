@@ -124,7 +124,6 @@ export const quietForms: Record<DialectId, string> = {
         CREATE TABLE * » WITH ( CLUSTERED|DISTRIBUTION|HEAP *
         CREATE TABLE * INDEX x (...) , » *
         CREATE TABLE * INDEX x (...) » INCLUDE|WHERE *
-        CREATE|ALTER TABLE * XML ( » *
         CREATE|ALTER TABLE * COLUMN_ENCRYPTION_KEY = » *
         CREATE|ALTER TABLE * REFERENCES x » *
         CREATE|ALTER TABLE * REFERENCES x . x » *
@@ -192,7 +191,6 @@ export const quietForms: Record<DialectId, string> = {
         DECLARE * x » . x *
         DECLARE * x . x » , *
         DECLARE * AS » CURSOR *
-        DECLARE * XML ( x » ) *
         * IF|NOT|AND|OR|( » UPDATE ( *
         CREATE|ALTER PROC|PROCEDURE * = » x ,|)|AS|OUT|OUTPUT|READONLY *
         CREATE|ALTER TRIGGER * WITH » NATIVE_COMPILATION|SCHEMABINDING *
@@ -224,15 +222,12 @@ export const quietForms: Record<DialectId, string> = {
         * OPENROWSET|PREDICT (...) » WITH ( *
         » DUMP|LOAD DATABASE|TRAN|TRANSACTION *
         SET » OFFSETS *
-        * XML|"" ( » x ) *
-        * XML|"" ( » x . x ) *
         * COOKIE » INTO *
         * CONTAINS|FREETEXT ( * , » '' *
         CREATE » MATERIALIZED *
         * OVER ( » x * WINDOW *
         * FOR XML * ELEMENTS|ABSENT|XSINIL|XMLDATA|XMLSCHEMA|) » , BINARY|ELEMENTS|ROOT|TYPE|XMLDATA|XMLSCHEMA *
         * REFERENCES * » NOT FOR REPLICATION *
-        * XML|"" ( » CONTENT|DOCUMENT *
         * = » ** x *
         * WITH ( STATE * » , SCHEMABINDING *
         * OPENXML (...) WITH x » *
@@ -561,7 +556,7 @@ export const quietForms: Record<DialectId, string> = {
         * ( » WITH *
         * OVER » x * WINDOW *
         * » GROUPS *
-        * COLUMNS ( * » *
+        * COLUMNS ( * » DEFAULT *
         * » AUTOBACKUP|BACKUPSET|BYTEORDERMARK|CHANGETRACKING|CHARACTERSET|DATAGUARDCONFIG|DATE_CACHE|DAY_TO_SECOND|DEFAULTIF *
         * » DIRECTIO|DISCARDFILE|DUMPSET|ENDIAN|INPUTFORMAT|IO_OPTIONS|LDRTRIM|LLS|LOBFILE|LRTRIM|NATURALN|NOBADFILE|NOCHECK|NODIRECTIO *
         * » NODISCARDFILE|NOEXTEND|NOLOG|NOLOGFILE|NONULLIF|NOSCALE|NOSHARD|NOTRIM|ONLINELOG|OPTIONALLY|ORACLE_DATE|ORACLE_NUMBER *
