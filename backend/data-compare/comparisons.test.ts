@@ -538,6 +538,19 @@ test.runIf(mariadb)("a timestamp that the database updates at each change stays 
 /** The bytes of a point whose second coordinate is 2. */
 const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
 
+test.runIf(mariadb)("values arrive unchanged even if their statement is longer than the server allows", async () => {
+    for (const id of ["mysql", "mysql other"]) {
+        await run(id, "create table documents (id int primary key, word longtext collate utf8mb4_unicode_ci, photo longblob)");
+    }
+    await run("mysql", "insert into documents values (2, '', '')");
+    await run("mysql other", "insert into documents select seq, repeat('a''\\\\😀', 200000), repeat(x'00ff27', 3000000) from seq_1_to_2");
+    const pairs = [pairOf("mysql", "mysql other", "documents", ["id", "word", "photo"])];
+    await compare("mysql", "mysql other", pairs);
+    await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing"));
+    const question = "select id, md5(word), md5(photo) from documents order by id";
+    expect(await run("mysql", question)).toEqual(await run("mysql other", question));
+});
+
 test.runIf(mariadb)("shapes of two engines are equal if their texts are, and none is written in the other engine's bytes", async () => {
     await run("mysql", "create or replace table places (id int primary key, place point)");
     await run("mysql", "insert into places values (1, point(1, 2)), (2, point(2, 2)), (3, null)");

@@ -7,6 +7,7 @@ import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { ownCounts } from "../table-explorer/ownCounts.ts";
 import type { WrittenChange } from "./compareTypes.ts";
+import { usualLength, withVariables } from "./longLiterals.ts";
 import type { ScriptFrame } from "./scriptFrame.ts";
 import { scriptLine } from "./scriptGenerator.ts";
 
@@ -156,7 +157,8 @@ export async function runChanges(
                 await runWaiting();
                 length = 0;
             }
-            waiting.push(change);
+            const isLong = engine === "mysql" && change.sql.length > usualLength;
+            waiting.push(isLong ? { ...change, sql: await withVariables(ask, change.sql) } : change);
             length += change.sql.length;
         }
         if (waiting.length > 0) {
