@@ -21,7 +21,11 @@ test.each<[string, Partial<SavedConnection>, password?: string]>([
         "50%;x",
     ],
     ["sqlserver://anna:x@db.example/SALES?database=shop", { engine: "mssql", ...shop, host: "db.example\\SALES" }, "x"],
-    ["Server=tcp:db.example,1433;Initial Catalog=shop;User ID=anna;Password='a;b''c';Encrypt=True;", { engine: "mssql", ...shop }, "a;b'c"],
+    [
+        "Server=tcp:db.example,1433;Initial Catalog=shop;User ID=anna;Password='a;b''c';Encrypt=True;HostNameInCertificate=*.example",
+        { engine: "mssql", ...shop },
+        "a;b'c",
+    ],
     [
         "Data Source=.\\SQLEXPRESS;Initial Catalog=shop;Integrated Security=True",
         { engine: "mssql", host: ".\\SQLEXPRESS", database: "shop" },

@@ -66,6 +66,7 @@ function addressOf(engine: EngineId, settings: Settings): Address {
     const instance = valueOf(settings, "instance");
     const port = Number(partsOf(valueOf(settings, "port"))[0]) || server.port;
     const password = valueOf(settings, "password");
+    const certificate = valueOf(settings, "serverName");
     const service = valueOf(settings, "database");
     const sid = engine === "oracle" && !service ? settings.get("sid") : undefined;
     const database = service ?? sid;
@@ -88,7 +89,8 @@ function addressOf(engine: EngineId, settings: Settings): Address {
             database,
             tls: tlsOf(settings),
             authorities: valueOf(settings, "authorities"),
-            serverName: valueOf(settings, "serverName"),
+            // A pattern such as "*.database.windows.net" says nothing new if it fits the host.
+            serverName: certificate?.startsWith("*.") && server.host?.endsWith(certificate.slice(1)) ? undefined : certificate,
             timeZone: engine === "mssql" ? undefined : valueOf(settings, "timeZone"),
             readOnly: isOn(valueOf(settings, "readOnly")) || undefined,
         }),
