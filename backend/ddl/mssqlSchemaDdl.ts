@@ -1,7 +1,7 @@
-import { pathInSql } from "../../language/sqlNames.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { objectKey, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
-import { mssqlTableDdl } from "./mssqlTableDdl.ts";
+import { keyParts, mssqlTableDdl } from "./mssqlTableDdl.ts";
 import { orderByNeeds } from "./orderByNeeds.ts";
 import { indented, isKey, optionText } from "./tableDdl.ts";
 
@@ -11,8 +11,20 @@ const path = ({ schema, name }: { schema: string; name: string }): string => pat
 function typeText(type: UserType): string {
     const { body } = type;
     switch (body.form) {
-        case "composite":
-            return `CREATE TYPE ${path(type)} AS TABLE (\n${indented(body.columns.map(mssqlTableDdl.column))}\n)`;
+        case "composite": {
+            const { columns, indexes = [], checks = [] } = body;
+            // Here, keys and checks can't have names.
+            const inside = [
+                ...columns.map(mssqlTableDdl.column),
+                ...indexes.map((index) =>
+                    isKey(index)
+                        ? mssqlTableDdl.key({ ...index, named: false })
+                        : `INDEX ${nameInSql("mssql", index.name)}${index.role === "unique index" ? " UNIQUE" : ""} (${keyParts(index)})`,
+                ),
+                ...checks.map((check) => mssqlTableDdl.check({ ...check, named: false })),
+            ];
+            return `CREATE TYPE ${path(type)} AS TABLE (\n${indented(inside)}\n)`;
+        }
         case "domain":
             return `CREATE TYPE ${path(type)} FROM ${body.base} ${body.nullable ? "NULL" : "NOT NULL"}`;
         default:

@@ -47,7 +47,7 @@ function indexWords({ options }: Index): string {
     return `${settings.length > 0 ? ` WITH (${settings.join(", ")})` : ""}${place}`;
 }
 
-const keyParts = ({ parts }: Index): string =>
+export const keyParts = ({ parts }: Index): string =>
     parts
         .filter(({ options }) => !("include" in options))
         .map(({ column, descending }) => `${name(column)}${descending ? " DESC" : ""}`)

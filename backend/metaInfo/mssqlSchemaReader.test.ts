@@ -50,5 +50,8 @@ test("the structure of a SQL Server database", async () => {
     expect(find("OnOrder")).toMatchObject({ table: "Orders", options: { enabled: "disable", "quoted_identifier off": "" } });
     expect(find("Numbers")).toMatchObject({ kind: "sequence", type: "bigint" });
     expect(find("Clients")).toMatchObject({ definition: "CREATE SYNONYM [dbo].[Clients] FOR [dbo].[Customers]" });
+    expect(find("Ids")).toMatchObject({
+        body: { columns: [{ name: "Id" }], indexes: [{ role: "primary key", parts: [{ column: "Id" }] }] },
+    });
     expect(find("Email")).toMatchObject({ body: { form: "domain", base: "nvarchar(200)", nullable: false } });
 });

@@ -260,7 +260,7 @@ class MssqlStructure {
     private addTypes(): void {
         for (const row of this.rows.userTypes) {
             const body: UserType["body"] = row.table
-                ? { form: "composite", columns: this.columnsOf(row.table) }
+                ? { form: "composite", columns: this.columnsOf(row.table), indexes: [], checks: [] }
                 : {
                       form: "domain",
                       base: typeText({ ...row, type: row.base }),
@@ -272,15 +272,21 @@ class MssqlStructure {
         }
     }
 
+    /** What the indexes and checks of an object belong to. */
+    private ownerOf(id: string): SchemaObject | UserType["body"] | undefined {
+        const object = this.objects.get(id);
+        return object?.kind === "type" ? object.body : object;
+    }
+
     private addIndexes(): void {
         const columns = grouped(this.rows.indexColumns, ({ object, index }) => `${object} ${index}`);
         for (const row of this.rows.indexes) {
-            const owner = this.objects.get(row.object);
+            const owner = this.ownerOf(row.object);
             if (!owner || !("indexes" in owner)) {
                 continue;
             }
             const role = roleOf(row);
-            owner.indexes.push({
+            owner.indexes?.push({
                 name: row.name,
                 named: !isTrue(row.isMadeUp),
                 role,
@@ -335,10 +341,10 @@ class MssqlStructure {
 
     private addChecks(): void {
         for (const row of this.rows.checks) {
-            const owner = this.objects.get(row.object);
-            if (owner?.kind === "table") {
+            const owner = this.ownerOf(row.object);
+            if (owner && "checks" in owner) {
                 const options = optionsOf({ nocheck: when(isTrue(row.isDisabled)) });
-                owner.checks.push({ name: row.name, named: !isTrue(row.isMadeUp), expression: row.definition, options });
+                owner.checks?.push({ name: row.name, named: !isTrue(row.isMadeUp), expression: row.definition, options });
             }
         }
     }

@@ -139,7 +139,8 @@ export interface UserType extends Described {
     kind: "type";
     body:
         | { form: "enum"; values: string[] }
-        | { form: "composite"; columns: Column[] }
+        /** Only the table types of SQL Server have indexes and checks. */
+        | { form: "composite"; columns: Column[]; indexes?: Index[]; checks?: Check[] }
         | { form: "domain"; base: string; nullable: boolean; expression: string; checks: Check[] }
         | { form: "other"; definition: string };
 }

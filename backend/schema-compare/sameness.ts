@@ -211,7 +211,10 @@ export function createSameness(
                     case "enum":
                         return body.values;
                     case "composite":
-                        return inOrder(body.columns).map(columnForm);
+                        return [
+                            inOrder(body.columns).map(columnForm),
+                            [...(body.indexes ?? []), ...(body.checks ?? [])].map(partForm).toSorted(),
+                        ];
                     case "domain":
                         return [code(body.base), body.nullable, code(body.expression)];
                     case "other":
