@@ -66,7 +66,7 @@ async function readFile(path: string): Promise<TextFile | undefined> {
     const name = nameOfPath(path);
     const answer = await ask({
         title: `Read ${name} as Windows-1252?`,
-        text: "It isn't UTF-8 or UTF-16 text. Older scripts from Western Europe and America often use Windows-1252. Saving keeps that encoding.",
+        text: "It isn't UTF-8 or UTF-16 text. Older scripts from Western Europe and America often use Windows-1252. Saving keeps that encoding. If it is a MySQL dump with binary values, create it again with --hex-blob instead.",
         stay: "Don't open",
         choices: [{ id: "read", label: "Read it as Windows-1252", kind: "next" }],
     });
