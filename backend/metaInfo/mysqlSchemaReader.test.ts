@@ -64,12 +64,37 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         });
     });
 
-    test("routines don't name their own database, so that a copy doesn't change the original", () => {
+    test("routines don't name their own database, so that a copy doesn't change the original", async () => {
         expect(find("procedure", "own")).toMatchObject({
             definition: expect.stringContaining(
                 "begin /* it's structures.a */ insert into parts (id) select structures.id from orders structures; select 'structures.b'; end",
             ),
         });
+
+        // A table with the database's name has a column with another table's name.
+        for (const text of [
+            "create database item",
+            "use item",
+            "create table item (id int, other int)",
+            "create table other (id int)",
+            "create function f(a int) returns int deterministic return a",
+            "create procedure p() begin insert into Item.other select item.other from item.item join item.other; end",
+            "create view v as select item.f(item.id), trim(leading '0' from item.other) from item.item join item.other o",
+        ]) {
+            await ask({ text });
+        }
+        const { objects } = await readMysqlSchema(ask);
+        await ask({ text: "use structures" });
+        expect(objects).toMatchObject([
+            { name: "item" },
+            { name: "other" },
+            {
+                name: "v",
+                definition: expect.stringMatching(/ `f`\(`item`\.`id`\).* from `item`\.`other`\).* from \(`item` join `other` `o`\)$/),
+            },
+            { name: "f" },
+            { name: "p", definition: expect.stringContaining("insert into other select item.other from item join other;") },
+        ]);
     });
 
     test("tables with columns, keys and indexes", () => {

@@ -28,26 +28,34 @@ const quote = (name: string): string => quotedName("mysql", name);
 const pieces =
     /'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"|--(?=\s)[^\n]*|#[^\n]*|\/\*.*?\*\/|`(?:[^`]|``)*`\.?|[\w$\u0080-\uffff]+\.?|[^'"`#/\w$\u0080-\uffff-]+|[^]/gs;
 
+/** Some servers ignore the case of names. */
 const plainName = (piece: string): string => {
     const name = piece.replace(/\.$/, "");
-    return name.startsWith("`") ? name.slice(1, -1).replaceAll("``", "`") : name;
+    return (name.startsWith("`") ? name.slice(1, -1).replaceAll("``", "`") : name).toLowerCase();
 };
+
+/** The text before the name of a table or a procedure. */
+const beforeObject = /\b(?:into|from|join|update|table|call|(?:insert|update|delete)\s+on)\s+$/i;
 
 /**
  * Removes the database's name from a text. Otherwise, databases with the same structure would have different texts, and the routines of a
  * copy would change the original. If a table, an alias or a column has that name, too, it is only removed before a function, before a table
- * and its column, or before another one of the database's `objects`.
+ * and its column, or before another one of the database's `objects`. If one of the objects has it, that name could also be a column's, so
+ * the rest of the text decides.
  */
-function withoutDatabase(text: string, database: string, objects: ReadonlySet<string>): string {
+function withoutDatabase(text: string, database: string, objects: ReadonlySet<string>, isView: boolean): string {
     const tokens = [...text.matchAll(pieces)].map(([token]) => token);
-    const own = new Set([quote(database), database]);
-    const isShared = tokens.some((token) => own.has(token));
+    const own = database.toLowerCase();
+    const isOwn = (token: string): boolean => token.endsWith(".") && plainName(token) === own;
+    const isShared = tokens.some((token) => !token.endsWith(".") && plainName(token) === own);
+    // The server writes the database before all tables of a view, or before none.
+    const isFull = isView && tokens.some((token, at) => isOwn(token) && tokens[at + 1]?.endsWith("."));
+    const isBeforeTable = (at: number): boolean => (isView ? isFull : beforeObject.test(tokens.slice(Math.max(0, at - 4), at).join("")));
     return tokens
         .filter((token, at) => {
             const [next = "", behind = ""] = tokens.slice(at + 1, at + 3);
-            const isOwn = token.endsWith(".") && own.has(token.slice(0, -1));
-            const isOfObject = !objects.has(database) && objects.has(plainName(next));
-            return !isOwn || (isShared && !next.endsWith(".") && !behind.startsWith("(") && !isOfObject);
+            const isOfObject = (): boolean => objects.has(plainName(next)) && (!objects.has(own) || isBeforeTable(at));
+            return !isOwn(token) || (isShared && !next.endsWith(".") && !behind.startsWith("(") && !isOfObject());
         })
         .join("");
 }
@@ -99,7 +107,7 @@ class MysqlStructure {
     private readonly isMariadb: boolean;
     private readonly withDefinitions: boolean;
     private readonly database: string;
-    /** The names of all objects. */
+    /** The names of all objects, in lower case. */
     private readonly names: ReadonlySet<string>;
     private readonly objects: SchemaObject[] = [];
     /** Results that have already arrived, by their queries. */
@@ -113,7 +121,7 @@ class MysqlStructure {
         this.isMariadb = isMariadb;
         this.withDefinitions = withDefinitions;
         this.database = rows.database[0]?.name ?? "";
-        this.names = new Set([...rows.tables, ...rows.routines, ...rows.triggers, ...rows.events].map(({ name }) => name));
+        this.names = new Set([...rows.tables, ...rows.routines, ...rows.triggers, ...rows.events].map(({ name }) => name.toLowerCase()));
     }
 
     async read(): Promise<SchemaObject[]> {
@@ -135,8 +143,8 @@ class MysqlStructure {
         return object;
     }
 
-    private inner(text: string): string {
-        return withoutDatabase(text, this.database, this.names);
+    private inner(text: string, isView = false): string {
+        return withoutDatabase(text, this.database, this.names, isView);
     }
 
     /** MySQL puts a backslash before each quote and each backslash of an expression. */
@@ -177,7 +185,7 @@ class MysqlStructure {
         const text = String(row[textColumns[kind]] ?? "")
             .replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=(?:`[^`]*`|'[^']*'|[^\s`'])+ /, "CREATE $1")
             .replace("ALGORITHM=UNDEFINED ", "");
-        return { text: this.inner(text), mode: String(row[1] ?? "") };
+        return { text: this.inner(text, kind === "view"), mode: String(row[1] ?? "") };
     }
 
     /** Tables, views and sequences, which the server returns in one list. */
