@@ -24,6 +24,7 @@ const queries: [EngineId, string][] = [
     ["mssql", "declare @day date = '2026-12-31', @n int; set @n = 5 select * from orders where day = @day;"],
     ["mssql", "select * from orders for system_time as of '2026-12-31' o where o.note is distinct from N'x' and o.day > {d '2026-01-01'}"],
     ["mssql", "select first_value(n) ignore nulls over (order by day) from orders tablesample (10 percent)"],
+    ["mssql", "select geography::Point(1, 2, 4326).STDistance(place) / 1000 from shops"],
     ["sqlite", "select * from orders"],
     ["sqlite", "pragma table_info(orders)"],
 ];

@@ -208,6 +208,8 @@ const unknownParts: readonly [RegExp, string][] = [
     [/ is (?:not )?distinct from /gi, " = "],
     [/ (?:ignore|respect) nulls over\b/gi, " over"],
     [/\{(?:d|t|ts) ''\}/gi, "''"],
+    [/\b(?:geography|geometry|hierarchyid)::/gi, ""],
+    [/\)\.(?=(?:ST\w+|Lat|Long|ToString)\b)/g, ") + "],
 ];
 
 /** Returns a text with the same statements that the grammar knows better. Nothing within quotes can be taken for code. */
