@@ -202,7 +202,7 @@ export const quietForms: Record<DialectId, string> = {
         ALTER TABLE * ALTER » INDEX *
         ALTER TABLE * ENABLE|DISABLE » FILETABLE_NAMESPACE
         ALTER TABLE * » MERGE|SPLIT RANGE *
-        * » { D|FN|OJ|T|TS *
+        * » { D|ESCAPE|FN|OJ|T|TS *
         * $ » *
         * » ! < *
         * » ! > *
@@ -268,6 +268,7 @@ export const quietForms: Record<DialectId, string> = {
         * PIVOT|UNPIVOT (...) x » ( *
         * WITH ( * ) » x
         * WITH ( * ) » x ) *
+        * RAISERROR » x *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *

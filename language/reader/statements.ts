@@ -86,7 +86,7 @@ function endOfUnit(text: string, end: number, next: number, variableMark: string
 /** Finds the end of the statement that starts at a position. Commands inside it are added to the list. */
 function endingOf(text: string, engine: Engine, start: number, { delimiter, variableMark }: ConsoleState, commands: Command[]): Ending {
     const endOfUse = engine === "mysql" ? matchEnd(useLine, text, start) : undefined;
-    if (endOfUse !== undefined) {
+    if (endOfUse !== undefined && !text.slice(start, endOfUse).includes(delimiter)) {
         return { end: endOfUse, next: endOfUse };
     }
     const holds = matchEnd(holders[engine], text, start) !== undefined;

@@ -48,3 +48,7 @@ create schema d character set default;
 optimize tables a, b;
 show slave 'x' status;
 create table t (database int, `option` int);
+delimiter $$
+use `mydb`$$
+create trigger t before insert on u for each row begin end$$
+delimiter ;

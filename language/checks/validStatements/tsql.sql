@@ -728,3 +728,7 @@ CREATE FUNCTION f (@a dbo.x) RETURNS dbo.y AS BEGIN RETURN @a END
 GO
 SELECT * FROM dbo.f(1).nodes('x') a(b)
 GO
+RAISERROR @errno @errmsg
+GO
+SELECT a FROM t WHERE a LIKE 'x' {ESCAPE '\'}
+GO
