@@ -392,6 +392,19 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         ]);
     });
 
+    test("exactly the rows that refer to missing rows of another table are left out for that reason", async () => {
+        await run(`create table ${path("customer")} (id int primary key)`);
+        await run(`insert into ${path("customer")} values (1), (2), (3)`);
+        await run(`create table ${path("sale")} (id int primary key, buyer int, foreign key (buyer) references ${path("customer")} (id))`);
+        const columns: ImportColumn[] = [id, { ...id, name: "buyer" }];
+        const rows = Array.from({ length: 1000 }, (_, at) => [String(at === 500 ? 499 : at), at % 7 === 0 ? null : String(at % 7)]);
+        const { written, rows: left } = await load("sale", columns, sourceOf(rows, 300));
+        const missing = rows.flatMap(([, buyer], at) => (Number(buyer) > 3 ? [at + 2] : []));
+        expect(left.filter(({ why }) => why.includes("customer has no row")).map(({ line }) => line)).toEqual(missing);
+        expect(await run(`select count(*) from ${path("sale")}`)).toEqual([[String(written)]]);
+        expect(written + left.length).toBe(1000);
+    });
+
     test("rows that refer to later rows of the same table are imported, whatever else is refused", async () => {
         await run(
             `create table ${path("staff")} (id int primary key, boss int, name varchar(9), foreign key (boss) references ${path("staff")} (id), check (name <> ''))`,

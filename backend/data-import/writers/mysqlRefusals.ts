@@ -16,6 +16,8 @@ interface Known {
     columnsOfKey: ReadonlyMap<string, string[]>;
 }
 
+const namesIn = (list: string): string[] => [...list.matchAll(/`([^`]*)`/g)].map(([, name]) => name!);
+
 /** Translates the server's message about a row into plain words. `from` is the number of the statement's first row. */
 export function refusalOf({ message, code }: StatementError, from: number, { columns, columnsOfKey }: Known): Refusal {
     const [, row] = / row (\d+)$/.exec(message) ?? [];
@@ -51,10 +53,12 @@ export function refusalOf({ message, code }: StatementError, from: number, { col
             return told("Too long for the column", column);
         case 1216:
         case 1452: {
-            const [, key, table = "The other table"] =
-                /FOREIGN KEY \(([^)]*)\) REFERENCES (?:`[^`]*`\.)?`((?:[^`]|``)*)`/.exec(message) ?? [];
-            const name = key?.replaceAll("`", "");
-            return name ? told(`${table} has no row with this ${name}`, name) : asTold;
+            const [, key = "", path = "", table = "The other table", others = ""] =
+                /FOREIGN KEY \(([^)]*)\) REFERENCES ((?:`[^`]*`\.)?`((?:[^`]|``)*)`) \(([^)]*)\)/.exec(message) ?? [];
+            const [own, other] = [namesIn(key), namesIn(others)];
+            const name = own.join(", ");
+            const missing = { table: path, columns: own.map((column, at): [string, string] => [column, other[at]!]) };
+            return name ? { ...told(`${table} has no row with this ${name}`, name), missing } : asTold;
         }
         case 3819:
         case 4025: {

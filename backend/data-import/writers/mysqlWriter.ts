@@ -9,7 +9,15 @@ import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./mysqlRefusals.ts";
 import { openWriter } from "./openWriter.ts";
-import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow, type Row } from "./rowWriter.ts";
+import {
+    gatherRows,
+    writeAroundRefusals,
+    type ForeignKey,
+    type OpenRowWriter,
+    type Refusal,
+    type RefusedRow,
+    type Row,
+} from "./rowWriter.ts";
 
 /**
  * With these modes, the server never cuts or changes a value, 0 is a number like any other, and a backslash in a text is an escape, as
@@ -177,44 +185,63 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             return refused;
         }
 
-        /** Returns the numbers of the rows whose values in a key are taken by rows of the table. */
-        async function takenRows(rows: readonly Row[], key: readonly string[]): Promise<Set<number>> {
-            const parts = given.filter(({ name, at }) => key.includes(name) && exactKinds.has(columns[at]!.type.kind));
-            if (parts.length < key.length || triggers.has("BEFORE")) {
-                return new Set();
+        /** Returns the numbers of the rows whose values exist in the columns of a table; undefined if that can't be found out. */
+        async function rowsIn(rows: readonly Row[], { table, columns: pairs }: ForeignKey): Promise<Set<number> | undefined> {
+            const parts = pairs.flatMap(([own, other]) => {
+                const part = given.find(({ name, at }) => name === own && exactKinds.has(columns[at]!.type.kind));
+                return part ? { ...part, name: nameInSql("mysql", other) } : [];
+            });
+            if (parts.length < pairs.length || triggers.has("BEFORE")) {
+                return undefined;
             }
-            const questions = rows.flatMap((row, number) => {
-                const same = parts.map(
-                    ({ name, at, literal }) => `${nameInSql("mysql", name)} = ${row[at] === null ? "null" : literal(row[at]!)}`,
-                );
-                return `(select ${number} from ${transaction.path} where ${same.join(" and ")} limit 1 lock in share mode)`;
+            const questions = rows.map((row, number) => {
+                const same = parts.map(({ name, at, literal }) => `${name} = ${row[at] === null ? "null" : literal(row[at]!)}`);
+                return `(select ${number} from ${table} where ${same.join(" and ")} limit 1 lock in share mode)`;
             });
             const text = questions.join(" union all ");
             if (Buffer.byteLength(text) > mostBytes) {
-                return new Set();
+                return undefined;
             }
-            const found: unknown[][] = await ask({ text }).catch((error: unknown) => {
+            const found: unknown[][] | undefined = await ask({ text }).catch((error: unknown) => {
                 if (error instanceof StatementError && notAnswered.has(Number(error.code))) {
-                    return [];
+                    return undefined;
                 }
                 throw error;
             });
-            return new Set(found.map(([number]) => Number(number)));
+            return found && new Set(found.map(([number]) => Number(number)));
         }
 
-        /** Leaves out rows whose key is taken all at once. Otherwise each of them would cost a round trip. */
+        /** Returns the numbers of the rows that the server refuses for the same reason, as far as a single query can tell. */
+        async function refusedAlike(rows: readonly Row[], { takenKey, missing }: Refusal): Promise<Set<number>> {
+            if (takenKey) {
+                const columns = takenKey.map((name) => [name, name] as const);
+                return (await rowsIn(rows, { table: transaction.path, columns })) ?? new Set();
+            }
+            // In a table that refers to itself, the other row may be among these.
+            const found = missing && !refersToItself ? await rowsIn(rows, missing) : undefined;
+            if (!found) {
+                return new Set();
+            }
+            const places = missing!.columns.map(([own]) => given.find(({ name }) => name === own)!.at);
+            return new Set([...rows.keys()].filter((row) => !found.has(row) && places.every((at) => rows[row]![at] !== null)));
+        }
+
+        /** Leaves out rows that are refused for the same reason all at once. Otherwise each of them would cost a round trip. */
         async function writeNew(rows: readonly Row[]): Promise<RefusedRow[]> {
             const first = await write(rows, 0, rows.length);
             if (!first) {
                 return [];
             }
-            const { column, why, takenKey } = first;
-            const taken = takenKey ? await takenRows(rows, takenKey) : new Set<number>();
-            const others = [...rows.keys()].filter((row) => !taken.has(row));
+            const { column, why } = first;
+            const alike = await refusedAlike(rows, first);
+            const others = [...rows.keys()].filter((row) => !alike.has(row));
             const left = others.map((row) => rows[row]!);
-            const refused = await writeAroundRefusals(left.length, (from, to) => write(left, from, to));
+            const refused =
+                alike.size > 0 && left.length > 0
+                    ? await writeNew(left)
+                    : await writeAroundRefusals(left.length, (from, to) => write(left, from, to));
             return [
-                ...[...taken].map((row) => ({ row, ...(column !== undefined && { column }), why })),
+                ...[...alike].map((row) => ({ row, ...(column !== undefined && { column }), why })),
                 ...refused.map((refusal) => ({ ...refusal, row: others[refusal.row]! })),
             ].toSorted((one, other) => one.row - other.row);
         }

@@ -1,5 +1,5 @@
 import type { StatementError } from "../../sessions/backendSession.ts";
-import type { Refusal } from "./rowWriter.ts";
+import type { ForeignKey, Refusal } from "./rowWriter.ts";
 
 /**
  * Errors about data, constraints and triggers, and rows too large for an index. No other error is caused by a row. A trigger can raise an
@@ -32,6 +32,8 @@ interface Known {
     table: string;
     /** Checks that involve a single column. */
     columnOfCheck: ReadonlyMap<string, string>;
+    /** By name. */
+    foreignKeys: ReadonlyMap<string, ForeignKey>;
     /** Finds the row with this value in a column. */
     rowWith: (column: string, value: string) => number | undefined;
 }
@@ -54,7 +56,8 @@ export function refusalOf({ message, code, detail = "" }: StatementError, from: 
             // A trigger may have changed the values.
             const guess = known.rowWith(key!, value!);
             const why = `${namesIn(detail).at(-1) ?? "The other table"} has no row with this ${key}`;
-            return { ...told(why, key), ...(guess !== undefined && { row: guess, isGuess: true }) };
+            const missing = known.foreignKeys.get(named.at(-1) ?? "");
+            return { ...told(why, key), ...(guess !== undefined && { row: guess, isGuess: true }), ...(missing && { missing }) };
         }
         case "23514": {
             const check = named.at(-1) ?? "";

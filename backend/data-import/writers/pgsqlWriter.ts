@@ -6,7 +6,7 @@ import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
 import { CopyBatch, copiedRows, isPlain } from "./copyBatch.ts";
 import { openWriter } from "./openWriter.ts";
-import { deletedByTrigger, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
+import { deletedByTrigger, writeAroundRefusals, type ForeignKey, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
 
 /**
  * Which columns the database computes, the sequences of the others, and the checks on a single column. A sequence doesn't always belong to
@@ -31,6 +31,17 @@ const tableFacts = `
         exists (select from pg_rewrite where ev_class = $1::regclass and ev_type = '3' and ev_enabled in ('O', 'A')),
         row_security_active($1::regclass), exists (select from pg_trigger where tgrelid = $1::regclass and not tgisinternal)`;
 
+/**
+ * The foreign keys to other tables. Where row security hides rows of the other table, a query can't tell whether they exist.
+ */
+const foreignKeysOf = `
+    select c.conname, c.confrelid::regclass::text,
+        json_agg(json_build_array(a.attname, b.attname, format_type(b.atttypid, b.atttypmod)) order by k.at)
+    from pg_constraint c, unnest(c.conkey, c.confkey) with ordinality k(own, other, at), pg_attribute a, pg_attribute b
+    where c.conrelid = $1::regclass and c.contype = 'f' and c.confrelid <> c.conrelid and not row_security_active(c.confrelid)
+        and a.attrelid = c.conrelid and a.attnum = k.own and b.attrelid = c.confrelid and b.attnum = k.other
+    group by c.conname, c.confrelid`;
+
 /** Takes the rows first if they can't be copied into the table itself. */
 const staged = "pelquin_rows";
 /** The error code for a row that the table's row security refuses. */
@@ -45,6 +56,10 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         const facts = (await ask({ text: columnFacts, parameters: [path] })) as [string, ...(string | null)[]][];
         const columnOfCheck = new Map(
             facts.flatMap(([name, , , checks]) => (JSON.parse(checks ?? "[]") as string[]).map((check): [string, string] => [check, name])),
+        );
+        const references = (await ask({ text: foreignKeysOf, parameters: [path] })) as [string, string, string][];
+        const foreignKeys = new Map(
+            references.map(([name, table, pairs]) => [name, { table, columns: JSON.parse(pairs) as ForeignKey["columns"] }]),
         );
         const computed = new Set(facts.filter(([, isComputed]) => isComputed === "true").map(([name]) => name));
         const given = columns.flatMap(({ name, type }, at) =>
@@ -103,6 +118,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                 return refusalOf(error, from, {
                     table: isStaged ? staged : target.table,
                     columnOfCheck,
+                    foreignKeys,
                     rowWith: (column, value) => batch.rowWith(placeOf(column), value, from),
                 });
             }
@@ -150,10 +166,61 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
             return undefined;
         }
 
+        /** Returns the numbers of the rows that refer to missing rows of another table, as far as a single query can tell. */
+        async function rowsWithout(batch: CopyBatch, { table, columns: pairs }: ForeignKey): Promise<number[]> {
+            const places = pairs.map(([own]) => placeOf(own));
+            if (isStaged || hasTriggers === "true" || places.includes(-1)) {
+                return [];
+            }
+            const rowsOf = new Map<string, number[]>();
+            for (let row = 0; row < batch.count; row++) {
+                const values = places.map((at) => batch.value(row, at));
+                if (!values.includes(null)) {
+                    const key = JSON.stringify(values);
+                    const rows = rowsOf.get(key) ?? [];
+                    rows.push(row);
+                    rowsOf.set(key, rows);
+                }
+            }
+            const keys = [...rowsOf.keys()];
+            const same = pairs.map(([, other, type], at) => `p.${nameInSql("pgsql", other)} = (v ->> ${at})::${type}`);
+            const text = `select n - 1 from json_array_elements($1::json) with ordinality r(v, n) where not exists (select from ${table} p where ${same.join(" and ")})`;
+            try {
+                await ask({ text: goBack() });
+                const missing = await ask({ text, parameters: [`[${keys.join()}]`] });
+                return missing.flatMap(([number]) => rowsOf.get(keys[Number(number)]!)!);
+            } catch (error) {
+                if (!(error instanceof StatementError) || !(isRowsFault(error) || notPossible.test(error.code ?? ""))) {
+                    throw error;
+                }
+                isFailed = true;
+                return [];
+            }
+        }
+
+        /** Writes the rows of a batch except for some that the server refuses for the same reason. */
+        async function writeOthers(batch: CopyBatch, { column, why }: Refusal, alike: readonly number[]): Promise<RefusedRow[]> {
+            const left = new Set(alike);
+            const others = Array.from({ length: batch.count }, (_, row) => row).filter((row) => !left.has(row));
+            const rest = new CopyBatch(
+                others.flatMap((row) => batch.rows(row, row + 1)),
+                others.length,
+            );
+            const refused = others.length > 0 ? await write(rest) : [];
+            return [
+                ...alike.map((row) => ({ row, column: column!, why })),
+                ...refused.map((refusal) => ({ ...refusal, row: others[refusal.row]! })),
+            ].toSorted((one, other) => one.row - other.row);
+        }
+
         async function write(batch: CopyBatch): Promise<RefusedRow[]> {
             const first = await copy(batch, 0, batch.count);
             if (!first) {
                 return [];
+            }
+            const alike = first.missing ? await rowsWithout(batch, first.missing) : [];
+            if (alike.length > 0) {
+                return writeOthers(batch, first, alike);
             }
             const taken = first.takenKey && (await addNew(batch, first.takenKey));
             const refused = taken

@@ -39,9 +39,22 @@ export type OpenRowWriter = (target: ImportTarget, columns: readonly ImportColum
 
 /**
  * The server's message about the first row that it refuses. Some servers say which row it is. `isGuess` means that it may be a row of
- * another table that a trigger writes to. `takenKey` has the columns of a unique key if another row has the same values in them.
+ * another table that a trigger writes to. `takenKey` has the columns of a unique key if another row has the same values in them, and
+ * `missing` describes the foreign key if the row that it refers to doesn't exist.
  */
-export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number; isGuess?: boolean; takenKey?: readonly string[] };
+export type Refusal = Omit<RefusedRow, "row" | "value"> & {
+    row?: number;
+    isGuess?: boolean;
+    takenKey?: readonly string[];
+    missing?: ForeignKey;
+};
+
+export interface ForeignKey {
+    /** The other table, as written in SQL. */
+    table: string;
+    /** The columns of this table, and the ones that they refer to, with their types if the query needs them. */
+    columns: readonly (readonly [own: string, other: string, type?: string])[];
+}
 
 /**
  * Writes all rows except the refused ones, for servers that accept a part completely or not at all. `write` returns the refusal if the
