@@ -1,18 +1,18 @@
 import type { ReactNode } from "react";
 import { colourOf, LineChart, type ChartLine, type ChartPoint } from "../pieces/LineChart.tsx";
 import { roundBound } from "../pieces/roundBound.ts";
-import type { ChartData, Series } from "./chartData.ts";
+import { placesOf, type ChartData, type Series } from "./chartData.ts";
 
 /** Further bars are summarised in a line. */
 const mostBars = 12;
 
-const lineOf = ({ name, values }: Series, last: number): ChartLine => {
+const lineOf = ({ name, values }: Series, places: readonly number[]): ChartLine => {
     const stretches: ChartPoint[][] = [[]];
     for (const [at, value] of values.entries()) {
         if (value === null) {
             stretches.push([]);
         } else {
-            stretches.at(-1)!.push([at / last, value]);
+            stretches.at(-1)!.push([places[at]!, value]);
         }
     }
     return { name, stretches: stretches.filter((stretch) => stretch.length > 0) };
@@ -20,20 +20,23 @@ const lineOf = ({ name, values }: Series, last: number): ChartLine => {
 
 function Lines({ title, labels, series }: ChartData & { title: string }): ReactNode {
     const all = series.flatMap(({ values }) => values.filter((value) => value !== null));
-    const top = roundBound(Math.max(0, ...all));
-    const last = Math.max(1, labels.length - 1);
+    const [bottom, top] = [roundBound(Math.min(0, ...all)), roundBound(Math.max(0, ...all))];
+    const scale = top.toLocaleString("en");
+    const places = placesOf(labels);
+    const nearestTo = (place: number): number =>
+        places.reduce((best, other, at) => (Math.abs(other - place) < Math.abs(places[best]! - place) ? at : best), 0);
     const readingsAt = (at: number): string =>
         series.map(({ name, texts }) => `${series.length > 1 ? `${name} ` : ""}${texts[at] ?? "nothing"}`).join(", ");
     return (
         <LineChart
-            lines={series.map((each) => lineOf(each, last))}
+            lines={series.map((each) => lineOf(each, places))}
             top={top}
-            bottom={roundBound(Math.min(0, ...all))}
-            scale={top.toLocaleString("en")}
+            bottom={bottom}
+            scale={bottom < 0 ? `${bottom.toLocaleString("en")} to ${scale}` : scale}
             ends={labels.length > 1 ? [labels[0], labels.at(-1)] : [labels[0]]}
             label={`${title}: ${readingsAt(labels.length - 1)} at ${labels.at(-1)}`}
-            nearest={(place) => Math.min(labels.length - 1, Math.round(place * last)) / last}
-            read={(place) => ({ at: labels[Math.round(place * last)], values: readingsAt(Math.round(place * last)) })}
+            nearest={(place) => places[nearestTo(place)]!}
+            read={(place) => ({ at: labels[nearestTo(place)], values: readingsAt(nearestTo(place)) })}
         />
     );
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ValueKind } from "../../backend/sessions/engineSession.ts";
 import { roundBound } from "../pieces/roundBound.ts";
-import { chartData } from "./chartData.ts";
+import { chartData, placesOf } from "./chartData.ts";
 
 const columns = (...kinds: ValueKind[]) => kinds.map((kind, at) => ({ name: `c${at}`, type: "", kind }));
 
@@ -32,4 +32,7 @@ test("times and numbers are drawn as lines and names as bars, and rows without n
     expect(chartData({ columns: columns("text", "number"), rows: latest })).toMatchObject({ labels: ["10", "9"] });
     expect(chartData({ columns: columns("text"), rows: [["3"]] })).toBeUndefined();
     expect([0, 3, 9.5, 214, -0.03].map(roundBound)).toEqual([0, 4, 10, 250, -0.04]);
+    expect(
+        [["1", "2", "5"], ["2026-01-01", "2026-01-02", "2026-01-05"], ["2026-W01", "2026-W02", "2026-W05"], ["7"]].map(placesOf),
+    ).toEqual([[0, 0.25, 1], [0, 0.25, 1], [0, 0.5, 1], [0]]);
 });

@@ -31,6 +31,15 @@ function inOrder(rows: TileRows["rows"], column: number, isNumber: boolean): Til
     return rows.toSorted((one, other) => Number(placeOf(one) > placeOf(other)) - Number(placeOf(one) < placeOf(other)));
 }
 
+/** Returns where each label of a line is, from 0 to 1, so that missing days leave a gap. Without numbers or dates, the distances are equal. */
+export function placesOf(labels: readonly string[]): number[] {
+    const isNumber = labels.every((label) => Number.isFinite(Number(label)));
+    const values = labels.map((label) => (isNumber ? Number(label) : Date.parse(label)));
+    const [first, last] = [values[0]!, values.at(-1)!];
+    const isRising = last > first && values.every((value, at) => at === 0 || value >= values[at - 1]!);
+    return isRising ? values.map((value) => (value - first) / (last - first)) : labels.map((_, at) => at / Math.max(1, labels.length - 1));
+}
+
 /** Converts rows to a chart: the first column without numbers contains the labels, and every column with numbers is a series. */
 export function chartData({ columns, rows: found }: Pick<TileRows, "columns" | "rows">): ChartData | undefined {
     const numbers = columns.flatMap((column, at) => (isNumeric(column) ? [at] : []));

@@ -50,7 +50,7 @@ const Lines = memo(({ lines, top, bottom = 0 }: Pick<Props, "lines" | "top" | "b
             return (
                 <g key={`${name} ${part}`} style={{ color: colourOf(index) }} data-line={index}>
                     {lines.length === 1 && <polygon points={`${x(stretch[0]![0])},${y(0)} ${points} ${x(stretch.at(-1)![0])},${y(0)}`} />}
-                    <polyline points={points} />
+                    <polyline points={points} data-single={stretch.length === 1 || undefined} />
                 </g>
             );
         }),
