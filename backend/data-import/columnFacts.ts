@@ -57,9 +57,11 @@ export class ColumnFacts {
 
     private isSurelyText = false;
     private texts = 0;
-    /** The number of the row with the latest text, if that has no digits, and with the latest empty value, from 1. */
+    /** The number of the row with the latest text, and with the latest empty value, from 1. */
     private textAt = 0;
     private emptyAt = 0;
+    /** Whether the latest text has no digits. */
+    private isLabel = false;
     /** The currencies of its amounts, such as "€". */
     private readonly currencies = new Set<string>();
     private integers = 0;
@@ -117,7 +119,8 @@ export class ColumnFacts {
         }
         if (!this.isSurelyText && !this.addTyped(text, start, end, how)) {
             this.texts++;
-            this.textAt = /\d/.test(text.slice(start, end)) ? 0 : this.rows;
+            this.textAt = this.rows;
+            this.isLabel = !/\d/.test(text.slice(start, end));
             this.isSurelyText = this.texts > surelyText && this.texts * 10 > this.values;
         }
     }
@@ -134,9 +137,13 @@ export class ColumnFacts {
         return this.isEmptyAtEnd && this.nothing + this.emptyTexts === 1;
     }
 
-    /** Whether only the last row has a text, such as "Total". */
-    get isTextAtEnd(): boolean {
+    private get isTextAtEnd(): boolean {
         return this.texts === 1 && this.textAt === this.rows && this.values > 1;
+    }
+
+    /** Whether only the last row has a text, such as "Total". */
+    get isLabelAtEnd(): boolean {
+        return this.isTextAtEnd && this.isLabel;
     }
 
     get hasDates(): boolean {

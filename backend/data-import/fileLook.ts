@@ -87,6 +87,10 @@ export class FileLook implements RowTaker {
             for (let column = 0; column < count; column++) {
                 (facts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from[column]!, to[column]!, how[column]!);
             }
+            // In a sheet, rows end with their last value.
+            for (let column = count; column < facts.length; column++) {
+                facts[column]?.add(text, 0, 0, written.nothing);
+            }
         }
     }
 
@@ -108,7 +112,7 @@ export class FileLook implements RowTaker {
         if (
             names === undefined
             && this.rows > leastBeforeTotals
-            && begins?.isTextAtEnd
+            && begins?.isLabelAtEnd
             && facts.some((column) => column.isOnlyEmptyAtEnd)
         ) {
             facts.forEach((column) => column.ignoreTextAtEnd());

@@ -145,8 +145,8 @@ test("a line of column names is recognised by its texts", async () => {
 test.each<[what: string, text: string, columns: string[], rows: number]>([
     [
         "notes above the names, some as long as the rows, and a total below",
-        "Sales;;\nMay;;\n\nid;name;price\n1;Mia;2,50\n2;Tom;3,50\n3;Zoë;4,00\nTotal;;10,00\n",
-        ["id integer(32)", "name text", "price decimal(10,2)"],
+        "Sales;;;\nMay;;;\n\nid;name;price;time\n1;Mia;2,50;8:00\n2;Tom;3,50;9:00\n3;Zoë;4,00;9:30\nTotal;;10,00;26:30\n",
+        ["id integer(32)", "name text", "price decimal(10,2)", "time time"],
         4,
     ],
     [
