@@ -114,8 +114,15 @@ export async function moveBlobs(
             signal.throwIfAborted();
             await port.remove(container, name, etag);
         } catch (error) {
-            kept.push(name);
-            reason ||= (serviceError(error) as Error).message;
+            // A request is repeated if its answer gets lost, and then refused because the blob is gone.
+            const isThere = await port.look(container, name, signal).then(
+                (blob) => blob !== undefined,
+                () => true,
+            );
+            if (isThere) {
+                kept.push(name);
+                reason ||= (serviceError(error) as Error).message;
+            }
         }
     });
     if (kept.length > 0) {

@@ -123,6 +123,12 @@ const changedMeanwhile: BlobPort["copy"] = async (...given) => {
     return copy;
 };
 
+/** The answer gets lost, so the request is sent again. */
+const repeated: BlobPort["remove"] = async (...given) => {
+    await port.remove(...given);
+    await port.remove(...given);
+};
+
 test("a failed move changes nothing, and one that can't delete the originals reports it", async () => {
     await Promise.all(Array.from({ length: 20 }, (_, at) => write(`whole/${at}`)));
     await expect(move("whole/", "parts/", { copy: failing })).rejects.toThrow("The cable is cut.");
@@ -140,6 +146,9 @@ test("a failed move changes nothing, and one that can't delete the originals rep
     );
     expect(await read("whole/3")).toBe("newer");
     expect(await pathsOf(provider.list(container, "parts/", signal))).toHaveLength(20);
+
+    await move("parts/", "others/", { remove: repeated });
+    expect(await provider.look(container, "parts/", signal)).toBeUndefined();
 });
 
 /**

@@ -3,6 +3,7 @@ import type { StorageAmount } from "../../../backend/azure-storage/folders/reque
 import {
     folderOf,
     isFolder,
+    isSameHolder,
     nameOf,
     outermost,
     type StorageHolder,
@@ -75,8 +76,29 @@ interface Move {
     to: string;
 }
 
+const underWay = new Set<{ holder: StorageHolder; moves: readonly Move[] }>();
+
+/** A second move of the same files would leave two copies of them. */
+function checkMoves(holder: StorageHolder, moves: readonly Move[]): void {
+    const others = [...underWay].flatMap((one) => (isSameHolder(one.holder, holder) ? one.moves : []));
+    const paths = new Set(others.map(({ from }) => from));
+    const folders = [...paths].filter(isFolder);
+    const busy = moves.find(
+        ({ from }) =>
+            paths.has(from)
+            || folders.some((folder) => from.startsWith(folder))
+            || (isFolder(from) && others.some((other) => other.from.startsWith(from))),
+    );
+    if (busy) {
+        throw new Error(`${nameOf(busy.from)} is still being moved. Wait until that is done, or cancel it.`);
+    }
+}
+
 /** Moves items, several at once. `files` is the number of files in them, or 0 if the service moves a folder in a single step. */
 async function moveAll(holder: StorageHolder, moves: readonly Move[], files: number): Promise<void> {
+    checkMoves(holder, moves);
+    const own = { holder, moves };
+    underWay.add(own);
     const what = moves.length === 1 ? nameOf(moves[0]!.from) : counted(moves.length, "item");
     const total = files === 0 ? counted(moves.length, "item") : counted(files, "file");
     const cancelled = new AbortController();
@@ -116,6 +138,7 @@ async function moveAll(holder: StorageHolder, moves: readonly Move[], files: num
         const part = `${moved.toLocaleString("en")} of ${counted(moves.length, "item")} moved.`;
         throw new Error(`${part} ${(error as Error).message}`, { cause: error });
     } finally {
+        underWay.delete(own);
         shown.end();
     }
 }
