@@ -51,6 +51,17 @@ function* inBlocks(engine: EngineId, changes: Iterable<WrittenChange>): Generato
     }
 }
 
+/** Finds the first item at once, and the others when they are needed. */
+function begun<Item>(items: Generator<Item>): Iterable<Item> {
+    const first = items.next();
+    return (function* () {
+        if (!first.done) {
+            yield first.value;
+            yield* items;
+        }
+    })();
+}
+
 /** In milliseconds. Progress is reported no more often than this. */
 const tellEvery = 100;
 /** In UTF-16 units. Error messages show this much of a statement. */
@@ -113,6 +124,8 @@ export async function runChanges(
     signal: AbortSignal,
 ): Promise<ChangesMade> {
     const { engine } = target.connection;
+    // Finding an order for many changes takes a while, and servers may end a session that is idle in a transaction.
+    const due = begun(inBlocks(engine, changes));
     const session = await openEngineSession({ ...target, takesSeveral: true }, () => {});
     const ask = askSession(session);
     let isCommitting = false;
@@ -152,7 +165,7 @@ export async function runChanges(
             await ask({ text });
         }
         let length = 0;
-        for (const change of inBlocks(engine, changes)) {
+        for (const change of due) {
             if (waiting.length === atOnce[engine] || (waiting.length > 0 && length + change.sql.length > longest)) {
                 await runWaiting();
                 length = 0;
