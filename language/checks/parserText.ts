@@ -35,8 +35,11 @@ function listenedTo(text: string): string {
 const namePart = String.raw`(?:\[[^\]\n]{1,128}\]|"[^"\n]{1,128}"|[\w@#$.\u0080-\uFFFF])`;
 /** The number of a procedure that shares its name with others: `EXEC p;2`. */
 const procedureNumber = new RegExp(String.raw`(\b(?:exec(?:ute)?(?:\s+@\w+\s*=)?|drop\s+proc(?:edure)?)\s+${namePart}+)(;\d+)(?!\w)`, "gi");
-/** The schemas of a typed XML column or variable: `xml(CONTENT dbo.Resume)`. */
-const xmlSchemas = new RegExp(String.raw`(\bxml|\[xml\])(\s*\(\s*(?:(?:content|document)\s+)?${namePart}+\s*\))`, "gi");
+/** The schemas of a typed XML column: `xml(CONTENT dbo.Resume)`. The grammar only knows them in a DECLARE. */
+const xmlSchemas = new RegExp(
+    String.raw`(\bxml|\[xml\])(?<!\bdeclare\s{1,9}@\w{1,128}\s{1,9}(?:as\s{1,9})?\[?xml\]?)(\s*\(\s*(?:(?:content|document)\s+)?${namePart}+\s*\))`,
+    "gi",
+);
 const currency = /\p{Sc}(?=[-+]?\.?\d)/gu;
 
 /** Replaces code that the T-SQL grammar doesn't support by supported code of the same length. */

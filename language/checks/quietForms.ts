@@ -269,6 +269,11 @@ export const quietForms: Record<DialectId, string> = {
         * WITH ( * ) » x
         * WITH ( * ) » x ) *
         * RAISERROR » x *
+        ALTER TABLE * DROP » x , *
+        GRANT * ON * » ( * TO *
+        DECLARE x XML|"" ( » *
+        DECLARE x XML ( x » ) *
+        DECLARE x XML (...) » ,|= *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *
