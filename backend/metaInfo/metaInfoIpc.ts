@@ -1,12 +1,17 @@
 import type { Ipc } from "../../desktop/ipc.ts";
+import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { QueryResult } from "../sessions/engineSession.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
+import { readCurrentText } from "./currentText.ts";
 import { databaseQueries } from "./schemaNames.ts";
 import { readTableIndexes } from "./tableIndexes.ts";
 import type { MetaInfoStore } from "./metaInfoStore.ts";
 import { META_INFO_CHANNELS, type MetaInfoRequests } from "./requests.ts";
+
+/** How long to wait for an object's current text (ms). The known one is shown otherwise. */
+const textPatience = 5000;
 
 export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, connections: ConnectionStore, sessions: Sessions): void {
     const keepOnlySaved = async (): Promise<void> => store.keepOnly((await connections.state()).connections);
@@ -39,6 +44,13 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
             async lasting({ signal }, connection, database, table) {
                 const { engine } = (await connections.target(connection)).connection;
                 return readTableIndexes(engine, (statement) => ask(connection, database, signal, statement), table);
+            },
+        },
+        currentText: {
+            async lasting({ signal }, connection, database, object) {
+                const { engine } = (await connections.target(connection)).connection;
+                const limit = withTimeLimit(signal, textPatience);
+                return readCurrentText(engine, async (statement) => (await ask(connection, database, limit, statement)).rows, object);
             },
         },
         watch: {

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { exampleMssqlCatalog } from "../../tools/exampleCatalogs.ts";
+import type { Statement } from "../sessions/engineSession.ts";
+import { readCurrentText } from "./currentText.ts";
 import { readMssqlSchema } from "./mssqlSchemaReader.ts";
 
 test("the structure of a SQL Server database", async () => {
@@ -54,4 +56,11 @@ test("the structure of a SQL Server database", async () => {
         body: { columns: [{ name: "Id" }], indexes: [{ role: "primary key", parts: [{ column: "Id" }] }] },
     });
     expect(find("Email")).toMatchObject({ body: { form: "domain", base: "nvarchar(200)", nullable: false } });
+});
+
+const oldView = async ({ parameters }: Statement) => [[`CREATE VIEW Old AS SELECT 1 -- ${parameters!.join()}`]];
+
+test("the text of a renamed view is read again under its new name", async () => {
+    const object = { kind: "view", schema: "sales", name: "New]", signature: "" } as const;
+    expect(await readCurrentText("mssql", oldView, object)).toBe("CREATE VIEW sales.[New]]] AS SELECT 1 -- [sales].[New]]]");
 });

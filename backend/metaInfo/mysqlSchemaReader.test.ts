@@ -6,6 +6,7 @@ import { mysqlQueries, mysqlTableIndexesSql } from "../mysqlQueries.ts";
 import { openMysqlSession } from "../query-engine-adapters/mysqlSession.ts";
 import type { EngineSession } from "../sessions/engineSession.ts";
 import { askSession } from "./askSession.ts";
+import { readCurrentText } from "./currentText.ts";
 import { readMysqlSchema } from "./mysqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
 import { readTable, readTables } from "./tableReader.ts";
@@ -54,6 +55,17 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         schema = await readMysqlSchema(ask);
     });
     afterAll(() => session.close());
+
+    test("the current text of an object is the one that was read, as long as nobody changes it", async () => {
+        // The known text of the procedure "own" no longer names its database.
+        const objects = schema.objects.filter(
+            ({ kind, name }) => ["function", "procedure", "view", "event"].includes(kind) && name !== "own",
+        );
+        expect(objects.length).toBeGreaterThan(2);
+        for (const object of objects) {
+            expect(await readCurrentText("mysql", ask, object)).toBe("definition" in object && object.definition);
+        }
+    });
 
     test("a column's own check follows its name", () => {
         expect(find("table", "renamed")).toMatchObject({

@@ -71,7 +71,11 @@ const settingsOf = (text: string): Record<string, string> =>
 /** Both are the default. */
 const actionOf = (rule = ""): string => (rule === "RESTRICT" || rule === "NO ACTION" ? "" : rule.toLowerCase());
 
-const showCreate = (kind: string, name: string): string => `show create ${kind} ${quote(name)}`;
+export const showCreate = (kind: string, name: string): string => `show create ${kind} ${quote(name)}`;
+
+/** The definer may not exist on another server. */
+export const withoutDefiner = (text: string): string =>
+    text.replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=(?:`[^`]*`|'[^']*'|[^\s`'])+ /, "CREATE $1").replace("ALGORITHM=UNDEFINED ", "");
 
 interface Created {
     text: string;
@@ -80,7 +84,7 @@ interface Created {
 }
 
 /** The column of the `SHOW CREATE` result that contains the text. */
-const textColumns = { table: 1, view: 1, sequence: 1, function: 2, procedure: 2, trigger: 2, event: 3 };
+export const textColumns = { table: 1, view: 1, sequence: 1, function: 2, procedure: 2, trigger: 2, event: 3 };
 
 async function askAll(ask: AskRows, isMariadb: boolean) {
     const { mariadbChecks, mariadbIndexes, databases: _databases, names: _names, ...queries } = mysqlQueries;
@@ -182,9 +186,7 @@ class MysqlStructure {
                 throw error;
             }));
         const [row = []] = answer;
-        const text = String(row[textColumns[kind]] ?? "")
-            .replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=(?:`[^`]*`|'[^']*'|[^\s`'])+ /, "CREATE $1")
-            .replace("ALGORITHM=UNDEFINED ", "");
+        const text = withoutDefiner(String(row[textColumns[kind]] ?? ""));
         return { text: this.inner(text, kind === "view"), mode: String(row[1] ?? "") };
     }
 

@@ -5,6 +5,7 @@ import { pgsqlQueries, pgsqlTableIndexesSql } from "../pgsqlQueries.ts";
 import { openPgsqlSession } from "../query-engine-adapters/pgsqlSession.ts";
 import type { EngineSession } from "../sessions/engineSession.ts";
 import { askSession } from "./askSession.ts";
+import { readCurrentText } from "./currentText.ts";
 import { readPgsqlSchema } from "./pgsqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
 import { readTable, readTables } from "./tableReader.ts";
@@ -74,6 +75,14 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
         schema = await readPgsqlSchema(ask);
     });
     afterAll(() => session.close());
+
+    test("the current text of an object is the one that was read, as long as nobody changes it", async () => {
+        const objects = schema.objects.filter(({ kind }) => ["function", "procedure"].includes(kind));
+        expect(objects.length).toBeGreaterThan(2);
+        for (const object of objects) {
+            expect(await readCurrentText("pgsql", ask, object)).toBe("definition" in object && object.definition);
+        }
+    });
 
     test("tables with columns, keys and indexes", () => {
         expect(find("table", "orders")).toMatchObject({

@@ -38,6 +38,11 @@ export interface MetaInfoRequests {
     columnValues: (connection: string, database: string | undefined, table: ObjectName, column: string) => string[] | undefined;
     /** A table's current indexes, with the engine's statistics about them. */
     indexes: (connection: string, database: string | undefined, table: ObjectName) => Lasting<never, IndexState[]>;
+    /**
+     * The text that a view, routine or trigger has on the server now. Undefined if the server can't return a single one; then only the known
+     * definition is left.
+     */
+    currentText: (connection: string, database: string | undefined, object: ObjectName) => Lasting<never, string | undefined>;
     /** The complete definitions of the objects that are known, in the order of the names. */
     objects: (connection: string, database: string | undefined, names: ObjectName[]) => SchemaObject[];
 }
@@ -50,4 +55,5 @@ export const META_INFO_CHANNELS = {
     objects: "metaInfo:objects",
     columnValues: "metaInfo:columnValues",
     indexes: "metaInfo:indexes",
+    currentText: "metaInfo:currentText",
 } as const satisfies Channels<MetaInfoRequests>;

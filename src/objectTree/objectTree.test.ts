@@ -72,6 +72,19 @@ test.runIf(postgresql)("an index shows its size when the group of indexes is ope
     await row("by_code").filter({ hasText: "code, 8.0 KB" }).waitFor();
 });
 
+test.runIf(postgresql)("a function opens with its current text, even if someone has changed it since the database was read", async () => {
+    const client = new Client({ host: "127.0.0.1", port: postgresql!.port, user: "postgres", database: "postgres" });
+    await client.connect();
+    const write = (price: number) => client.query(`create or replace function priced() returns int language sql as 'select ${price}'`);
+    await write(11);
+    await open("Ledger", "postgres", "Functions");
+    await row("priced").waitFor();
+    await write(12);
+    await client.end();
+    await row("priced").dblclick();
+    await window.page.locator(".view-lines", { hasText: /select.12/ }).waitFor();
+});
+
 test.runIf(postgresql)("after a connection has been edited to lead to another server, nothing from the previous one is shown", async () => {
     for (const [server, name] of [
         [postgresql, "former"],

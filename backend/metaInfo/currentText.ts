@@ -1,0 +1,49 @@
+import type { EngineId } from "../../language/engines.ts";
+import { quotedName } from "../../language/sqlNames.ts";
+import type { Cell, Statement } from "../sessions/engineSession.ts";
+import { mssqlModuleText } from "./mssqlModuleText.ts";
+import { showCreate, textColumns, withoutDefiner } from "./mysqlSchemaReader.ts";
+import type { ObjectName } from "./schemaModel.ts";
+
+interface TextQuestion {
+    statement: Statement;
+    /** The column of the result that contains the text, counted from 0. */
+    column?: number;
+}
+
+/** If a routine isn't overloaded, its parameters don't matter: types can be written with or without their schema. */
+const pgsqlRoutine = `select pg_get_functiondef(p.oid) from pg_proc p join pg_namespace n on n.oid = p.pronamespace
+    where n.nspname = $1 and p.proname = $2 and p.prokind <> 'a' and (pg_get_function_identity_arguments(p.oid) = $3
+        or not exists (select from pg_proc o where o.pronamespace = p.pronamespace and o.proname = p.proname and o.oid <> p.oid))`;
+
+const questions: Partial<Record<EngineId, (object: ObjectName) => TextQuestion | undefined>> = {
+    mssql: ({ schema, name }) => ({
+        statement: {
+            text: "SELECT m.definition FROM sys.sql_modules AS m WHERE m.object_id = OBJECT_ID(@p1)",
+            parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
+        },
+    }),
+    mysql: ({ kind, name }) =>
+        kind in textColumns
+            ? { statement: { text: showCreate(kind, name) }, column: textColumns[kind as keyof typeof textColumns] }
+            : undefined,
+    pgsql: ({ kind, schema, name, signature }) =>
+        kind === "function" || kind === "procedure"
+            ? { statement: { text: pgsqlRoutine, parameters: [schema, name, signature] } }
+            : undefined,
+};
+
+/** Asks the server for the text of a view, routine or trigger. Returns undefined if it has none, or can't return a single one. */
+export async function readCurrentText(
+    engine: EngineId,
+    ask: (statement: Statement) => Promise<readonly Cell[][]>,
+    object: ObjectName,
+): Promise<string | undefined> {
+    const question = questions[engine]?.(object);
+    const [row] = question ? await ask(question.statement) : [];
+    const text = row?.[question?.column ?? 0];
+    if (typeof text !== "string" || text === "") {
+        return undefined;
+    }
+    return engine === "mssql" ? mssqlModuleText(text, object.schema, object.name) : engine === "mysql" ? withoutDefiner(text) : text.trim();
+}
