@@ -19,7 +19,7 @@ const pgsqlRoutine = `select pg_get_functiondef(p.oid) from pg_proc p join pg_na
 const questions: Partial<Record<EngineId, (object: ObjectName) => TextQuestion | undefined>> = {
     mssql: ({ schema, name }) => ({
         statement: {
-            text: "SELECT m.definition FROM sys.sql_modules AS m WHERE m.object_id = OBJECT_ID(@p1)",
+            text: "SELECT m.definition, m.uses_ansi_nulls, m.uses_quoted_identifier FROM sys.sql_modules AS m WHERE m.object_id = OBJECT_ID(@p1)",
             parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
         },
     }),
@@ -33,6 +33,14 @@ const questions: Partial<Record<EngineId, (object: ObjectName) => TextQuestion |
             : undefined,
 };
 
+/** An object of SQL Server keeps the settings with which it was created. Without them, its text may mean something else when it runs again. */
+function withSettings(text: string, [, nulls, quotes]: readonly Cell[]): string {
+    const off = [...(nulls === "0" ? ["ANSI_NULLS"] : []), ...(quotes === "0" ? ["QUOTED_IDENTIFIER"] : [])];
+    return off.length === 0
+        ? text
+        : [...off.map((setting) => `SET ${setting} OFF`), text.trim(), ...off.map((setting) => `SET ${setting} ON`), ""].join("\nGO\n");
+}
+
 /** Asks the server for the text of a view, routine or trigger. Returns undefined if it has none, or can't return a single one. */
 export async function readCurrentText(
     engine: EngineId,
@@ -42,8 +50,11 @@ export async function readCurrentText(
     const question = questions[engine]?.(object);
     const [row] = question ? await ask(question.statement) : [];
     const text = row?.[question?.column ?? 0];
-    if (typeof text !== "string" || text === "") {
+    if (!row || typeof text !== "string" || text === "") {
         return undefined;
     }
-    return engine === "mssql" ? mssqlModuleText(text, object.schema, object.name) : engine === "mysql" ? withoutDefiner(text) : text.trim();
+    if (engine === "mssql") {
+        return withSettings(mssqlModuleText(text, object.schema, object.name), row);
+    }
+    return engine === "mysql" ? withoutDefiner(text) : text.trim();
 }

@@ -58,9 +58,11 @@ test("the structure of a SQL Server database", async () => {
     expect(find("Email")).toMatchObject({ body: { form: "domain", base: "nvarchar(200)", nullable: false } });
 });
 
-const oldView = async ({ parameters }: Statement) => [[`CREATE VIEW Old AS SELECT 1 -- ${parameters!.join()}`]];
+const oldView = async ({ parameters }: Statement) => [[`CREATE VIEW Old AS SELECT 1 -- ${parameters!.join()}`, "0", "1"]];
 
-test("the text of a renamed view is read again under its new name", async () => {
+test("the text of a renamed view is read again under its new name and with its settings", async () => {
     const object = { kind: "view", schema: "sales", name: "New]", signature: "" } as const;
-    expect(await readCurrentText("mssql", oldView, object)).toBe("CREATE VIEW sales.[New]]] AS SELECT 1 -- [sales].[New]]]");
+    expect(await readCurrentText("mssql", oldView, object)).toBe(
+        "SET ANSI_NULLS OFF\nGO\nCREATE VIEW sales.[New]]] AS SELECT 1 -- [sales].[New]]]\nGO\nSET ANSI_NULLS ON\nGO\n",
+    );
 });
