@@ -96,7 +96,19 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             await ask({ text });
         }
         const { objects } = await readMysqlSchema(ask);
+        for (const text of [
+            "create database old",
+            "use old",
+            "create table a (id int, name int)",
+            "create trigger t after update on a for each row insert into old.a select OLD.id, old.name from item.old where item.old.id > 2024.5",
+        ]) {
+            await ask({ text });
+        }
+        const { objects: others } = await readMysqlSchema(ask);
         await ask({ text: "use structures" });
+        expect(others[1]).toMatchObject({
+            definition: expect.stringMatching(/ insert into a select OLD.id, old.name from item.old where item.old.id > 2024.5$/),
+        });
         expect(objects).toMatchObject([
             { name: "item" },
             { name: "other" },

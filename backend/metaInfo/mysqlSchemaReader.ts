@@ -34,6 +34,9 @@ const plainName = (piece: string): string => {
     return (name.startsWith("`") ? name.slice(1, -1).replaceAll("``", "`") : name).toLowerCase();
 };
 
+/** Words before a dot that have a meaning of their own, even if the database has such a name. */
+const qualifiers = /^(?:old|new|global|session|local)$/;
+
 /** The text before the name of a table or a procedure. */
 const beforeObject = /\b(?:into|from|join|update|table|call|(?:insert|update|delete)\s+on)\s+$/i;
 
@@ -46,8 +49,9 @@ const beforeObject = /\b(?:into|from|join|update|table|call|(?:insert|update|del
 function withoutDatabase(text: string, database: string, objects: ReadonlySet<string>, isView: boolean): string {
     const tokens = [...text.matchAll(pieces)].map(([token]) => token);
     const own = database.toLowerCase();
-    const isOwn = (token: string): boolean => token.endsWith(".") && plainName(token) === own;
-    const isShared = tokens.some((token) => !token.endsWith(".") && plainName(token) === own);
+    // Digits before a dot are part of a number.
+    const isOwn = (token: string): boolean => token.endsWith(".") && !/^\d+\.$/.test(token) && plainName(token) === own;
+    const isShared = qualifiers.test(own) || tokens.some((token) => !token.endsWith(".") && plainName(token) === own);
     // The server writes the database before all tables of a view, or before none.
     const isFull = isView && tokens.some((token, at) => isOwn(token) && tokens[at + 1]?.endsWith("."));
     const isBeforeTable = (at: number): boolean => (isView ? isFull : beforeObject.test(tokens.slice(Math.max(0, at - 4), at).join("")));
@@ -55,7 +59,9 @@ function withoutDatabase(text: string, database: string, objects: ReadonlySet<st
         .filter((token, at) => {
             const [next = "", behind = ""] = tokens.slice(at + 1, at + 3);
             const isOfObject = (): boolean => objects.has(plainName(next)) && (!objects.has(own) || isBeforeTable(at));
-            return !isOwn(token) || (isShared && !next.endsWith(".") && !behind.startsWith("(") && !isOfObject());
+            // In archive.shop.id, shop is a table of another database.
+            const isTableElsewhere = tokens[at - 1]?.endsWith(".");
+            return !isOwn(token) || isTableElsewhere || (isShared && !next.endsWith(".") && !behind.startsWith("(") && !isOfObject());
         })
         .join("");
 }
