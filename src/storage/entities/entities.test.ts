@@ -97,6 +97,16 @@ test("entities keep their types when they are changed, and changes by others are
         ["000385", double("12.0")],
     ]);
     expect(entities[1]!.values).toEqual({ weight: double("5.0"), track, sentAt, note: text("theirs") });
+
+    // What is typed during a save applies to the saved entity, and the next save includes it.
+    await cell(0, 2).click();
+    await page.keyboard.type("8");
+    await press("Control+S");
+    await page.keyboard.type("9");
+    await press("Enter", "Control+S");
+    await expect
+        .poll(async () => (await tables.look("parcels", { partition: "DE-24103", row: "000381" }, signal))!.values["weight"])
+        .toEqual(double("9.0"));
 }, 60_000);
 
 test("changes stay with their account when the saved one leads to another", async () => {
