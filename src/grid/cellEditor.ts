@@ -169,7 +169,9 @@ export class CellEditor {
     /** Returns a function that writes the typed text into the changes. It must be called once, without a text if nothing was typed. */
     private keeper({ name, key, column }: ChangeableCell, there: Value | Promise<Value | Uint8Array>): (text?: string) => void {
         const { model } = this;
-        const row: AwaitedRow = { name, key, values: there instanceof Promise ? new Map() : new Map([[column, there]]) };
+        // A value that is still being read is replaced below, unless a save has changed it by then.
+        const values = new Map([[column, there instanceof Promise ? null : there]]);
+        const row: AwaitedRow = { name, key, values };
         const awaited = [row];
         model.changes.awaited.add(awaited);
         const keep = (text: string, whole: Value): void => {
@@ -179,7 +181,8 @@ export class CellEditor {
             let line = 0;
             const written = text.replaceAll("\n", () => (isAsLong ? lineEnds[line++]! : (lineEnds[0] ?? "\n")));
             const value = model.source.kept?.(column, written) ?? written;
-            model.changes.setCells([{ row: row.name, key: row.key, column, before: row.values.get(column) ?? whole, value }]);
+            const before = row.values === values ? whole : row.values.get(column)!;
+            model.changes.setCells([{ row: row.name, key: row.key, column, before, value }]);
         };
         if (there instanceof Promise) {
             // The error is shown if the value is needed.

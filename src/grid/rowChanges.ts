@@ -28,7 +28,7 @@ export interface AwaitedRow {
     name: string;
     /** Empty for a row that the user has added. */
     key: readonly Value[];
-    /** The values in the database, by column. */
+    /** The values in the database, by column. Replaced if some of them are saved. */
     values: ReadonlyMap<number, Value>;
 }
 
@@ -193,8 +193,12 @@ export class RowChanges {
             const row = saved.get(awaited.name);
             if (was && row) {
                 const isOther = (column: number): boolean => was.isNew || was.values.has(column);
-                const values = new Map([...awaited.values].map(([column, value]) => [column, isOther(column) ? row.value(column) : value]));
-                Object.assign(awaited, { name: row.name, key: row.key, values });
+                Object.assign(awaited, { name: row.name, key: row.key });
+                if ([...awaited.values.keys()].some(isOther)) {
+                    awaited.values = new Map(
+                        [...awaited.values].map(([column, value]) => [column, isOther(column) ? row.value(column) : value]),
+                    );
+                }
             } else if (row === null) {
                 awaited.key = [];
             }

@@ -26,8 +26,8 @@ export interface StructureComparison {
     found?: ComparedSchemas;
     /** The keys of the objects that should become like those of the source. */
     taken: ReadonlySet<string>;
-    /** Whether the user has ticked anything. */
-    isChosen: boolean;
+    /** The keys of the objects that the user has ticked or unticked. */
+    chosen: ReadonlySet<string>;
     /** The object whose texts are shown. */
     shown?: string;
     plan?: { taken: ReadonlySet<string>; is: ShownPlan | { failure: string } };
@@ -73,9 +73,10 @@ export const canBeTaken = ({ state, isSystem }: ComparedObject): boolean => !isS
 const isTakenAtFirst = (object: ComparedObject): boolean => canBeTaken(object) && object.state !== "extra";
 
 export function takeObjects(tab: string, objects: readonly string[], isTaken: boolean): void {
-    const taken = new Set(structureTabOf(tab).comparison?.taken);
+    const { taken: before, chosen = [] } = structureTabOf(tab).comparison ?? {};
+    const taken = new Set(before);
     objects.forEach((key) => (isTaken ? taken.add(key) : taken.delete(key)));
-    change(tab, { taken, isChosen: true });
+    change(tab, { taken, chosen: new Set([...chosen, ...objects]) });
 }
 
 const messageOf = (error: unknown): string => (wasCancelled(error) ? "You stopped it." : (error as Error).message);
@@ -90,7 +91,7 @@ export async function compareStructures(tab: string, { target, source, options }
     setTabSubject(tab, "Structure");
     const began = Date.now();
     const before = structureTabOf(tab).comparison?.shown;
-    putStructureTab(tab, { comparison: { of, phase: "comparing", began, progress: {}, taken: new Set(), isChosen: false } });
+    putStructureTab(tab, { comparison: { of, phase: "comparing", began, progress: {}, taken: new Set(), chosen: new Set() } });
     const isNow = (): boolean => structureTabOf(tab).comparison?.of === of;
     const comparing = structureRequests.compare(tab, target, source, options).onPart(({ side, part }) => {
         if (isNow()) {
@@ -123,12 +124,13 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
         if (comparison?.taken !== taken) {
             return;
         }
-        const losing = "told" in is && !comparison.isChosen ? is.told.filter(({ loses }) => loses !== undefined) : [];
+        const isMeant = (key: string): boolean => comparison.chosen.has(key) || !taken.has(key);
+        const losing = "told" in is ? is.told.filter(({ key, loses }) => loses !== undefined && !isMeant(key)) : [];
         if (losing.length > 0) {
             // Changes that lose data aren't ticked automatically either.
             const rest = new Set(taken);
             losing.forEach(({ key }) => rest.delete(key));
-            change(tab, { taken: rest, isChosen: true });
+            change(tab, { taken: rest });
         } else {
             change(tab, { plan: { taken, is } });
         }
