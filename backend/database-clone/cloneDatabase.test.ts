@@ -289,7 +289,7 @@ test.runIf(testedEngines.includes("mysql"))(
         const { notes, target } = await clone({ ...source, connection: { ...source.connection, user: "event_reader" } }, "with_event_copy");
         expect(notes).toEqual([
             "The event tidy is disabled in the copy, so that it doesn't run twice. To enable it: ALTER EVENT tidy ENABLE",
-            "Your login isn't allowed to see triggers or routines. If the database has any, they are left out.",
+            "Your login isn't allowed to see all triggers or routines. If there are others, they are left out.",
         ]);
         expect(await ask(target, "select status from information_schema.events where event_schema = database()")).toEqual([["DISABLED"]]);
     },

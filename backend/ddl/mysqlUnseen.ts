@@ -4,7 +4,7 @@ import type { ObjectKind } from "../metaInfo/schemaModel.ts";
 /** The grants that show a login all names of these objects. Without them, the catalog seems to have fewer, or none. */
 const shownBy: readonly { words: string; kinds: readonly ObjectKind[]; grant: RegExp }[] = [
     {
-        words: "all tables",
+        words: "tables",
         kinds: ["table", "view", "sequence"],
         grant: /\b(?:SELECT|INSERT|UPDATE|DELETE|REFERENCES|INDEX|TRIGGER|DROP|SHOW VIEW)\b/,
     },
@@ -50,5 +50,5 @@ export const mysqlUnseenKinds = async (ask: AskRows): Promise<readonly ObjectKin
 export async function mysqlUnseen(ask: AskRows): Promise<string[]> {
     const hidden = await hiddenParts(ask);
     const words = new Intl.ListFormat("en", { type: "disjunction" }).format(hidden.map((part) => part.words));
-    return hidden.length === 0 ? [] : [`Your login isn't allowed to see ${words}. If the database has any, they are left out.`];
+    return hidden.length === 0 ? [] : [`Your login isn't allowed to see all ${words}. If there are others, they are left out.`];
 }
