@@ -649,6 +649,14 @@ describe.each(Object.keys(connections))("%s", (id) => {
     });
 });
 
+test.runIf(mariadb)("a query that could crash the server isn't sent", async () => {
+    const query = "select assistant_attacks.orders.mistake from orders join orders o using (n)";
+    await expect(queries.run({ connection: "mysql" }, query, limits, call)).rejects.toThrow("use aliases");
+    await expect(
+        queries.run({ connection: "mysql" }, "select a.n from orders a join orders o using (n)", limits, call),
+    ).resolves.toBeDefined();
+});
+
 test.runIf(postgresql)("the judge and the server read a text in the same way", async () => {
     const { asked, stop } = answerAll(false);
     // Either one text, or a text and a call.

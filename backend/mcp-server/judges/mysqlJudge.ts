@@ -94,6 +94,14 @@ const isReadDifferently = (text: string, modes: string): boolean =>
 /** Storage engines whose tables are outside the database. */
 const outside = /^(?:FEDERATED|CONNECT|SPIDER|SPHINX|CASSANDRA|CSV|ODBC|S3)$/i;
 
+/**
+ * Whether a mistake in a column's name could crash MariaDB, as in `select shop.orders.mistake from orders join items using (id)`. The server
+ * would end all sessions.
+ */
+const mayCrash = (names: readonly NameInCode[]): boolean =>
+    names.some(({ path }) => path.length > 2)
+    && names.some((name) => wordOf(name) === "natural" || (wordOf(name) === "using" && name.call !== undefined));
+
 /** What SHOW may return without asking. Passwords are removed from its answers. */
 const shown =
     /^show (?:full |extended |global |session |count |all )*(?:databases|schemas|tables|table status|open tables|columns|fields|index|indexes|keys|create (?:table|view|procedure|function|trigger|event|database|schema|sequence|package|package body)|status|variables|engines|storage engines|engine|processlist|warnings|errors|privileges|plugins|collation|charset|character set|triggers|events|procedure|function|package|master status|replica status|slave status|all slaves status|binary log status|binary logs|master logs|grants|locales|profiles|profile|replicas|slave hosts)\b/;
@@ -164,6 +172,11 @@ async function lookUp<Row extends string[]>(
  */
 export const judgeMysql: Judge = async (query, surroundings) => {
     const { session, signal, namesIn } = surroundings;
+    if (session.server.startsWith("MariaDB") && mayCrash(query.names)) {
+        throw new Error(
+            "This wasn't sent: if a column doesn't exist, it could crash MariaDB. With USING or NATURAL JOIN, use aliases instead of names with three parts.",
+        );
+    }
     const [[current = "", mode = ""] = []] = (await session.rows("select ifnull(database(), ''), @@sql_mode", { signal })) as string[][];
     if (isReadDifferently(query.statement, mode)) {
         return [`The server reads quotes differently (sql_mode ${mode}).`];
