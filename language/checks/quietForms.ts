@@ -570,6 +570,9 @@ export const quietForms: Record<DialectId, string> = {
         * » UNIONTYPE|VARCHARC|VARRAW|VARRAWC|WORKERID|XMLINDEX|XMLTAG|XTRANSPORT|YEAR_TO_MONTH|LAG_DIFF|LAG_DIFF_PERCENT *
         * ,|(|. » END *
         UPDATE * SET » END = *
+        * USING INDEX * COMPRESS » )|ENABLE|LOGGING|NOLOGGING|ONLINE|TABLESPACE *
+        ALTER TABLE * MOVE * PARALLEL x » *
+        CREATE * TRIGGER * CALL x » . *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *
@@ -669,5 +672,6 @@ export const quietForms: Record<DialectId, string> = {
         RESET|SHOW|START|STOP REPLICA|SLAVE » '' *
         FLUSH » MASTER|SLAVE *
         * » _ *
+        CREATE * FUNCTION x ( » IN|INOUT|OUT *
     `,
 };

@@ -95,3 +95,4 @@ select percentile_cont(0.5) within group (order by a) over (partition by b) from
 create table t (a int) encrypted=yes page_compressed=1;
 kill query id 5;
 create role r with admin u;
+create function f (in a int) returns int return a;

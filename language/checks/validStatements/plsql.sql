@@ -199,3 +199,7 @@ select * from t where a in (with b as (select 1 x from dual) select x from b);
 select sum(a) over w, sum(b) over (order by c groups 1 preceding) from t window w as (order by a);
 select t.end, workerid, decode from t;
 create table t (begin date, end date);
+alter table t add constraint c primary key (a) using index compress;
+alter table t move parallel 4 nologging;
+create trigger t after update of a on u for each row call s.p(:old.a, :new.a)
+/

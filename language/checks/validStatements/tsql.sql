@@ -732,3 +732,7 @@ RAISERROR @errno @errmsg
 GO
 SELECT a FROM t WHERE a LIKE 'x' {ESCAPE '\'}
 GO
+ALTER TABLE t DROP a, b
+GO
+GRANT SELECT ON t (a, b) TO u
+GO
