@@ -227,6 +227,15 @@ test.each(limits.filter(([engine]) => testedEngines.includes(engine)))(
     },
 );
 
+test.runIf(hasPostgresql)("a view in the copy calls the same built-in function, even if the user has one with its name", async () => {
+    const source = await original("pgsql", "own_concat", [
+        "create view v as select concat('a'::text, 'b'::text)",
+        "create function concat(text, text) returns text immutable language sql as 'select $2'",
+    ]);
+    const { target } = await clone(source, "own_concat_copy");
+    expect(await ask(target, "select * from v")).toEqual([["ab"]]);
+});
+
 test.runIf(hasPostgresql)("rights are copied on request, and missing rights are reported before anything is created", async () => {
     const source = await original("pgsql", "guarded", [
         ...shop,

@@ -5,6 +5,7 @@ import { compareSides, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import { makePgsqlDatabase } from "../newDatabase.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
 import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";
 import { copyStream } from "./copyStream.ts";
@@ -60,6 +61,9 @@ const ownSettings = `
 /** Matches statements that create or describe an extension. */
 const ofExtension = /^(?:create|comment on) extension (?:if not exists )?("(?:[^"]|"")+"|\S+)/i;
 
+/** The server's codes for tables, functions, types and schemas that it can't find. */
+const isUnknownName = /^(?:42P01|42883|42704|3F000)$/;
+
 /** Sending statements one by one would need a round trip for each. */
 const statementsAtOnce = 200;
 
@@ -74,6 +78,18 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
     const { schema, lettingGo } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+    /**
+     * The original's search path. Functions that a check, a computed column or an index calls may name other objects without their schema. The
+     * texts of new objects must be read without a path. Otherwise, a function of the user could be taken for a built-in one.
+     */
+    const [[usualPath] = []] = await original.ask({ text: "select reset_val from pg_settings where name = 'search_path'" });
+    let currentPath: unknown;
+    const searchIn = async (path: unknown): Promise<void> => {
+        if (path !== currentPath) {
+            await inCopy({ text: `select set_config('search_path', ${text(String(path))}, false)` });
+            currentPath = path;
+        }
+    };
     /** Extensions that the copy doesn't have, with the reasons. */
     const refused = new Map<string, string>();
 
@@ -146,16 +162,20 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             const locale = { provider: datlocprovider, locale: datlocale ?? daticulocale };
             const extensions = objects.filter(({ kind }) => kind === "extension").map(({ name }) => name);
             target = await makePgsqlDatabase(copy, { encoding, collate: datcollate!, ctype: datctype!, ...locale }, extensions);
-            // Functions that a check or a computed column calls may name other objects without their schema.
-            const [[searchPath] = []] = await original.ask({ text: "select reset_val from pg_settings where name = 'search_path'" });
-            await inCopy({ text: `select set_config('search_path', ${text(String(searchPath))}, false)` });
         },
         async run(statements) {
             let waiting: string[] = [];
             const runWaiting = async (): Promise<void> => {
                 const text = waiting.join("\n;\n");
                 waiting = [];
-                await inCopy({ text });
+                await searchIn("");
+                await inCopy({ text }).catch(async (error: unknown) => {
+                    if (!(error instanceof StatementError && isUnknownName.test(error.code ?? ""))) {
+                        throw error;
+                    }
+                    await searchIn(usualPath);
+                    await inCopy({ text });
+                });
             };
             for (const statement of statements) {
                 const [, extension] = ofExtension.exec(statement) ?? [];
@@ -176,6 +196,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             if ("partition by" in table.options || "foreign" in table.options) {
                 return;
             }
+            await searchIn(usualPath);
             const names = columnsOf(table, false);
             const columns = names && ` (${names})`;
             const name = `${nameInSql("pgsql", table.schema)}.${nameInSql("pgsql", table.name)}`;
@@ -201,9 +222,10 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                     (statement) => `A setting of the database couldn't be copied (${statement})`,
                 )),
             );
+            await searchIn(usualPath);
             await inCopy({ text: "analyze" });
             // As in the original's session, so that both write the names in values in the same way.
-            await inCopy({ text: "select set_config('search_path', '', false)" });
+            await searchIn("");
             return [...notes, ...(await unwrittenObjects("pgsql", original.ask))];
         },
         grant: () => pgsqlRights(original, inCopy),
