@@ -100,14 +100,16 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             "create database old",
             "use old",
             "create table a (id int, name int)",
-            "create trigger t after update on a for each row insert into old.a select OLD.id, old.name from item.old where item.old.id > 2024.5",
+            "set sql_mode = 'ANSI_QUOTES'",
+            'create trigger t after update on a for each row insert into "old"."a" select OLD.id, old.name from item.old where item.old.id > 2024.5',
+            "set sql_mode = default",
         ]) {
             await ask({ text });
         }
         const { objects: others } = await readMysqlSchema(ask);
         await ask({ text: "use structures" });
         expect(others[1]).toMatchObject({
-            definition: expect.stringMatching(/ insert into a select OLD.id, old.name from item.old where item.old.id > 2024.5$/),
+            definition: expect.stringMatching(/ insert into "a" select OLD.id, old.name from item.old where item.old.id > 2024.5$/),
         });
         expect(objects).toMatchObject([
             { name: "item" },

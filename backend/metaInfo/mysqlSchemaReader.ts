@@ -26,12 +26,14 @@ const quote = (name: string): string => quotedName("mysql", name);
 
 /** Texts, comments, names with the dot behind them, and everything between those. */
 const pieces =
-    /'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"|--(?=\s)[^\n]*|#[^\n]*|\/\*.*?\*\/|`(?:[^`]|``)*`\.?|[\w$\u0080-\uffff]+\.?|[^'"`#/\w$\u0080-\uffff-]+|[^]/gs;
+    /'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"\.?|--(?=\s)[^\n]*|#[^\n]*|\/\*.*?\*\/|`(?:[^`]|``)*`\.?|[\w$\u0080-\uffff]+\.?|[^'"`#/\w$\u0080-\uffff-]+|[^]/gs;
 
 /** Some servers ignore the case of names. */
 const plainName = (piece: string): string => {
     const name = piece.replace(/\.$/, "");
-    return (name.startsWith("`") ? name.slice(1, -1).replaceAll("``", "`") : name).toLowerCase();
+    // In some SQL modes, names are in double quotes.
+    const [, quotes, inner = ""] = /^(["`])([^]*)\1$/.exec(name) ?? [];
+    return (quotes === undefined ? name : inner.replaceAll(quotes + quotes, quotes)).toLowerCase();
 };
 
 /** Words before a dot that have a meaning of their own, even if the database has such a name. */
