@@ -19,3 +19,14 @@ export async function each<Item>(items: Iterable<Item>, work: (item: Item) => Pr
         throw failure.error;
     }
 }
+
+/** Does the work for all items, several at once, and returns the results in the order of the items. */
+export async function* inOrder<Item, Result>(
+    items: readonly Item[],
+    work: (item: Item) => Promise<Result>,
+    atOnce = 32,
+): AsyncGenerator<Result[]> {
+    for (let at = 0; at < items.length; at += atOnce) {
+        yield await Promise.all(items.slice(at, at + atOnce).map(work));
+    }
+}

@@ -1,4 +1,4 @@
-import { each } from "../each.ts";
+import { each, inOrder } from "../each.ts";
 import { folderOf, isFolder, type StorageHolder } from "../storageItems.ts";
 import type { SendFacts, SendFile } from "../transfers/sendFile.ts";
 import type { TransferBackend, TransferItem } from "../transfers/transferItemSeams.ts";
@@ -41,17 +41,23 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
         atOnce: 16,
         async *plan({ from, to: holder, items, ifThere, looked }, signal) {
             const provider = await providerOf(from);
-            for (const { path: top, to } of items) {
+            async function targetsOf({ path: top, to }: CopiedItem): Promise<(item: Omit<CopyItem, "to">) => CopyItem> {
                 const there = ifThere === "replace" ? await pathsAt(await providerOf(holder), holder.name, to, signal, looked) : undefined;
-                const withTarget = (item: Omit<CopyItem, "to">): CopyItem => {
+                return (item) => {
                     const goal = to + item.path.slice(top.length);
                     return { ...item, to: goal, ...(there && { isFree: !there.has(goal) }) };
                 };
-                if (!isFolder(top)) {
-                    const file = await provider.look(from.name, top, signal);
-                    yield [withTarget({ path: top, size: file?.size ?? 0, etag: file?.etag })];
-                    continue;
-                }
+            }
+            yield* inOrder(
+                items.filter(({ path }) => !isFolder(path)),
+                async (item) => {
+                    const [withTarget, file] = await Promise.all([targetsOf(item), provider.look(from.name, item.path, signal)]);
+                    return withTarget({ path: item.path, size: file?.size ?? 0, etag: file?.etag });
+                },
+            );
+            for (const item of items.filter(({ path }) => isFolder(path))) {
+                const { path: top, to } = item;
+                const withTarget = await targetsOf(item);
                 /** Folders that aren't empty. They are created together with their files. */
                 const filled = new Set<string>();
                 for await (const found of provider.walk(from.name, top, signal)) {

@@ -1,7 +1,9 @@
+import { inOrder } from "../each.ts";
 import { checkName } from "../files/sdkFileSharePort.ts";
 import { wasChangedAfter } from "../serviceClock.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
-import { checkPath, isFolder, isSameHolder, nameOf, type StorageHolder, type StorageProvider } from "../storageItems.ts";
+import { checkPath, isFolder, isSameHolder, nameOf, type StorageHolder, type StorageItem, type StorageProvider } from "../storageItems.ts";
+import type { CopiedItem } from "../transfers/transferManagerTypes.ts";
 import type { CopyPlan } from "./requests.ts";
 
 const mostNamed = 5;
@@ -84,28 +86,32 @@ export async function planCopy(
                 storageError("conflict", `${nameOf(path) || from.name} can't be copied into itself. Choose another folder.`),
             );
         }
-        const goal = await targetOf(path);
-        plan.items.push({ path, to: goal });
-        const there = await pathsAt(target, to.name, goal, signal);
-        const pages = isFolder(path) ? source.walk(from.name, path, signal) : [[await source.look(from.name, path, signal)]];
-        for await (const page of pages) {
-            for (const item of page) {
-                if (item?.kind !== "file") {
-                    continue;
-                }
-                const own = goal + item.path.slice(path.length);
-                plan.files++;
-                plan.bytes += item.size ?? 0;
-                plan.archived += Number(item.tier === "Archive");
-                for (const [isSo, count, first] of [
-                    [there.has(own), "there", "firstThere"],
-                    [!isFit(to.kind, own), "unfit", "firstUnfit"],
-                ] as const) {
-                    if (isSo && plan[count]++ < mostNamed) {
-                        plan[first].push(own.slice(folder.length));
-                    }
-                }
+        plan.items.push({ path, to: await targetOf(path) });
+    }
+    const add = (item: StorageItem, own: string, there: ReadonlySet<string>): void => {
+        plan.files++;
+        plan.bytes += item.size ?? 0;
+        plan.archived += Number(item.tier === "Archive");
+        for (const [isSo, count, first] of [
+            [there.has(own), "there", "firstThere"],
+            [!isFit(to.kind, own), "unfit", "firstUnfit"],
+        ] as const) {
+            if (isSo && plan[count]++ < mostNamed) {
+                plan[first].push(own.slice(folder.length));
             }
+        }
+    };
+    const files = plan.items.filter(({ path }) => !isFolder(path));
+    const lookAt = async ({ path, to: goal }: CopiedItem) =>
+        [goal, await pathsAt(target, to.name, goal, signal), await source.look(from.name, path, signal)] as const;
+    for await (const found of inOrder(files, lookAt)) {
+        found.forEach(([goal, there, file]) => file?.kind === "file" && add(file, goal, there));
+        await onProgress(plan.files);
+    }
+    for (const { path, to: goal } of plan.items.filter((item) => isFolder(item.path))) {
+        const there = await pathsAt(target, to.name, goal, signal);
+        for await (const page of source.walk(from.name, path, signal)) {
+            page.filter(({ kind }) => kind === "file").forEach((file) => add(file, goal + file.path.slice(path.length), there));
             await onProgress(plan.files);
         }
     }

@@ -3,7 +3,7 @@ import { opendir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { platform } from "node:process";
 import { inWords } from "../../files/problems.ts";
-import { each } from "../each.ts";
+import { each, inOrder } from "../each.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { isFolder, nameOf, outermost, type StorageItem, type StorageProvider } from "../storageItems.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
@@ -129,18 +129,22 @@ export async function* filesToDownload(
     signal: AbortSignal,
 ): AsyncGenerator<{ file: StorageItem; to: string }[]> {
     const place = createLocalPlaces(to, sharedFolder(items.map(({ path }) => path)), applyLocalRename);
-    for (const { path } of outermost(items)) {
-        if (isFolder(path)) {
-            for await (const found of provider.walk(from.name, path, signal)) {
-                yield found.filter((item) => !isFolder(item.path)).map((file) => ({ file, to: place(file.path) }));
-            }
-        } else {
-            const file = await provider.look(from.name, path, signal);
-            if (!file) {
-                throw new StorageRefusal(storageError("missing", `${nameOf(path)} no longer exists. Refresh the folder.`));
-            }
-            yield [{ file, to: place(path) }];
+    const paths = outermost(items).map(({ path }) => path);
+    for (const folder of paths.filter(isFolder)) {
+        for await (const found of provider.walk(from.name, folder, signal)) {
+            yield found.filter((item) => !isFolder(item.path)).map((file) => ({ file, to: place(file.path) }));
         }
+    }
+    const files = paths.filter((path) => !isFolder(path));
+    const look = async (path: string): Promise<StorageItem> => {
+        const file = await provider.look(from.name, path, signal);
+        if (!file) {
+            throw new StorageRefusal(storageError("missing", `${nameOf(path)} no longer exists. Refresh the folder.`));
+        }
+        return file;
+    };
+    for await (const found of inOrder(files, look)) {
+        yield found.map((file) => ({ file, to: place(file.path) }));
     }
 }
 
