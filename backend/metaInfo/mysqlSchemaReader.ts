@@ -39,8 +39,20 @@ const plainName = (piece: string): string => {
 /** Words before a dot that have a meaning of their own, even if the database has such a name. */
 const qualifiers = /^(?:old|new|global|session|local)$/;
 
-/** The text before the name of a table or a procedure. */
-const beforeObject = /\b(?:into|from|join|update|table|call|(?:insert|update|delete)\s+on)\s+$/i;
+/** Words and signs in routines and triggers after which tables are listed, and those that end such a list. */
+const beginsTables = /^(?:into|from|join|update|delete|table|call)$/i;
+const endsTables = /^(?:set|where|on|select|values?|group|order|having|limit|\W*;\W*)$/i;
+
+/** For each part of a text, whether it is in a list of tables. */
+function inTables(tokens: readonly string[]): boolean[] {
+    let isInside = false;
+    return tokens.map((token, at) => {
+        // "before insert on" comes before a trigger's table.
+        const isOfTrigger = /^on$/i.test(token) && /^(?:insert|update|delete)$/i.test(tokens[at - 2] ?? "");
+        isInside = isOfTrigger || beginsTables.test(token) || (isInside && !endsTables.test(token));
+        return isInside;
+    });
+}
 
 /**
  * Removes the database's name from a text. Otherwise, databases with the same structure would have different texts, and the routines of a
@@ -55,12 +67,12 @@ function withoutDatabase(text: string, database: string, objects: ReadonlySet<st
     const isOwn = (token: string): boolean => token.endsWith(".") && !/^\d+\.$/.test(token) && plainName(token) === own;
     const isShared = qualifiers.test(own) || tokens.some((token) => !token.endsWith(".") && plainName(token) === own);
     // The server writes the database before all tables of a view, or before none.
-    const isFull = isView && tokens.some((token, at) => isOwn(token) && tokens[at + 1]?.endsWith("."));
-    const isBeforeTable = (at: number): boolean => (isView ? isFull : beforeObject.test(tokens.slice(Math.max(0, at - 4), at).join("")));
+    const isFull = tokens.some((token, at) => isOwn(token) && tokens[at + 1]?.endsWith("."));
+    const areTables = !objects.has(own) ? [] : isView ? tokens.map(() => isFull) : inTables(tokens);
     return tokens
         .filter((token, at) => {
             const [next = "", behind = ""] = tokens.slice(at + 1, at + 3);
-            const isOfObject = (): boolean => objects.has(plainName(next)) && (!objects.has(own) || isBeforeTable(at));
+            const isOfObject = (): boolean => objects.has(plainName(next)) && (areTables[at] ?? true);
             // In archive.shop.id, shop is a table of another database.
             const isTableElsewhere = tokens[at - 1]?.endsWith(".");
             return !isOwn(token) || isTableElsewhere || (isShared && !next.endsWith(".") && !behind.startsWith("(") && !isOfObject());
