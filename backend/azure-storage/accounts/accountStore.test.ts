@@ -70,6 +70,7 @@ test("a key that couldn't be stored is asked for once for all waiting requests",
 
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10_000 });
     onTestFinished(() => void vi.useRealTimers());
+    await expect(store.access("shop", true)).rejects.toThrow("Open the account to enter it.");
     const waiting = [store.access("shop"), store.access("shop")];
     await asked();
     // An unrelated change of the account leaves the question open.

@@ -18,9 +18,9 @@ export interface StorageAccountStore {
     answer(id: string, given: StorageSecrets | null): Promise<void>;
     /**
      * Waits while the user is asked for a key or signature that this computer couldn't store. Refuses if the account has been removed, or no
-     * longer leads where its id says.
+     * longer leads where its id says. With `asksOnce`, the user isn't asked again after declining: transfers try again every few seconds.
      */
-    access(id: string): Promise<StorageAccess>;
+    access(id: string, asksOnce?: boolean): Promise<StorageAccess>;
     /** Returns the access for an account that isn't saved, or has unsaved changes. Given secrets take precedence over saved ones. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
 }
@@ -49,6 +49,8 @@ export function createStorageAccountStore(
     const accounts = createSavedItems<SavedAccount>(join(userData, "storageAccounts.json"), "storage accounts");
     const listeners = new Set<() => void>();
     const recentNos = createRecentNos();
+    /** The accounts whose secret the user has declined to give since the program started. */
+    const declined = new Set<string>();
     /** By the ids of the saved accounts. */
     const questions = new Map<string, { why: string; waiting: ((isGiven: boolean) => void)[] }>();
     const tell = (): void => listeners.forEach((listener) => listener());
@@ -119,7 +121,7 @@ export function createStorageAccountStore(
         return shown(saved);
     }
 
-    async function access(id: string): Promise<StorageAccess> {
+    async function access(id: string, asksOnce = false): Promise<StorageAccess> {
         const saved = await find(id);
         if (!saved) {
             throw new StorageRefusal(storageError("missing", "This storage account has been removed. Choose another one."));
@@ -138,11 +140,15 @@ export function createStorageAccountStore(
         if (!account.hasSecret || Object.keys(found.secrets).length > 0) {
             return found;
         }
+        const why = `${account.name} can't be reached without its ${account.access === "key" ? "key" : "signature"}.`;
+        if (asksOnce && declined.has(saved.id)) {
+            throw new Error(`${why} Open the account to enter it.`);
+        }
         if (!(await ask(saved.id))) {
-            throw new Error(`${account.name} can't be reached without its ${account.access === "key" ? "key" : "signature"}.`);
+            throw new Error(why);
         }
         // The account may have been changed in the meantime, too.
-        return access(id);
+        return access(id, asksOnce);
     }
 
     return {
@@ -174,6 +180,7 @@ export function createStorageAccountStore(
                 await save(account, given);
             } else {
                 recentNos.note(savedIdOf(id));
+                declined.add(savedIdOf(id));
                 settle(savedIdOf(id), false);
                 tell();
             }

@@ -71,6 +71,12 @@ async function priceOf(holder: StorageHolder, items: readonly StorageItem[]): Pr
     };
 }
 
+/** Adds how many items were changed before the failure. */
+const withPart = (error: unknown, done: number, all: number, word: string): unknown =>
+    all === 1 || wasCancelled(error)
+        ? error
+        : new Error(`${done.toLocaleString("en")} of ${counted(all, "item")} ${word}. ${(error as Error).message}`, { cause: error });
+
 interface Move {
     from: string;
     to: string;
@@ -132,11 +138,7 @@ async function moveAll(holder: StorageHolder, moves: readonly Move[], files: num
     } catch (error) {
         // Some of the files may have been moved.
         readOpenFolders(holder);
-        if (moves.length === 1 || wasCancelled(error)) {
-            throw error;
-        }
-        const part = `${moved.toLocaleString("en")} of ${counted(moves.length, "item")} moved.`;
-        throw new Error(`${part} ${(error as Error).message}`, { cause: error });
+        throw withPart(error, moved, moves.length, "moved");
     } finally {
         underWay.delete(own);
         shown.end();
@@ -145,12 +147,24 @@ async function moveAll(holder: StorageHolder, moves: readonly Move[], files: num
 
 export const bringBackItems = ({ holder }: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
     tellFailure(async () => {
+        const title = itemsTitle(items);
+        let isCancelled = false;
+        let done = 0;
+        const shown = tellWork(`Restoring ${title}`, () => (isCancelled = true));
         try {
-            for (const { path } of items) {
+            await each(items, async ({ path }) => {
+                if (isCancelled) {
+                    throw new Cancelled();
+                }
                 await historyRequests.bringBack(holder, path);
-            }
-            tell(`${itemsTitle(items)} ${items.length === 1 ? "is" : "are"} back.`);
+                done++;
+                shown.update(`Restoring ${title}: ${done.toLocaleString("en")} so far`, done / items.length);
+            });
+            tell(`${title} ${items.length === 1 ? "is" : "are"} back.`);
+        } catch (error) {
+            throw withPart(error, done, items.length, "restored");
         } finally {
+            shown.end();
             readOpenFolders(holder);
         }
     });
