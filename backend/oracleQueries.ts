@@ -129,6 +129,16 @@ export const oracleQueries = {
     ),
 } as const;
 
+/** The text of a program, including the body of a package or type. The parameters are its schema, name and type. */
+export const oracleProgramSql =
+    "select s.type, s.text from all_source s where s.owner = :1 and s.name = :2 and s.type in (:3, :4) order by s.type, s.line";
+
+/** The column names and the query of a view. The parameters are its schema and name. */
+export const oracleViewSql = {
+    columns: "select c.column_name from all_tab_cols c where c.owner = :1 and c.table_name = :2 order by c.internal_column_id",
+    text: "select v.text from all_views v where v.owner = :1 and v.view_name = :2",
+};
+
 /** The indexes of a table in the current schema, by its name. */
 export const oracleTableIndexesSql = `select x.index_name, x.index_type, x.uniqueness, x.status, i.column_position, i.column_name, i.descend, e.column_expression
 from all_indexes x join all_ind_columns i on i.index_owner = x.owner and i.index_name = x.index_name

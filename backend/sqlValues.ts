@@ -29,26 +29,31 @@ export function booleanSql(engine: EngineId, text: string): string | undefined {
     return isTrue || /^(?:false|0)$/i.test(text) ? (engine === "pgsql" ? String(isTrue) : isTrue ? "1" : "0") : undefined;
 }
 
-/** Without a type before the literal, Oracle would parse a time by the session's settings. */
+/** Adds what is missing in a written time: the seconds, or all of it. */
+const completeTime = (text: string, sign: " " | "T"): string =>
+    text.replace(
+        /^(\d{4}-\d\d-\d\d)(?:[ T](\d\d:\d\d)(:\d\d(?:\.\d+)?)?)?(?:( ?)(?=[-+])|$)/,
+        (_, day: string, minutes = "00:00", seconds = ":00", gap = "") => `${day}${sign}${minutes}${seconds}${sign === "T" ? "" : gap}`,
+    );
+
+/**
+ * Without a type before the literal, Oracle would parse a time by the session's settings. Such a literal must be complete, also for a DATE,
+ * which has a time of day.
+ */
 function oracleTime(text: string, kind: ValueKind): string {
-    const isPlain = /^\d{4}-\d\d-\d\d/.test(text) && kind !== "time";
-    return `${isPlain ? (kind === "date" && text.length === 10 ? "date " : "timestamp ") : ""}${quotedText("oracle", text)}`;
+    if (!/^\d{4}-\d\d-\d\d/.test(text) || kind === "time") {
+        return quotedText("oracle", text);
+    }
+    return kind === "date" && text.length === 10
+        ? `date ${quotedText("oracle", text)}`
+        : `timestamp ${quotedText("oracle", completeTime(text, " "))}`;
 }
 
 /**
  * In a `datetime`, SQL Server may read 2027-01-02 as 1 February, depending on the login's language. Only a complete time with a "T" always has
  * the same meaning.
  */
-const mssqlTime = (text: string, kind: ValueKind): string =>
-    quotedText(
-        "mssql",
-        kind === "date"
-            ? text
-            : text.replace(
-                  /^(\d{4}-\d\d-\d\d)(?:[ T](\d\d:\d\d)(:\d\d(?:\.\d+)?)?)?(?: ?(?=[-+])|$)/,
-                  (_, day: string, minutes = "00:00", seconds = ":00") => `${day}T${minutes}${seconds}`,
-              ),
-    );
+const mssqlTime = (text: string, kind: ValueKind): string => quotedText("mssql", kind === "date" ? text : completeTime(text, "T"));
 
 /** Oracle's shapes arrive as the constructor call that creates them. Oracle doesn't convert a text to a shape. */
 const isOracleShape = (text: string): boolean =>

@@ -71,9 +71,10 @@ export function valueInParts(engine: EngineId, table: string, name: string, wher
     const { length, part, size } = binaryParts[engine];
     const isRecursive = engine !== "mssql" && engine !== "oracle";
     return [
-        `WITH ${isRecursive ? "RECURSIVE " : ""}places (begins, size) AS (`,
+        // Oracle has a reserved word SIZE.
+        `WITH ${isRecursive ? "RECURSIVE " : ""}places (begins, total) AS (`,
         `SELECT ${engine === "mssql" ? "CAST(1 AS bigint), CAST(" : "1, "}${length(name)}${engine === "mssql" ? " AS bigint)" : ""} FROM ${table} WHERE ${where()}`,
-        `UNION ALL SELECT begins + ${size}, size FROM places WHERE begins + ${size} <= size)`,
+        `UNION ALL SELECT begins + ${size}, total FROM places WHERE begins + ${size} <= total)`,
         `SELECT (SELECT ${part(name, "places.begins", size)} FROM ${table} WHERE ${where()}) FROM places ORDER BY begins`,
         ...(engine === "mssql" ? ["OPTION (MAXRECURSION 0)"] : []),
     ].join("\n");

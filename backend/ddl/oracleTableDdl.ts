@@ -1,5 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import { textInSql } from "../../language/sqlTexts.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import type { Column, Index, Options } from "../metaInfo/schemaModel.ts";
 import {
     constraintName,
@@ -42,10 +42,11 @@ export function columnText({ name: called, type, nullable, value, options }: Col
 const partsText = ({ parts }: Index): string =>
     parts.map(({ column, isExpression, descending }) => `${isExpression ? column : name(column)}${descending ? " DESC" : ""}`).join(", ");
 
+/** Only a plain literal is allowed here. */
 export const commentText = (table: TableName, column: string | undefined, comment: string): string =>
     column === undefined
-        ? `COMMENT ON TABLE ${path(table)} IS ${textInSql("oracle", comment)}`
-        : `COMMENT ON COLUMN ${path(table)}.${name(column)} IS ${textInSql("oracle", comment)}`;
+        ? `COMMENT ON TABLE ${path(table)} IS ${quotedText("oracle", comment)}`
+        : `COMMENT ON COLUMN ${path(table)}.${name(column)} IS ${quotedText("oracle", comment)}`;
 
 export const oracleTableDdl: TableDdl = {
     column: columnText,

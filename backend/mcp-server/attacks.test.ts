@@ -15,7 +15,7 @@ import { openBackendSession, type BackendSession } from "../sessions/backendSess
 import { createApprovals } from "./approvals.ts";
 import { createAssistantGate, type PlaceNow, type Places } from "./assistantGate.ts";
 import { createAssistantQueries } from "./assistantQueries.ts";
-import { mssqlRights, oracleRights } from "./judges/loginJudge.ts";
+import { mssqlRights, oraclePublicPrograms, oracleRights } from "./judges/loginJudge.ts";
 import { createStatementIntents } from "./statementIntents.ts";
 import type { Approval } from "./requests.ts";
 import type { ToolCall } from "./toolTable.ts";
@@ -696,7 +696,8 @@ test("SQL Server is asked each time unless the assistant has a login that can on
     await expect(queries.run({ connection: "mssql" }, query, limits, call)).resolves.toMatchObject({ rows: [["1"]] });
     stop();
     server.end();
-    expect(await Promise.all([errorsIn("mssql", mssqlRights), errorsIn("oracle", oracleRights)])).toEqual([[], []]);
+    const oracle = [oracleRights, oraclePublicPrograms(["TAX", "it's"])];
+    expect(await Promise.all([errorsIn("mssql", mssqlRights), ...oracle.map((text) => errorsIn("oracle", text))])).toEqual([[], [], []]);
 });
 
 test("a name given by the assistant can't pass for a sentence to the user", async () => {

@@ -3,6 +3,7 @@ import { quotedName } from "../../language/sqlNames.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { mssqlModuleText } from "./mssqlModuleText.ts";
 import { showCreate, textColumns, withoutDefiner } from "./mysqlSchemaReader.ts";
+import { readOracleText } from "./oracleSchemaReader.ts";
 import type { ObjectName } from "./schemaModel.ts";
 
 interface TextQuestion {
@@ -47,6 +48,9 @@ export async function readCurrentText(
     ask: (statement: Statement) => Promise<readonly Cell[][]>,
     object: ObjectName,
 ): Promise<string | undefined> {
+    if (engine === "oracle") {
+        return readOracleText(ask, object);
+    }
     const question = questions[engine]?.(object);
     const [row] = question ? await ask(question.statement) : [];
     const text = row?.[question?.column ?? 0];

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { exampleOracleCatalog } from "../../tools/exampleCatalogs.ts";
+import { readCurrentText } from "./currentText.ts";
 import { readOracleSchema } from "./oracleSchemaReader.ts";
 
 test("the structure of an Oracle schema", async () => {
@@ -51,6 +52,20 @@ test("the structure of an Oracle schema", async () => {
         options: { invalid: "" },
         definition: expect.stringContaining("\n/\nCREATE OR REPLACE package body"),
     });
+    // The server's current texts have the same form.
+    const current = {
+        PEOPLE: [["select name from employees"]],
+        EMP_PKG: [
+            ["PACKAGE", "package emp_pkg is "],
+            ["PACKAGE", "end;"],
+            ["PACKAGE BODY", "package body emp_pkg is end;"],
+        ],
+    };
+    for (const [name, rows] of Object.entries(current)) {
+        const ask = async ({ text }: { text: string }) => (text.includes("all_tab_cols") ? [["NAME"]] : rows);
+        const object = find(name)!;
+        expect(await readCurrentText("oracle", ask, object)).toBe("definition" in object && object.definition);
+    }
     expect(find("EMP_BI")).toMatchObject({ table: "EMPLOYEES", options: { enabled: "disable" } });
     expect(find("STAFF")).toMatchObject({ definition: 'CREATE SYNONYM "HR"."STAFF" FOR "HR"."EMPLOYEES"@FAR' });
     expect(objects.filter(({ kind }) => kind === "sequence").map(({ name }) => name)).toEqual(["FREE"]);

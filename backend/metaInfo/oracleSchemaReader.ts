@@ -1,6 +1,7 @@
 import { quotedName } from "../../language/sqlNames.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
-import { oracleQueries } from "../oracleQueries.ts";
+import { oracleProgramSql, oracleQueries, oracleViewSql } from "../oracleQueries.ts";
+import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
     describe,
@@ -11,6 +12,7 @@ import {
     type ColumnValue,
     type DatabaseSchema,
     type Index,
+    type ObjectName,
     type Options,
     type Parameter,
     type SchemaObject,
@@ -46,6 +48,18 @@ function typeText({ type, typeOwner, length, characters, isInCharacters, precisi
         return scale === "0" || scale === "" ? `NUMBER(${precision})` : `NUMBER(${precision},${scale})`;
     }
     return type === "FLOAT" && precision ? `FLOAT(${precision})` : type;
+}
+
+/** The catalog stores a view's column names separately from its query. */
+function viewText(kind: View["kind"], schema: string, name: string, columns: readonly string[], query: string): string {
+    const names = kind === "view" && columns.length > 0 ? ` (${columns.map(quote).join(", ")})` : "";
+    return `CREATE ${kind.toUpperCase()} ${quote(schema)}.${quote(name)}${names} AS\n${query.trim()}`;
+}
+
+/** The catalog stores a program line by line, without its first words. */
+function programText(lines: readonly string[]): string {
+    const text = lines.join("");
+    return text && `CREATE OR REPLACE ${text.trimEnd()}`;
 }
 
 /** The names of kinds in the catalog's list of dependencies. */
@@ -135,9 +149,8 @@ class OracleStructure {
         }
         const addView = (kind: View["kind"], name: string, rowsIn: string, text: string): void => {
             const columns = columnsOf(rowsIn);
-            // The catalog stores a view's column names separately from its query.
-            const names = kind === "view" && columns.length > 0 ? ` (${columns.map((column) => quote(column.name)).join(", ")})` : "";
-            const definition = `CREATE ${kind.toUpperCase()} ${quote(this.schema)}.${quote(name)}${names} AS\n${text.trim()}`;
+            const names = columns.map((column) => column.name);
+            const definition = viewText(kind, this.schema, name, names, text);
             const described = describe(kind, this.schema, name, { comment: this.comments.get(`${name} `) });
             const view = this.add({ ...described, columns, indexes: [], definition: text ? definition : "" });
             this.relations.set(rowsIn, view);
@@ -247,8 +260,7 @@ class OracleStructure {
     }
 
     private programText(type: string, name: string): string {
-        const text = (this.programs.get(`${type} ${name}`) ?? []).map((line) => line.text).join("");
-        return text && `CREATE OR REPLACE ${text.trimEnd()}`;
+        return programText((this.programs.get(`${type} ${name}`) ?? []).map((line) => line.text));
     }
 
     /** Packages and types may have a body. */
@@ -312,6 +324,34 @@ class OracleStructure {
             definition: this.programText(kind, name),
         });
     }
+}
+
+/** Reads the current text of a view or program. Returns undefined if there is none, or the login may not see it. */
+export async function readOracleText(
+    ask: (statement: Statement) => Promise<readonly Cell[][]>,
+    { kind, schema, name }: ObjectName,
+): Promise<string | undefined> {
+    if (kind === "view") {
+        const parameters = [schema, name];
+        const [[query] = []] = await ask({ text: oracleViewSql.text, parameters });
+        const columns = query ? await ask({ text: oracleViewSql.columns, parameters }) : [];
+        return query
+            ? viewText(
+                  kind,
+                  schema,
+                  name,
+                  columns.map(([column]) => String(column)),
+                  String(query),
+              )
+            : undefined;
+    }
+    if (!["function", "procedure", "package", "trigger", "type"].includes(kind)) {
+        return undefined;
+    }
+    const type = kind.toUpperCase();
+    const lines = await ask({ text: oracleProgramSql, parameters: [schema, name, type, `${type} BODY`] });
+    const texts = grouped(lines, ([of]) => String(of));
+    return Array.from(texts.values(), (own) => programText(own.map(([, text]) => String(text ?? "")))).join("\n/\n") || undefined;
 }
 
 /** Reads the complete structure of the session's current schema. */

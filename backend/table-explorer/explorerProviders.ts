@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { textInSql } from "../../language/sqlTexts.ts";
+import { quotedText, textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
@@ -45,9 +45,20 @@ const asMssqlText = (name: string, column: ValueColumn): StandIn | undefined =>
         ? { name: toMssqlText(name, column), column: { type: "nvarchar(max)", kind: "text" } }
         : undefined;
 
-/** Oracle can't compare long texts, and a longer beginning might not fit into a VARCHAR2. */
+/**
+ * By default, a session sorts by the rules of the server's language but compares by bytes. Then the next page would leave rows out or repeat
+ * them, and no index on a text could be used for sorting.
+ */
+const oracleOrder = "ALTER SESSION SET NLS_COMP = BINARY NLS_SORT = BINARY";
+
+/** A longer text might not fit into a VARCHAR2. */
+const mostOracleLetters = 1000;
+
+/** Oracle can't compare long texts. */
 const asOracleText = (name: string, { type }: ValueColumn): StandIn | undefined =>
-    /^n?clob$/i.test(type) ? { name: `DBMS_LOB.SUBSTR(${name}, 1000, 1)`, column: { type: "VARCHAR2", kind: "text" } } : undefined;
+    /^n?clob$/i.test(type)
+        ? { name: `DBMS_LOB.SUBSTR(${name}, ${mostOracleLetters}, 1)`, column: { type: "VARCHAR2", kind: "text" } }
+        : undefined;
 
 const placedBy =
     (standIn: typeof asPgsqlText) =>
@@ -255,7 +266,11 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
     oracle: {
         nullsFirst: false,
         dropsNullOrder: false,
-        value({ type, kind }, value, values) {
+        value({ type, kind, isAssigned = false }, value, values) {
+            // A literal equals a CHAR without its trailing spaces, while a parameter would need them.
+            if (/^n?char\b/i.test(type) && !isAssigned && typeof value === "string") {
+                return quotedText("oracle", value);
+            }
             if (typeof value !== "string" || (kind !== "text" && kind !== "json" && kind !== "xml")) {
                 const written = valueSql("oracle", { kind }, value);
                 // If a DATE column were compared with a timestamp, its index couldn't be used.
@@ -263,10 +278,22 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             }
             return `:${numberOf(values, value)}`;
         },
-        first: (query, rows) => `${clauses(query)} FETCH FIRST ${rows} ROWS ONLY`,
+        first({ select, where, ...query }, rows) {
+            if (!query.order) {
+                // FETCH FIRST would not accept LONG columns, which many system views have.
+                return clauses({ ...query, select, where: `${where ? `(${where}) AND ` : ""}ROWNUM <= ${rows}` });
+            }
+            // Without the hint, the server may sort the whole table for the first page instead of reading the key's index.
+            return `${clauses({ ...query, where, select: `/*+ FIRST_ROWS(${rows}) */ ${select}` })} FETCH FIRST ${rows} ROWS ONLY`;
+        },
         placing: placedBy(asOracleText),
         asShown: asOracleText,
+        beginning: (name, { type }, letters) =>
+            /^n?clob$/i.test(type) && letters <= mostOracleLetters ? `DBMS_LOB.SUBSTR(${name}, ${letters}, 1)` : undefined,
         textOf: (name, { kind }) => (kind === "text" ? name : `TO_CHAR(${name})`),
+        reads: `${oracleOrder} NLS_NUMERIC_CHARACTERS = '.,' NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS' NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SS.FF'
+            NLS_TIMESTAMP_TZ_FORMAT = 'YYYY-MM-DD HH24:MI:SS.FF TZH:TZM'`,
+        strictly: oracleOrder,
         like: (text, pattern) => `UPPER(${text}) LIKE UPPER(${pattern}) ESCAPE '!'`,
         commit: "COMMIT",
         rollback: "ROLLBACK",

@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 import { nvarchar, say, startScriptedSqlServer, textRows, types } from "../../tools/scriptedSqlServer.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import { valueInParts } from "../binary-value/binaryParts.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
 import { changedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
 import { changeText, writtenEdits } from "./changeGenerator/index.ts";
@@ -88,12 +89,29 @@ test.each(["mssql", "oracle"] as const)(
             return changeText(table, edit, write);
         });
         const written = writtenEdits(table, edits).map((edit) => ("sql" in edit ? edit.sql : expect.fail(edit.problem)));
-        for (const text of [queries.all(query).text, queries.count(query).text, ...pages, ...changes, ...written]) {
+        const { reads = "COMMIT", strictly = "COMMIT" } = explorerProviders[engine];
+        const parts = valueInParts(engine, table.path, data, () => "1 = 1");
+        for (const text of [queries.all(query).text, queries.count(query).text, ...pages, ...changes, ...written, reads, strictly, parts]) {
             expect(await errorsIn(engine, text), text).toEqual([]);
         }
         expect([...pages, ...changes].filter((text) => text.includes("drop table"))).toEqual([]);
     },
 );
+
+const oracleSql = (type: string, kind: ValueKind, value: string): string =>
+    explorerProviders.oracle.value({ type, kind }, value, { parameters: [] });
+
+test("Oracle gets complete times, and texts that equal a CHAR", () => {
+    expect(oracleSql("DATE", "timestamp", "2027-01-02")).toBe("CAST(timestamp '2027-01-02 00:00:00' AS DATE)");
+    expect(oracleSql("TIMESTAMP", "timestamp", "2027-01-02T10:30")).toBe("timestamp '2027-01-02 10:30:00'");
+    expect(oracleSql("TIMESTAMP WITH TIME ZONE", "instant", "2027-01-02 10:30:00.5 +01:00")).toBe(
+        "timestamp '2027-01-02 10:30:00.5 +01:00'",
+    );
+    expect(oracleSql("TIMESTAMP WITH LOCAL TIME ZONE", "instant", "2027-01-02 10:30:00 Europe/Berlin")).toBe(
+        "timestamp '2027-01-02 10:30:00 Europe/Berlin'",
+    );
+    expect(oracleSql("CHAR(5)", "text", "a'b")).toBe("'a''b'");
+});
 
 test("on SQL Server, what triggers change and return is not taken for the row itself", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));

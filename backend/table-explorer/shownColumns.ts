@@ -40,7 +40,7 @@ export class ShownColumns {
         key: readonly ResultColumn[] | undefined,
         hasWholeTexts = false,
     ) {
-        const { part, length } = binaryParts[engine];
+        const { part, length, size } = binaryParts[engine];
         const { beginning: beginningOf, uncut = (name) => name } = explorerProviders[engine];
         const names = columns.map(({ name }) => nameInSql(engine, name));
         this.count = columns.length;
@@ -48,7 +48,7 @@ export class ShownColumns {
         this.room = key ? 0 : mostWhole;
         this.long = columns.flatMap(({ type }, at) => (mayBeLong(type) && !this.whole.has(at) ? [at] : []));
         const beginning = (name: string): string => {
-            const bytes = part(name, 1, key ? shownBytes : readWithoutKey);
+            const bytes = part(name, 1, key ? shownBytes : Math.min(readWithoutKey, size));
             // A SQLite column may contain any type. Numbers must not be truncated, and the beginning of an empty blob would be NULL.
             return engine === "sqlite"
                 ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${uncut(name)} END`

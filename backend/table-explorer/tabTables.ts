@@ -113,8 +113,20 @@ export class TabTables {
         task: (session: BackendSession) => Promise<Result>,
     ): Promise<Result> {
         const { open, targetOf } = this.surroundings;
-        const key = keyOf(tab, way, (await targetOf(connection)).connection, database);
-        const ask = (): Promise<Result> => this.sessions.within(key, () => open(connection, database), task);
+        const target = await targetOf(connection);
+        const key = keyOf(tab, way, target.connection, database);
+        const openOwn = async (): Promise<BackendSession> => {
+            const session = await open(connection, database);
+            const { reads } = explorerProviders[target.connection.engine];
+            try {
+                await (reads && session.query(reads));
+                return session;
+            } catch (error) {
+                await session.close();
+                throw error;
+            }
+        };
+        const ask = (): Promise<Result> => this.sessions.within(key, openOwn, task);
         return ask().catch((error: unknown) => {
             // The session was closed because an earlier query couldn't be cancelled.
             if (error instanceof UnsentError) {

@@ -70,6 +70,8 @@ export interface TableExplorerProvider {
     hasLetterChoices?: boolean;
     /** Compares with a LIKE pattern, ignoring case. The pattern's special characters are escaped with `!`. */
     like(text: string, pattern: string): string;
+    /** Executed in each new session that reads rows for a tab. */
+    reads?: string;
     /** Executed before any changes. Without it, the server would truncate or convert values that don't fit. */
     strictly?: string;
     /**

@@ -1,4 +1,5 @@
 // SQL Server and Oracle have no read-only sessions. The login itself must be unable to do anything but read.
+import { quotedText } from "../../../language/sqlTexts.ts";
 import type { Judge } from "./judge.ts";
 
 /** Returns the login's rights beyond reading. */
@@ -16,6 +17,7 @@ where (p.name not like 'VIEW %' or p.name like '%CRYPTOGRAPHICALLY%') and p.name
     'SHOWPLAN', 'REFERENCES', 'UNMASK')
 order by p.name`;
 
+/** The role CONNECT, which most logins have, includes SET CONTAINER. */
 export const oracleRights = `
 select p.name from (
     select privilege name from session_privs
@@ -24,8 +26,8 @@ select p.name from (
         and t.owner not in (select username from all_users where oracle_maintained = 'Y')
     union select 'owner of ' || o.object_name from user_objects o where o.object_type in ('TABLE', 'FUNCTION', 'PACKAGE', 'PROCEDURE')
 ) p
-where p.name not in ('CREATE SESSION', 'READ ANY TABLE', 'SELECT ANY TABLE', 'SELECT ANY DICTIONARY', 'SELECT ANY SEQUENCE')
-    and p.name not like 'READ on %' and p.name not like 'SELECT on %' and rownum <= 3`;
+where p.name not in ('CREATE SESSION', 'SET CONTAINER', 'FLASHBACK ANY TABLE', 'READ ANY TABLE', 'SELECT ANY TABLE', 'SELECT ANY DICTIONARY', 'SELECT ANY SEQUENCE')
+    and p.name not like 'READ on %' and p.name not like 'SELECT on %' and p.name not like 'FLASHBACK on %' and rownum <= 3`;
 
 const judgeLogin =
     (rights: string): Judge =>
@@ -37,4 +39,17 @@ const judgeLogin =
     };
 
 export const judgeMssql = judgeLogin(mssqlRights);
-export const judgeOracle = judgeLogin(oracleRights);
+
+/** Programs with these names that everybody may run. Nobody can take such a right from a single login. */
+export const oraclePublicPrograms = (names: readonly string[]): string => `
+select t.table_schema || '.' || t.table_name from all_tab_privs t
+where t.grantee = 'PUBLIC' and t.privilege = 'EXECUTE' and t.table_name in (${names.map((name) => quotedText("oracle", name)).join(", ")})
+    and t.table_schema not in (select username from all_users where oracle_maintained = 'Y') and rownum <= 3`;
+
+export const judgeOracle: Judge = async (query, surroundings) => {
+    const reasons = await judgeLogin(oracleRights)(query, surroundings);
+    const names = new Set(query.names.flatMap(({ path }) => path).flatMap((name) => (name ? [name, name.toUpperCase()] : [])));
+    const { session, signal } = surroundings;
+    const found = reasons.length > 0 ? [] : await session.rows(oraclePublicPrograms([...names]), { signal });
+    return [...reasons, ...found.map(([name]) => `It may call ${String(name)}, which can change something.`)];
+};
