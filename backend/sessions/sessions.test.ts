@@ -239,6 +239,8 @@ test("a session whose process dies is shown as lost, keeps its rows, and is only
     // The window shows the rows as long as there is a run.
     await handlers.connect("tab", "shop");
     expect(watched.seen("tab")).toMatchObject({ state: { phase: "idle", run: state.run }, entries });
+    await handlers.connect("tab", "shopToRead");
+    expect(watched.seen("tab").state.run).toBeUndefined();
 });
 
 test("when the back end is killed, its sessions end, and the next start reports what was lost", async () => {

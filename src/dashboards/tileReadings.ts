@@ -129,7 +129,8 @@ export async function readTile({ id, tileType, connection, database, sql, pace }
         if (isNewest()) {
             const { message, category } = error as Failure;
             const at = Date.now();
-            const isFinal = connectionOf(connection)?.engine !== "sqlite" && outageAfter(error, undefined).nextTry === undefined;
+            const isFinal =
+                pace === 0 || (connectionOf(connection)?.engine !== "sqlite" && outageAfter(error, undefined).nextTry === undefined);
             // Only a failure to connect has a category.
             const nextTry = at + 1000 * (category === undefined ? pace : Math.min(pace, awayPace));
             put(id, { rows: readingOf(id).rows, failure: { text: message, at, ...(!isFinal && { nextTry }) } });

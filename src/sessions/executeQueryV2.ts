@@ -44,7 +44,13 @@ export async function executeQueryV2(
     const cancel = (): void => void cancelExecution(id);
     signal?.addEventListener("abort", cancel, { once: true });
     const isEnough = ({ entries }: Session): boolean => entries.some((entry) => entry.kind === "result" && entry.rows >= enoughRows);
-    let stopWatching: (() => void) | undefined;
+    const stopWatching = useSessionStore.subscribe(() => {
+        const session = sessionOf(id);
+        if (session.state.phase === "running" && isEnough(session)) {
+            stopWatching();
+            cancel();
+        }
+    });
     try {
         if (sessionOf(id).state.phase !== "idle") {
             await sessionRequests.connect(id, connection, database, onlyReads).catch((error: Error & Failure) => {
@@ -55,13 +61,6 @@ export async function executeQueryV2(
         }
         signal?.throwIfAborted();
         await runStatements(id, [typeof statement === "string" ? { text: statement } : statement]);
-        stopWatching = useSessionStore.subscribe(() => {
-            const session = sessionOf(id);
-            if (session.state.phase === "running" && isEnough(session)) {
-                stopWatching!();
-                cancel();
-            }
-        });
         const session = await runEnded(id);
         signal?.throwIfAborted();
         const error = session.entries.find((entry) => entry.kind === "message" && entry.severity === "error");
@@ -70,7 +69,7 @@ export async function executeQueryV2(
         }
         return session;
     } finally {
-        stopWatching?.();
+        stopWatching();
         signal?.removeEventListener("abort", cancel);
     }
 }
