@@ -61,6 +61,8 @@ test.each([
     await open("Users", ...way);
     await window.page.getByRole("searchbox", { name: "Find an object" }).fill(object);
     await row(object).waitFor();
+    // Enter goes to the match, not to the connection above it.
+    await window.page.getByRole("treeitem", { selected: true }).getByText(object, { exact: true }).waitFor();
 });
 
 test.runIf(postgresql)("an index shows its size when the group of indexes is opened", async () => {

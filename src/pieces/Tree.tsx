@@ -55,6 +55,8 @@ export function Tree<Item extends TreeNode>({
     const [{ top, height }, setView] = useState({ top: 0, height: 600 });
     const box = useRef<HTMLDivElement>(null);
     const typed = useRef({ text: "", at: 0 });
+    /** Whether to select the first match once it is there. Otherwise Enter would open the connection above it. */
+    const isSought = useRef(false);
     const wanted = useDeferredValue(filter);
     const rows = useMemo(() => treeRows(roots, isOpen, wanted, maySeek), [roots, isOpen, wanted, maySeek]);
     const chosen = Math.max(
@@ -71,11 +73,25 @@ export function Tree<Item extends TreeNode>({
         return () => observer.disconnect();
     }, []);
 
+    useEffect(() => {
+        isSought.current = wanted !== "";
+    }, [wanted]);
+    useEffect(() => {
+        const first = rows.find(({ isFit }) => isFit);
+        if (first && isSought.current) {
+            isSought.current = false;
+            if (!rows[chosen]!.isFit) {
+                setChosenId(first.node.id);
+            }
+        }
+    }, [rows, chosen]);
+
     useEffect(() => rows.forEach(({ node, state }) => typeof state === "string" && need?.(node)), [rows, need]);
 
     function goTo(index: number): void {
         const at = Math.max(0, Math.min(index, rows.length - 1));
         const element = box.current!;
+        isSought.current = false;
         setChosenId(rows[at]?.node.id);
         // The row itself may not be in the page yet.
         element.scrollTop = Math.max((at + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, at * rowHeight));

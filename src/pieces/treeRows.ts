@@ -25,6 +25,8 @@ export interface TreeRow<Item extends TreeNode = TreeNode> {
     position: number;
     siblings: number;
     isOpen: boolean;
+    /** Whether the node or one above it matches the filter. Other rows only lead to a match. */
+    isFit: boolean;
     /** The number of visible children, if a filter hides others. */
     found?: number;
     /** Shown instead of the children. "unasked" means that the user left the node open, but its children haven't been loaded. */
@@ -75,7 +77,7 @@ export function treeRows<Item extends TreeNode>(
             const isMeantOpen = node.children !== undefined && isOpen(node.id);
             const children = isMeantOpen || (!isFit && maySeek(node)) ? node.children?.() : undefined;
             const isNodeOpen = isMeantOpen && children !== undefined;
-            const row: TreeRow<Item> = { node, level, position: shown.length + 1, siblings: 0, isOpen: isNodeOpen };
+            const row: TreeRow<Item> = { node, level, position: shown.length + 1, siblings: 0, isOpen: isNodeOpen, isFit };
             const at = rows.push(row);
             let found = 0;
             if (Array.isArray(children)) {
