@@ -24,5 +24,6 @@ test("nothing inside a name or a string can end its quotes", () => {
     expect(quotedText("pgsql", "it's \\")).toBe("'it''s \\'");
     expect(quotedText("mysql", "it's \\")).toBe("'it''s \\\\'");
     expect(accountInSql("sh\\op@home@%")).toBe("'sh\\\\op@home'@'%'");
-    expect(textInSql("oracle", "x".repeat(1301))).toBe(`to_clob('${"x".repeat(1300)}') || to_clob('x')`);
+    expect(textInSql("oracle", "x".repeat(1301))).toBe(`to_clob('${"x".repeat(1300)}')\n|| to_clob('x')`);
+    expect(textInSql("oracle", "it's;\n\n")).toBe("'it''s;' || chr(10)\n|| '' || chr(10)\n|| ''");
 });

@@ -14,6 +14,12 @@ export function quotedText(engine: EngineId, text: string): string {
 
 const hexOf = (text: string): string => Array.from(new TextEncoder().encode(text), (byte) => byte.toString(16).padStart(2, "0")).join("");
 
+/**
+ * SQL*Plus ends a statement at a line that is empty or ends with a semicolon, and joins lines after a hyphen, even inside a literal. So the
+ * text's own line breaks are written as a function.
+ */
+const oracleLiteral = (text: string): string => quotedText("oracle", text).replaceAll("\n", "' || chr(10)\n|| '");
+
 /** Returns an expression for exactly this text, of any length and with any characters. */
 export function textInSql(engine: EngineId, text: string): string {
     switch (engine) {
@@ -25,7 +31,10 @@ export function textInSql(engine: EngineId, text: string): string {
         case "oracle": {
             // A literal can have 4000 bytes, and each UTF-16 unit takes at most three of them.
             const parts = text.match(/[^]{1,1300}(?![\udc00-\udfff])/g) ?? [""];
-            return parts.length === 1 ? quotedText(engine, text) : parts.map((part) => `to_clob(${quotedText(engine, part)})`).join(" || ");
+            return parts.length === 1
+                ? oracleLiteral(text)
+                : // SQL*Plus ignores lines with more than 2499 characters.
+                  parts.map((part) => `to_clob(${oracleLiteral(part)})`).join("\n|| ");
         }
         default:
             return quotedText(engine, text);

@@ -8,6 +8,9 @@ const mostRows: Record<EngineId, number> = { mssql: 500, mysql: 500, oracle: 1, 
 /** In UTF-16 units. A new statement begins after this much text, which is well below the servers' limits. */
 const enoughText = 500_000;
 
+/** SQL*Plus ignores lines with more than 2499 characters. */
+const longOracleLine = 2000;
+
 /** Writes the rows as INSERT statements for `table`, whose name is used exactly as given. */
 export function insertStatements({ columns, engine }: TextResult, table: string): TextWriter {
     const names = columns.map(({ name }) => quotedName(engine, name)).join(", ");
@@ -17,7 +20,9 @@ export function insertStatements({ columns, engine }: TextResult, table: string)
         // Otherwise Oracle's console would ask for a value at each "&".
         begin: engine === "oracle" ? "SET DEFINE OFF\n" : "",
         row(cells, before) {
-            const values = `(${cells.map((value, at) => valueSql(engine, columns[at]!, value)).join(", ")})`;
+            const written = cells.map((value, at) => valueSql(engine, columns[at]!, value));
+            const isLong = engine === "oracle" && written.reduce((sum, value) => sum + value.length, 0) > longOracleLine;
+            const values = `(${written.join(isLong ? ",\n" : ", ")})`;
             const isFirst = before === 0 || rows === mostRows[engine] || length > enoughText;
             rows = isFirst ? 1 : rows + 1;
             length = isFirst ? values.length : length + values.length;
