@@ -16,7 +16,7 @@ import { aName, aType, type WordOrder } from "./wordOrder.ts";
 
 export interface Offer {
     text: string;
-    kind: "column" | "function" | "keyword" | "table" | "type" | "value" | "variable";
+    kind: "column" | "function" | "keyword" | "schema" | "table" | "type" | "value" | "variable";
     /** The text to insert, if it isn't the name itself. */
     written?: string;
     /** The type of a column or a variable, or the source of the column. */
@@ -40,6 +40,8 @@ export interface Completion {
     names: { kinds: NameKind[]; score: number };
     /** Tables whose columns would fit, but aren't in the script. */
     columnsOf: { table: readonly string[]; score: number; of?: Owner }[];
+    /** Whether the columns may belong to a table that the query only names further on. */
+    precedesTables?: boolean;
 }
 
 /** The names for the rows that a statement changes. */
@@ -278,6 +280,7 @@ export class Completer {
             const members = found.offers.length + found.columnsOf.length > 0 ? [] : membersOf(engine, name, variables);
             return members.length > 0 ? listOf(members) : found;
         }
+        const defined = ownNames.definedAt(start);
         const attributes = attributesBehind(engine, before, variables);
         if (attributes) {
             return listOf(attributes);
@@ -291,8 +294,13 @@ export class Completer {
         const declared = [...place.parameters, ...variables];
         const takesOnlyVariables = declared.length > 0 && isVariablePlace(before, engine, isInRoutine);
         const kinds = new Set(
-            takesOnlyVariables ? ["variable" as const] : (sureKinds(before, isInRoutine) ?? expected?.kinds ?? guessedKinds(before)),
+            takesOnlyVariables
+                ? ["variable" as const]
+                : (sureKinds(before, isInRoutine) ?? expected?.kinds ?? guessedKinds(before, !finder && this.isOperand(before.at(-1)))),
         );
+        if (defined) {
+            kinds.add("column");
+        }
         if (kinds.has("column") && clauseBefore(before, namesTables) === "SELECT") {
             // `SELECT t.*` may name a table here, but someone who has typed a first letter hardly means one of all the tables in the
             // database.
@@ -321,8 +329,10 @@ export class Completer {
             }
         } else if (!kinds.has("new")) {
             // Without a grammar, only words that are common in such a place are offered before anything is typed.
+            const isAnyLikely = isAsked && !(beginsValue.test(before.at(-1)?.key ?? "") && !isInDefinition(before));
+            const values = new Set(isAsked ? usualFunctions[engine] : []);
             add(
-                [...keywords.keywords].filter((word) => isAsked || likelihoods.has(word)),
+                [...keywords.keywords].filter((word) => isAnyLikely || likelihoods.has(word) || values.has(word)),
                 "keyword",
             );
         }
@@ -354,6 +364,8 @@ export class Completer {
                 .slice(-2)
                 .map(({ key }) => key)
                 .join(" ");
+            // Nearly every HAVING begins with one of these.
+            const isBest = (word: string): boolean => last.endsWith("HAVING") && ofRows.test(word.toUpperCase());
             usual.unshift(...(isAsked ? (usualWordsBehind.find(([behind]) => behind.test(last))?.[1] ?? []) : []));
             offers.push(
                 ...usual
@@ -361,12 +373,17 @@ export class Completer {
                     .map((word, index) => ({
                         text: word,
                         kind: keywords.keywords.has(word) ? ("keyword" as const) : ("function" as const),
-                        score: nameScore - 0.6 - index / 1000,
+                        score: nameScore - (isBest(word) ? -0.6 : 0.6) - index / 1000,
                     })),
             );
         }
         if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
             offers.push(...variableOffers(declared, before, nameScore));
+        }
+        if (takesValue) {
+            // Above the columns: a query that names its results usually sorts by them.
+            const results = namesResults[engine].test(clauseBefore(before, clause) ?? "") ? ownNames.resultsAt(start) : [];
+            offers.push(...results.map((column) => offerOf(column, "column", nameScore + 0.5)));
         }
         const common = commonColumns(before, () => ownNames.sourcesAt(start)[0] ?? [], known);
         offers.push(...common.map((column) => offerOf(column, "column", mostLikely + nameScore)));
@@ -374,10 +391,12 @@ export class Completer {
         offers.push(
             ...(procedure ? parametersOf(reader.text, procedure) : []).map((one) => offerOf(one, "variable", mostLikely + nameScore)),
         );
+        let precedesTables = false;
         if (takesValue) {
-            const readable = isInValues(before) ? [] : ownNames.sourcesAt(start);
+            const readable = defined ? [[defined]] : isInValues(before) ? [] : ownNames.sourcesAt(start);
             const mayReadMore = !isInValues(before) && !holdsNoColumns.test(lastHead(before));
             if (readable.length === 0 && mayReadMore) {
+                precedesTables = kinds.has("column") && clauseBefore(before, namesTables) === "SELECT";
                 // People write the columns before the table.
                 for (const { name, columns = [] } of known) {
                     const ofTable = columns.map(({ type = "", ...column }) => ({ ...column, type: `${type} ${name}`.trim() }));
@@ -390,8 +409,10 @@ export class Completer {
                     const columns = columnsOfSource(source, known);
                     const of = { name: source.written ?? source.name, distance };
                     offers.push(...(columns ?? []).map((column) => ({ ...offerOf(column, "column", score), of })));
-                    // Nobody needs help with one or two letters.
-                    offers.push({ text: source.name, kind: "table", score: score - (source.name.length > 2 ? 0.5 : 0.7) });
+                    if (!defined) {
+                        // Nobody needs help with one or two letters.
+                        offers.push({ text: source.name, kind: "table", score: score - (source.name.length > 2 ? 0.5 : 0.7) });
+                    }
                     if (!columns && source.table) {
                         columnsOf.push({ table: source.table, score, of });
                     }
@@ -410,7 +431,14 @@ export class Completer {
                 ...sources.map((word, index) => ({ text: word, kind: "function" as const, score: nameScore - 0.3 - index / 1000 })),
             );
         }
-        return { offers: best(offers), names: { kinds: [...kinds], score: nameScore }, columnsOf };
+        return { offers: best(offers), names: { kinds: [...kinds], score: nameScore }, columnsOf, precedesTables };
+    }
+
+    /** Whether a word is a complete value or name, so that another one can't follow. */
+    private isOperand(word: Word | undefined): boolean {
+        const { keywords } = this.knowledge;
+        const isName = word?.kind === "word" && !keywords.keywords.has(word.key) && !this.types.has(word.key);
+        return word !== undefined && (isName || word.key === ")" || word.kind === "name" || word.kind === "string");
     }
 
     /** Returns what people write in place of a value, most likely first: common functions, and those already in the text. */
@@ -602,6 +630,21 @@ function clauseBefore(before: readonly Word[], wanted: RegExp): string | undefin
     return undefined;
 }
 
+/** The clauses that may use the names of a query's results. */
+const namesResults: Record<EngineId, RegExp> = {
+    mssql: /^ORDER$/,
+    oracle: /^ORDER$/,
+    pgsql: /^(?:GROUP|ORDER)$/,
+    mysql: /^(?:GROUP|HAVING|ORDER)$/,
+    sqlite: /^(?:GROUP|HAVING|ORDER)$/,
+};
+
+/** A value or a name must follow these. */
+const beginsValue = /^(?:[(,=<>+*/|%-]|AND|BY|CASE|DISTINCT|ELSE|HAVING|NOT|ON|OR|SELECT|THEN|WHEN|WHERE)$/;
+
+/** Whether a position is in a list of columns with their types. */
+const isInDefinition = (before: readonly Word[]): boolean => /^(?:ALTER|CREATE)$/.test(clauseBefore(before, beginsStatement) ?? "");
+
 /** Except for SELECT, the last of these words is followed by a statement's tables. */
 const namesTables = /^(?:DELETE|EXEC|EXECUTE|FROM|INSERT|INTO|JOIN|MERGE|SELECT|UPDATE|USING|;)$/;
 
@@ -776,6 +819,7 @@ const surePlaces: readonly (readonly [behind: RegExp, kind: NameKind])[] = [
     [/\bTRIGGER\b.* (?:INSERT|UPDATE|DELETE) ON$/, "table"],
     [/\b(?:DROP|ALTER) FUNCTION(?: IF EXISTS)?$/, "function"],
     [/^CALL$/, "procedure"],
+    [/\bCAST \( (?:[^() ]+ )+AS$/, "type"],
 ];
 /** In words. */
 const longestSurePlace = 12;
@@ -797,13 +841,17 @@ function sureKinds(before: readonly Word[], isInRoutine: boolean): ReadonlySet<N
 }
 
 /** Returns the kinds of names that fit, judging by the previous words. */
-function guessedKinds(before: readonly Word[]): ReadonlySet<NameKind> {
-    const [beforeLast, last = ""] = before.slice(-2).map(({ key }) => key);
-    if (wantsTable.test(last) || (last === "," && clauseBefore(before, /^(?:FROM|GROUP|ORDER|SELECT|SET|VALUES|WHERE|;)$/) === "FROM")) {
+function guessedKinds(before: readonly Word[], isBehindOperand: boolean): ReadonlySet<NameKind> {
+    const { key: last = "" } = before.at(-1) ?? {};
+    const source = clauseBefore(before, /^(?:CREATE|FROM|GROUP|ORDER|SELECT|SET|VALUES|WHERE|WITH|;)$/);
+    if (wantsTable.test(last) || (last === "," && source === "FROM")) {
         return new Set(["table"]);
     }
-    const isNew = last === "AS" && beforeLast !== ")";
-    return new Set<NameKind>(before.length === 0 ? [] : isNew ? ["new"] : ["column", "type"]);
+    if (last === "AS") {
+        return new Set<NameKind>(source === "FROM" || source === "SELECT" ? ["new"] : []);
+    }
+    const isComplete = isBehindOperand && !isInDefinition(before);
+    return new Set<NameKind>(before.length === 0 || isComplete ? [] : ["column", "type"]);
 }
 
 /** Returns each word once, best first. A column appears once for each of its sources. */

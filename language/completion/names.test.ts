@@ -93,6 +93,8 @@ test("columns that several sources have are qualified, except for those of the n
         ofSource("title", "f"),
         ofSource("id", "f"),
         ofSource("ID", "outer", 1),
+        { text: "TITLE", kind: "function", score: 1 } as const,
     ];
-    expect(withOwners(offers).map(({ text, written = text }) => written)).toEqual(["f.film_id", '"I".film_id', "title", "id", "outer.ID"]);
+    const written = ["f.film_id", '"I".film_id', "title", "id", "outer.ID", "TITLE"];
+    expect(withOwners(offers).map((offer) => offer.written ?? offer.text)).toEqual(written);
 });

@@ -9,7 +9,8 @@ export function withOwners(offers: readonly Offer[]): Offer[] {
     }
     return offers.map((offer) => {
         const { text, written = text, of } = offer;
-        const isClear = owners.get(text.toUpperCase())!.every((other) => other.name === of?.name || other.distance > of!.distance);
-        return !of || isClear ? offer : { ...offer, text: `${of.name}.${text}`, written: `${of.name}.${written}` };
+        // A function or a keyword may have the name of a column.
+        const isClear = !of || owners.get(text.toUpperCase())!.every((other) => other.name === of.name || other.distance > of.distance);
+        return isClear ? offer : { ...offer, text: `${of.name}.${text}`, written: `${of.name}.${written}` };
     });
 }

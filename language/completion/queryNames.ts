@@ -31,6 +31,8 @@ const noAlias = setOf(`
     INNER INSERT INTERSECT INTO JOIN LATERAL LEFT LIMIT LOOP MINUS MODEL NATURAL OFFSET ON OPTION OR ORDER OUTER OUTPUT PARTITION PIVOT
     QUALIFY RETURN RETURNING RIGHT SELECT SET START STRAIGHT_JOIN TABLESAMPLE THEN UNION UNPIVOT UPDATE USE USING VALUES WHEN WHERE WHILE
     WINDOW WITH`);
+/** In ALTER TABLE, one of the table's columns follows. */
+const changesColumn = /(?:^| )(?:AFTER|CHANGE|MODIFY|(?:ALTER|CHANGE|DROP|MODIFY|RENAME) COLUMN(?: IF EXISTS)?)$/;
 const setOperators = setOf("UNION EXCEPT INTERSECT MINUS");
 const endsSources = setOf("WHERE SET GROUP ORDER HAVING VALUES SELECT LIMIT");
 const endsColumns = setOf("FROM INTO UNION EXCEPT INTERSECT MINUS WHERE");
@@ -213,7 +215,14 @@ export class QueryNames {
         return this.outputBetween(bracket + 1, this.endOf(bracket), bracket);
     }
 
-    private outputBetween(start: number, end: number, bracket: number): Column[] {
+    /** Returns the names that the query around a position gives to its results: `SELECT a + b AS total`. */
+    public resultsAt(offset: number): Column[] {
+        const last = this.words.findLastIndex(({ start }) => start < offset);
+        const bracket = this.key(last) === "(" ? last : (this.outer[last] ?? -1);
+        return this.outputBetween(bracket + 1, last, bracket, (index) => !/^(?:ALL|DISTINCT|SELECT|[.,])$/.test(this.key(index - 1)));
+    }
+
+    private outputBetween(start: number, end: number, bracket: number, isWanted: (index: number) => boolean = () => true): Column[] {
         let index = start;
         while (index < end && !(this.outer[index] === bracket && this.key(index) === "SELECT")) {
             index++;
@@ -221,7 +230,7 @@ export class QueryNames {
         const columns: Column[] = [];
         for (index++; index < end && !endsColumns.has(this.key(index)); index++) {
             const isLast = index + 1 >= end || this.key(index + 1) === "," || endsColumns.has(this.key(index + 1));
-            if (this.outer[index] === bracket && isLast && this.isName(index) && this.key(index) !== "END") {
+            if (this.outer[index] === bracket && isLast && this.isName(index) && this.key(index) !== "END" && isWanted(index)) {
                 columns.push(this.columnAt(index));
             }
             if (this.key(index) === "(") {
@@ -266,6 +275,42 @@ export class QueryNames {
             this.readSource(at, found);
         }
         return found[0];
+    }
+
+    /** Returns the table whose columns a definition names at a position: `INDEX i ON t (`, `REFERENCES t (`, `ALTER TABLE t DROP COLUMN `. */
+    public definedAt(offset: number): Source | undefined {
+        const last = this.words.findLastIndex(({ start }) => start < offset);
+        const bracket = this.key(last) === "(" ? last : (this.outer[last] ?? -1);
+        let name = this.key(bracket - 2) === "USING" ? bracket - 3 : bracket - 1;
+        while (this.key(name - 1) === ".") {
+            name -= 2;
+        }
+        const isIndexed = this.key(name - 1) === "ON" && this.words.slice(0, name).some(({ key }) => key === "INDEX");
+        if (bracket > 0 && (this.key(name - 1) === "REFERENCES" || isIndexed)) {
+            return this.tableAt(name);
+        }
+        const start = this.words.findIndex(({ key }, index) => key === "TABLE" && /^(?:ALTER|CREATE)$/.test(this.key(index - 1))) + 1;
+        const behind = this.words.slice(Math.max(0, last - 3), last + 1).map(({ key }) => key);
+        const isKey = bracket > 1 && [bracket - 1, bracket - 2].some((index) => /^(?:CHECK|INDEX|KEY|UNIQUE)$/.test(this.key(index)));
+        const isChanged = this.key(start - 2) === "ALTER" && changesColumn.test(behind.join(" "));
+        if (start === 0 || !(isKey || isChanged)) {
+            return undefined;
+        }
+        const beside = this.words.findIndex(({ key }, index) => index >= start && !/^(?:EXISTS|IF|NOT|ONLY)$/.test(key));
+        return beside < 0 ? undefined : this.tableAt(beside);
+    }
+
+    /** Returns a table by its name in a definition, where it has no alias. */
+    private tableAt(start: number): Source | undefined {
+        const table: string[] = [];
+        let index = start;
+        for (; this.isName(index); index += 2) {
+            table.push(this.nameAt(index));
+            if (this.key(index + 1) !== ".") {
+                return { name: table.at(-1)!, written: this.writtenAt(index), table };
+            }
+        }
+        return undefined;
     }
 
     /** Returns the common table expressions. */

@@ -24,7 +24,14 @@ const usualWords: Record<EngineId, UsualWords> = {
         behind: { "EXCEPTION WHEN": "OTHERS NO_DATA_FOUND TOO_MANY_ROWS DUP_VAL_ON_INDEX" },
     },
     pgsql: { values: "EXCLUDED", behind: { LANGUAGE: "PLPGSQL SQL" } },
-    mysql: { behind: { "ENGINE =": "InnoDB MyISAM MEMORY" } },
+    mysql: {
+        behind: {
+            "": "SELECT",
+            "ENGINE =": "InnoDB MyISAM MEMORY",
+            DEFAULT: "CURRENT_TIMESTAMP NULL",
+            "ON UPDATE": "CURRENT_TIMESTAMP CASCADE",
+        },
+    },
     sqlite: {
         behind: {
             PRAGMA: "foreign_keys table_info journal_mode user_version integrity_check index_list synchronous",

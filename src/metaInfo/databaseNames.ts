@@ -1,5 +1,5 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import type { Column, ObjectName, SchemaObject, Table, View } from "../../backend/metaInfo/schemaModel.ts";
+import { objectKey, type Column, type ObjectName, type SchemaObject, type Table, type View } from "../../backend/metaInfo/schemaModel.ts";
 import type { Completion, Offer } from "../../language/parseClient.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
@@ -7,7 +7,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { sessionOf } from "../sessions/sessionStore.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
-import { databaseOf, followDatabase, loadObjects, metaInfoRequests } from "./metaInfoStore.ts";
+import { databaseOf, followDatabase, listDatabases, loadObjects, metaInfoRequests, useMetaInfoStore } from "./metaInfoStore.ts";
 
 /** In milliseconds. How long completion waits for the back end. The editor asks again with the next letter. */
 const patience = 50;
@@ -16,11 +16,16 @@ const mostNames = 200;
 
 type WithColumns = Table | View;
 
+/** Where a script's names lead. */
+interface ScriptPlace extends DatabasePlace {
+    isConnected: boolean;
+}
+
 /** Engines whose connections can start in any of several databases. The others have only one. */
 export const namesDatabase = ({ engine }: SavedConnection): boolean => engine === "mssql" || engine === "mysql" || engine === "pgsql";
 
 /** Returns undefined for a script without a connection. Starts to watch the database, which is only read if the tab is connected. */
-function placeOf(tabId: string): DatabasePlace | undefined {
+function placeOf(tabId: string): ScriptPlace | undefined {
     const state = useWorkspaceStore.getState().getTab(tabId)?.state as { connection?: string; database?: string } | undefined;
     const connection = connectionOf(state?.connection);
     if (!connection) {
@@ -34,7 +39,7 @@ function placeOf(tabId: string): DatabasePlace | undefined {
     const next = state?.database ?? connection.database;
     const database = namesDatabase(connection) ? (isConnected ? (last ?? next) : (next ?? last)) : undefined;
     followDatabase(connection.id, database, isConnected);
-    return { connection, database };
+    return { connection, database, isConnected };
 }
 
 /** Loads the names before the user types them. */
@@ -68,16 +73,59 @@ const soon = <Value>(promise: Promise<Value>): Promise<Value | undefined> =>
 
 const hasColumns = (object: SchemaObject): object is WithColumns => "columns" in object;
 
-/** Finds tables and views by their names in a statement, with or without a schema. */
-async function tablesNamed({ connection, database }: DatabasePlace, paths: readonly (readonly string[])[]): Promise<WithColumns[]> {
-    const { names } = databaseOf(connection.id, database);
-    const named = names.filter(
-        ({ kind, schema, name }) =>
-            (kind === "table" || kind === "view" || kind === "materialized view")
-            && paths.some((path) => isSame(path.at(-1)!, name) && (path.length === 1 || isSame(path.at(-2)!, schema))),
+/** The databases on the server. Empty until they have been read. */
+function databasesBeside({ connection, isConnected }: ScriptPlace): readonly string[] {
+    const list = useMetaInfoStore.getState().lists.get(connection.id);
+    if (list === undefined && isConnected && namesDatabase(connection)) {
+        void listDatabases(connection.id);
+    }
+    return Array.isArray(list) ? list : [];
+}
+
+/**
+ * Finds what stands before a name's last dot: a schema, or another database as in `hr.staff` in MySQL and `hr.dbo.staff` in SQL Server.
+ * Returns undefined if there is no such database.
+ */
+function placeBehind(place: ScriptPlace, owners: readonly string[]): { place: ScriptPlace; schema?: string } | undefined {
+    const { connection } = place;
+    const ownersOfDatabase = { mysql: 1, mssql: 2 }[connection.engine as string] ?? Infinity;
+    const schema = connection.engine === "mysql" ? undefined : owners.at(-1);
+    const named = owners.at(-ownersOfDatabase);
+    if (owners.length < ownersOfDatabase || named === undefined || isSame(named, place.database ?? "")) {
+        return { place, schema };
+    }
+    const database = databasesBeside(place).find((other) => isSame(other, named));
+    if (database === undefined) {
+        return undefined;
+    }
+    followDatabase(connection.id, database, place.isConnected);
+    return { place: { ...place, database }, schema };
+}
+
+interface FoundTable {
+    place: DatabasePlace;
+    table: WithColumns;
+}
+
+/** The schema whose objects need no qualifier. */
+const usualSchema = ({ engine }: SavedConnection): string | undefined => ({ mssql: "dbo", pgsql: "public" })[engine as string];
+
+/** Finds a table or view by its name in a statement, with or without a schema. */
+async function tableNamed(from: ScriptPlace, path: readonly string[]): Promise<FoundTable | undefined> {
+    const { place, schema } = placeBehind(from, path.slice(0, -1)) ?? {};
+    if (!place) {
+        return undefined;
+    }
+    const { connection, database } = place;
+    const named = databaseOf(connection.id, database).names.filter(
+        (object) =>
+            kindOffered[object.kind] === "table"
+            && isSame(object.name, path.at(-1)!)
+            && (schema === undefined || isSame(object.schema, schema)),
     );
-    const objects = named.length > 0 ? await soon(loadObjects(connection.id, database, named)) : [];
-    return (objects ?? []).filter(hasColumns);
+    const object = named.find((one) => one.schema === usualSchema(connection)) ?? named[0];
+    const [table] = (object && (await soon(loadObjects(connection.id, database, [object])))) ?? [];
+    return table && hasColumns(table) ? { place, table } : undefined;
 }
 
 const kindOffered: Partial<Record<ObjectName["kind"], "table" | "function" | "procedure">> = {
@@ -97,35 +145,68 @@ function objectOffers(
     fits: (object: ObjectName) => boolean,
     withSchema: boolean,
 ): Offer[] {
-    const { names } = databaseOf(connection.id, database);
-    const usual = { mssql: "dbo", pgsql: "public" }[connection.engine as string];
-    return names
-        .filter((object) => kindOffered[object.kind] && fits(object))
-        .map((object) => ({ object, far: distance(object.name, typed) }))
-        .filter(({ far }) => far < Infinity)
-        .toSorted((one, other) => one.far - other.far)
-        .slice(0, mostNames)
-        .map(({ object: { kind, schema, name }, far }) => ({
-            text: name,
-            written:
-                withSchema && schema !== "" && schema !== usual && namesDatabase(connection) && connection.engine !== "mysql"
-                    ? `${nameInSql(connection.engine, schema)}.${nameInSql(connection.engine, name)}`
-                    : nameInSql(connection.engine, name),
-            kind: kindOffered[kind] === "table" ? "table" : "function",
-            detail: schema,
-            score: score - far / 10,
-        }));
+    const { names, objects } = databaseOf(connection.id, database);
+    const usual = usualSchema(connection);
+    return (
+        names
+            .filter((object) => kindOffered[object.kind] && fits(object))
+            // People use the same few tables again and again. The columns of those have been loaded.
+            .map((object) => ({ object, far: distance(object.name, typed) + (objects.has(objectKey(object)) ? 0 : 0.3) }))
+            .filter(({ far }) => far < Infinity)
+            .toSorted((one, other) => one.far - other.far)
+            .slice(0, mostNames)
+            .map(({ object: { kind, schema, name }, far }) => ({
+                text: name,
+                written:
+                    withSchema && schema !== "" && schema !== usual && namesDatabase(connection) && connection.engine !== "mysql"
+                        ? `${nameInSql(connection.engine, schema)}.${nameInSql(connection.engine, name)}`
+                        : nameInSql(connection.engine, name),
+                kind: kindOffered[kind] === "table" ? "table" : "function",
+                detail: schema,
+                score: score - far / 10,
+            }))
+    );
+}
+
+/** The schemas of the database. In MySQL, these are the server's databases. */
+function schemaOffers(place: ScriptPlace, typed: string, score: number): Offer[] {
+    const { connection, database } = place;
+    const schemas =
+        connection.engine === "mysql"
+            ? databasesBeside(place)
+            : new Set(databaseOf(connection.id, database).names.flatMap(({ kind, schema }) => (kindOffered[kind] ? schema : [])));
+    return [...schemas]
+        .map((name) => ({ name, far: distance(name, typed) }))
+        .filter(({ name, far }) => name !== "" && far < Infinity)
+        .map(({ name, far }) => ({ text: name, written: nameInSql(connection.engine, name), kind: "schema", score: score - far / 10 }));
+}
+
+/** The columns of the tables that were used before, for a query that doesn't name its tables yet. */
+function usedColumns({ connection, database }: DatabasePlace, typed: string, score: number): Offer[] {
+    const found = new Map<string, Offer>();
+    for (const object of databaseOf(connection.id, database).objects.values()) {
+        for (const { name } of hasColumns(object) ? object.columns : []) {
+            const far = distance(name, typed);
+            if (far < Infinity) {
+                const written = nameInSql(connection.engine, name);
+                found.set(name, { text: name, written, kind: "column", detail: object.name, score: score - far / 10 });
+            }
+        }
+    }
+    return [...found.values()].toSorted((one, other) => other.score - one.score).slice(0, mostNames);
 }
 
 const behindComparison = /([\w$#\u0080-\uFFFF]+)["`\]]?\s*(?:=|<>|!=|\bin\s*\()\s*(?:'[^']*'\s*,\s*)*$/i;
 
 /** The allowed values of a column, for completion after a comparison. */
-async function valueOffers({ connection, database }: DatabasePlace, before: string, tables: readonly WithColumns[]): Promise<Offer[]> {
+async function valueOffers(before: string, tables: readonly FoundTable[]): Promise<Offer[]> {
     const [, column] = behindComparison.exec(before) ?? [];
-    const table = column === undefined ? undefined : tables.find(({ columns }) => columns.some(({ name }) => isSame(name, column)));
-    if (!table) {
+    const found = column === undefined ? undefined : tables.find(({ table }) => table.columns.some(({ name }) => isSame(name, column)));
+    if (!found) {
         return [];
     }
+    const { table, place } = found;
+    const { connection, database } = place;
     const { name } = table.columns.find((other) => isSame(other.name, column!))!;
     const values = await soon(metaInfoRequests.columnValues(connection.id, database, table, name));
     return (values ?? []).map((value, at) => ({
@@ -136,7 +217,8 @@ async function valueOffers({ connection, database }: DatabasePlace, before: stri
     }));
 }
 
-const owner = /([\w$#\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
+const qualifiers = /(?:(?:[\w$#\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*)+$/;
+const qualifier = /"[^"]+"|\[[^\]]+\]|`[^`]+`|[^\s.]+/g;
 
 /** Adds names from the database to the completions of a script. `before` is the text before the word that is being typed. */
 export async function withDatabaseNames(tabId: string, completion: Completion, before: string, typed: string): Promise<Completion> {
@@ -144,35 +226,52 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
     if (!place) {
         return completion;
     }
-    const { names, columnsOf } = completion;
-    const tables = await tablesNamed(
-        place,
-        columnsOf.map(({ table }) => table),
-    );
-    const offers = [...completion.offers, ...(await valueOffers(place, before, tables))];
-    for (const { table, score, of } of columnsOf) {
-        const known = tables.find(({ name }) => isSame(name, table.at(-1)!));
+    const { names, columnsOf, precedesTables } = completion;
+    const tables = await Promise.all(columnsOf.map(({ table }) => tableNamed(place, table)));
+    const offers = [
+        ...completion.offers,
+        ...(await valueOffers(
+            before,
+            tables.filter((found) => found !== undefined),
+        )),
+    ];
+    // The names of a query's results hide the columns.
+    const hidden = new Set(completion.offers.filter(({ kind, of }) => kind === "column" && !of).map(({ text }) => text.toUpperCase()));
+    for (const [index, { score, of }] of columnsOf.entries()) {
+        const columns = tables[index]?.table.columns ?? [];
         offers.push(
-            ...(known?.columns ?? []).map(({ name, type }, at): Offer => ({
-                text: name,
-                written: nameInSql(place.connection.engine, name),
-                kind: "column",
-                detail: type,
-                score: score - at / 1000,
-                of,
-            })),
+            ...columns
+                .filter(({ name }) => !hidden.has(name.toUpperCase()))
+                .map(({ name, type }, at): Offer => ({
+                    text: name,
+                    written: nameInSql(place.connection.engine, name),
+                    kind: "column",
+                    detail: type,
+                    score: score - at / 1000,
+                    of,
+                })),
         );
     }
-    const [, quoted] = owner.exec(before) ?? [];
-    if (quoted !== undefined) {
-        const schema = quoted.replace(/^["[`]|["\]`]$/g, "");
-        offers.push(...objectOffers(place, typed, 0, (object) => isSame(object.schema, schema), false));
+    const [qualified] = qualifiers.exec(before) ?? [];
+    const wanted = new Set(names.kinds);
+    if (qualified !== undefined) {
+        const owners = (qualified.match(qualifier) ?? []).map((name) => name.replace(/^["[`]|["\]`]$/g, ""));
+        const found = placeBehind(place, owners);
+        const fits = ({ schema }: ObjectName): boolean => found?.schema === undefined || isSame(schema, found.schema);
+        // An alias isn't a database.
+        offers.push(...(found && tables.length === 0 ? objectOffers(found.place, typed, 0, fits, false) : []));
     } else {
-        const wanted = new Set(names.kinds);
         const own = (score: number, kinds: readonly string[]): Offer[] =>
             objectOffers(place, typed, score, ({ kind }) => kinds.includes(kindOffered[kind]!) && wanted.has(kindOffered[kind]!), true);
         // Where a column is possible, functions come after it, since users mostly want a column.
         offers.push(...own(names.score + 1, ["table"]), ...own(names.score + (wanted.has("column") ? -1 : 1), ["function", "procedure"]));
+        if (wanted.has("table") || wanted.has("procedure")) {
+            offers.push(...schemaOffers(place, typed, names.score + 1));
+        }
+        if (precedesTables && typed !== "") {
+            // One letter rather begins a function.
+            offers.push(...usedColumns(place, typed, names.score + (typed.length > 1 ? 0 : -0.8)));
+        }
     }
     return { ...completion, offers: offers.toSorted((one, other) => other.score - one.score) };
 }
@@ -191,12 +290,12 @@ export async function databaseMeaning(
         return undefined;
     }
     const name = path.at(-1)!;
-    const tables = await tablesNamed(place, statementTables);
-    const column = tables.flatMap(({ columns }) => columns).find((other) => isSame(other.name, name));
+    const tables = await Promise.all(statementTables.map((table) => tableNamed(place, table)));
+    const column = tables.flatMap((found) => found?.table.columns ?? []).find((other) => isSame(other.name, name));
     if (column) {
         return columnText(column);
     }
-    const [table] = await tablesNamed(place, [path]);
+    const { table } = (await tableNamed(place, path)) ?? {};
     return (
         table
         && `${table.name} (\n${table.columns.map((other) => `    ${columnText(other)}`).join("\n")}\n)${table.comment ? ` -- ${table.comment}` : ""}`

@@ -8,6 +8,7 @@ const icons: Record<Offer["kind"], monaco.languages.CompletionItemKind> = {
     column: CompletionItemKind.Field,
     function: CompletionItemKind.Function,
     keyword: CompletionItemKind.Keyword,
+    schema: CompletionItemKind.Module,
     table: CompletionItemKind.Struct,
     type: CompletionItemKind.TypeParameter,
     value: CompletionItemKind.EnumMember,
