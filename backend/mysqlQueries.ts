@@ -2,16 +2,24 @@
 // but no error. The complete text of views, routines, triggers and events is only available from `SHOW CREATE`.
 import { catalogQuery } from "./catalogQuery.ts";
 
-const indexColumns = "table name column isNotUnique order length method comment isIgnored expression";
+/**
+ * The checks of the session's database. Servers that don't list them return no rows. MySQL runs the first comment, and MariaDB the others, both
+ * only from that version on. The first SELECT names the columns.
+ */
+const checks = `
+    select '' as table_name, '' as constraint_name, '' as check_clause, '' as level from dual where false
+    /*!80016 union all select t.table_name, c.constraint_name, c.check_clause, if(t.enforced = 'NO', 'Not enforced', 'Table')
+        from information_schema.check_constraints c
+        join information_schema.table_constraints t on t.constraint_schema = c.constraint_schema and t.constraint_name = c.constraint_name
+        where c.constraint_schema = database() and t.constraint_type = 'CHECK' */
+    /*M!100310 union all select table_name, constraint_name, check_clause, if(false */ /*M!100600 or level = 'Column' */ /*M!100310 , 'Column', 'Table')
+        from information_schema.check_constraints where constraint_schema = database() */`;
 
-const checkColumns = "table name expression level";
-
-/** Queries for tables, their columns, indexes and constraints; `only` is an additional condition. */
+/**
+ * Queries for tables, their columns, indexes and constraints; `only` is an additional condition. Servers only run the comments with an
+ * exclamation mark from that version on, because older ones don't have these columns.
+ */
 const tableQueries = (only: string) => {
-    /** `isIgnored` and `expression` are columns that only exist in MySQL or MariaDB. */
-    const indexes = (isIgnored: string, expression: string): string =>
-        `select table_name, index_name, column_name, non_unique, collation, sub_part, index_type, index_comment, ${isIgnored}, ${expression}
-        from information_schema.statistics where table_schema = database()${only} order by table_name, index_name, seq_in_index`;
     return {
         tables: catalogQuery(
             "name type engine collation options comment",
@@ -19,13 +27,17 @@ const tableQueries = (only: string) => {
             from information_schema.tables where table_schema = database()${only} order by table_name`,
         ),
         columns: catalogQuery(
-            "table name type hasDefault default isNullable extra expression comment collation characterSet plainType",
+            "table name type hasDefault default isNullable extra expression comment collation characterSet plainType srid",
             `select table_name, column_name, column_type, column_default is not null, column_default, is_nullable, extra, generation_expression,
-                column_comment, collation_name, character_set_name, data_type
+                column_comment, collation_name, character_set_name, data_type, coalesce(null /*!80003 , srs_id */)
             from information_schema.columns where table_schema = database()${only} order by table_name, ordinal_position`,
         ),
-        indexes: catalogQuery(indexColumns, indexes("if(is_visible = 'YES', 'NO', 'YES')", "expression")),
-        mariadbIndexes: catalogQuery(indexColumns, indexes("ignored", "null")),
+        indexes: catalogQuery(
+            "table name column isNotUnique order length method comment isIgnored expression",
+            `select table_name, index_name, column_name, non_unique, collation, sub_part, index_type, index_comment,
+                if(false /*!80000 or is_visible = 'NO' */ /*M!100600 or ignored = 'YES' */, 'YES', 'NO'), coalesce(null /*!80013 , expression */)
+            from information_schema.statistics where table_schema = database()${only} order by table_name, index_name, seq_in_index`,
+        ),
         foreignKeys: catalogQuery(
             "table name column otherDatabase target targetColumn",
             `select table_name, constraint_name, column_name, nullif(referenced_table_schema, database()), referenced_table_name, referenced_column_name
@@ -39,14 +51,8 @@ const tableQueries = (only: string) => {
             from information_schema.referential_constraints where constraint_schema = database()${only}`,
         ),
         checks: catalogQuery(
-            checkColumns,
-            `select t.table_name, c.constraint_name, c.check_clause, 'Table' from information_schema.check_constraints c
-            join information_schema.table_constraints t on t.constraint_schema = c.constraint_schema and t.constraint_name = c.constraint_name
-            where c.constraint_schema = database()${only} and t.constraint_type = 'CHECK'`,
-        ),
-        mariadbChecks: catalogQuery(
-            checkColumns,
-            `select table_name, constraint_name, check_clause, level from information_schema.check_constraints where constraint_schema = database()${only}`,
+            "table name expression level",
+            `select table_name, constraint_name, check_clause, level from (${checks}) c where true${only}`,
         ),
     } as const;
 };

@@ -9,6 +9,8 @@ const path = (table: TableName): string => pathInSql("mysql", table.schema, tabl
 /** Defaults that need no parentheses. All others are expressions. */
 const plainDefault = /^(?:'|[bx]'|[-+]?\.?\d|(?:null|true|false)$|(?:current_timestamp|now|localtime|localtimestamp)\b|\()/i;
 
+const isSpatial = /point|line|polygon|geom/i;
+
 function valueText({ value, options }: Column): string {
     switch (value.from) {
         case "default": {
@@ -25,13 +27,14 @@ function valueText({ value, options }: Column): string {
 function columnText(column: Column): string {
     const { name: called, type, nullable, value, comment, options } = column;
     const words = `${optionText(options, "character set")}${optionText(options, "collate")}`;
-    // NULL is written explicitly: on some servers, a timestamp without it is NOT NULL.
+    // NULL is written explicitly: on some servers, a timestamp without it is NOT NULL. Only MySQL accepts what is in the comments.
     const kind =
         value.from === "expression"
-            ? ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`
+            ? ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}${nullable ? "" : " /*!50706 NOT NULL */"}`
             : ` ${nullable ? "NULL" : "NOT NULL"}`;
+    const srid = options.srid && isSpatial.test(type) ? ` /*!80003 SRID ${options.srid} */` : "";
     const check = options.check === undefined ? "" : ` CHECK ${enclosed(options.check)}`;
-    return `${name(called)} ${type}${words}${kind}${optionText(options, "invisible")}${valueText(column)}${comment && ` COMMENT ${textInSql("mysql", comment)}`}${check}`;
+    return `${name(called)} ${type}${words}${kind}${srid}${optionText(options, "invisible")}${valueText(column)}${comment && ` COMMENT ${textInSql("mysql", comment)}`}${check}`;
 }
 
 function indexText({ name: called, role, parts, options }: Index): string {
@@ -65,7 +68,8 @@ export const mysqlTableDdl: TableDdl = {
     column: columnText,
     key: indexText,
     foreignKey: (key) => `${constraintName("mysql", key.name)}${foreignKeyText("mysql", key)}`,
-    check: ({ name: called, expression }) => `${constraintName("mysql", called)}CHECK ${enclosed(expression)}`,
+    check: ({ name: called, expression, options }) =>
+        `${constraintName("mysql", called)}CHECK ${enclosed(expression)}${optionText(options, "not enforced")}`,
     createIndex: (table, index) => `ALTER TABLE ${path(table)} ADD ${indexText(index)}`,
     createTable(table) {
         const { options, columns, indexes, foreignKeys, checks } = table;

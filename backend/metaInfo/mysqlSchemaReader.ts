@@ -84,9 +84,9 @@ const escapes: Record<string, string> = { 0: "\0", n: "\n", r: "\r", t: "\t", b:
 const unescaped = (text: string): string =>
     text.replaceAll(/''|\\([^])/g, (_, letter: string | undefined) => (letter === undefined ? "'" : (escapes[letter] ?? letter)));
 
-/** Parses texts such as "row_format=COMPRESSED key_block_size=8". */
+/** Parses texts such as "row_format=COMPRESSED KEY_BLOCK_SIZE=8". */
 const settingsOf = (text: string): Record<string, string> =>
-    Object.fromEntries([...text.matchAll(/(\S+?)=(\S+)/g)].map(([, name, value]) => [name, value]));
+    Object.fromEntries([...text.matchAll(/(\S+?)=(\S+)/g)].map(([, name = "", value]) => [name.toLowerCase(), value]));
 
 /** Both are the default. */
 const actionOf = (rule = ""): string => (rule === "RESTRICT" || rule === "NO ACTION" ? "" : rule.toLowerCase());
@@ -106,17 +106,23 @@ interface Created {
 /** The column of the `SHOW CREATE` result that contains the text. */
 export const textColumns = { table: 1, view: 1, sequence: 1, function: 2, procedure: 2, trigger: 2, event: 3 };
 
-async function askAll(ask: AskRows, isMariadb: boolean) {
-    const { mariadbChecks, mariadbIndexes, databases: _databases, names: _names, ...queries } = mysqlQueries;
-    return askCatalogAll(ask, { ...queries, ...(isMariadb && { checks: mariadbChecks, indexes: mariadbIndexes }) });
+async function askAll(ask: AskRows) {
+    const { databases: _databases, names: _names, ...queries } = mysqlQueries;
+    return askCatalogAll(ask, queries);
 }
 
 type Rows = Awaited<ReturnType<typeof askAll>>;
 
-/** MariaDB writes defaults as expressions. MySQL writes plain values, unless they are marked as expressions. */
+/**
+ * MariaDB writes defaults as expressions. MySQL writes plain values, unless they are marked as expressions. Since version 8, it writes bytes as
+ * 0x6162.
+ */
 function defaultOf({ default: text, extra, plainType }: Rows["columns"][number], isMariadb: boolean): string {
-    const isText = /char|text|enum|set|date|time|json/.test(plainType) && !/^current_timestamp/i.test(text);
-    return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") ? text : quotedText("mysql", text);
+    const isBytes = /binary|blob/.test(plainType);
+    const isText = isBytes || (/char|text|enum|set|date|time|json/.test(plainType) && !/^current_timestamp/i.test(text));
+    return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") || (isBytes && /^0x[\da-f]+$/i.test(text))
+        ? text
+        : quotedText("mysql", isBytes ? text.replace(/^0x$/, "") : text);
 }
 
 /** The part of a trigger's head that names its neighbour. The same words in the body belong to the user. */
@@ -207,7 +213,9 @@ class MysqlStructure {
             }));
         const [row = []] = answer;
         const text = withoutDefiner(String(row[textColumns[kind]] ?? ""));
-        return { text: this.inner(text, kind === "view"), mode: String(row[1] ?? "") };
+        // MySQL 8 refuses this mode, which only matters for GRANT. Older servers and MariaDB report it for most programs.
+        const mode = String(row[1] ?? "").replace(/,NO_AUTO_CREATE_USER\b|^NO_AUTO_CREATE_USER(?:,|$)/, "");
+        return { text: this.inner(text, kind === "view"), mode };
     }
 
     /** Tables, views and sequences, which the server returns in one list. */
@@ -281,8 +289,9 @@ class MysqlStructure {
                 options: optionsOf({
                     "character set": when(differs, row.characterSet),
                     collate: when(differs, row.collation),
-                    "on update": /on update (.*?)(?:,|$)/.exec(extra)?.[1],
+                    "on update": /on update (\w+(?:\(\d*\))?)/.exec(extra)?.[1],
                     invisible: when(extra.includes("invisible")),
+                    srid: row.srid || undefined,
                     check: columnChecks.get(`${row.table} ${row.name}`),
                 }),
             };
@@ -301,7 +310,7 @@ class MysqlStructure {
         if (row.hasDefault !== "1" || (this.isMariadb && row.default === "NULL" && row.isNullable === "YES")) {
             return { from: "nothing" };
         }
-        if (/binary|blob/.test(row.plainType) && /^x?'/i.test(row.default)) {
+        if (this.isMariadb && /binary|blob/.test(row.plainType) && /^x?'/i.test(row.default)) {
             return { from: "default", expression: `x'${await this.binaryDefault(row)}'` };
         }
         const expression = defaultOf(row, this.isMariadb);
@@ -392,7 +401,8 @@ class MysqlStructure {
         for (const { table, name, expression, level } of this.rows.checks) {
             const owner = this.relations.get(table);
             if (level !== "Column" && owner?.kind === "table") {
-                owner.checks.push({ name, named: true, expression: this.expressionText(expression), options: noOptions });
+                const options = optionsOf({ "not enforced": when(level === "Not enforced") });
+                owner.checks.push({ name, named: true, expression: this.expressionText(expression), options });
             }
         }
     }
@@ -462,7 +472,7 @@ export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Pro
     await ask({ text: "set session lock_wait_timeout = 5" });
     const [[, version = ""] = []] = (await ask({ text: mysqlQueries.database.text })) as string[][];
     const isMariadb = /mariadb/i.test(version);
-    const rows = await askAll(ask, isMariadb);
+    const rows = await askAll(ask);
     const objects = await new MysqlStructure(ask, rows, isMariadb, withDefinitions).read();
     return { engine: "mysql", version, options: { collate: rows.database[0]?.collation ?? "" }, objects };
 }
