@@ -100,6 +100,13 @@ const refusals = {
             advice: "Its administrator can allow them for this user.",
         },
         { sign: /ER_CON_COUNT|\b1040\b|\b1203\b|\b1226\b/, ...full },
+        {
+            sign: /ER_SECURE_TRANSPORT_REQUIRED|\b3159\b/,
+            step: "sign-in",
+            what: "The server only accepts encrypted connections.",
+            advice: "Turn on encryption for this connection.",
+            remedies: [withEncryption],
+        },
         { sign: /ER_MUST_CHANGE_PASSWORD|\b1820\b|\b1862\b/, ...expired },
         { sign: /ACCOUNT_HAS_BEEN_LOCKED|\b3118\b|\b4151\b/, ...locked },
     ],

@@ -141,6 +141,10 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
         if (isKeyByLetters && type.kind === "text") {
             return `${name} = ${written} AND ${bytesOf[engine](name)} = ${bytesOf[engine](written)}`;
         }
+        if (engine === "mysql" && type.kind === "json") {
+            // MySQL would treat the text as a JSON string, which no object equals.
+            return `${bytesOf.mysql(name)} = ${bytesOf.mysql(written)}`;
+        }
         if (engine === "mysql" && target.type.startsWith("bit")) {
             // In this form, the server reads the bytes as a number. Otherwise it would compare them as a text.
             return `${name} = ${written.replace(/^X'(\w+)'$/i, "0x$1")} + 0`;

@@ -72,10 +72,12 @@ const runInMysql: Explain = (session, statement, sink) => {
     if (session.server.startsWith("MariaDB")) {
         return mysqlPlan("analyze format=json ")(session, statement, sink);
     }
-    if (readingWords.has(firstWord(statement.text)) && changeIn(statement.text, "mysql") === undefined) {
+    const isOld = majorVersion(session) < 8;
+    if (!isOld && readingWords.has(firstWord(statement.text)) && changeIn(statement.text, "mysql") === undefined) {
         return mysqlPlan("explain analyze ")(session, statement, sink);
     }
-    sink.message({ severity: "info", text: "MySQL only has real plans for queries, so this statement ran without one." });
+    const why = isOld ? "MySQL has no real plans before version 8" : "MySQL only has real plans for queries";
+    sink.message({ severity: "info", text: `${why}, so this statement ran without one.` });
     return session.run(statement, sink);
 };
 

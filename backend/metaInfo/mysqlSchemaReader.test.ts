@@ -233,9 +233,12 @@ test("MySQL's own way of writing expressions", async () => {
             "people | name | varchar(20) | 1 | it's | YES | | | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
             "people | whole | varchar(50) | 0 | | YES | STORED GENERATED | concat(`name`,_utf8mb4\\'it\\\\\\'s\\') | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
             "people | code | varchar(9) | 1 | concat(_utf8mb4\\'a\\',1) | YES | DEFAULT_GENERATED | | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
+            "people | user | varbinary(255) | 1 | | NO | | | | | | varbinary",
+            "people | mark | varbinary(9) | 1 | 0x6162 | NO | | | | | | varbinary",
+            "people | place | point | 0 | | NO | | | | | | point | 4326",
         ].join("\n"),
         indexes: "people | by_name | name | 1 | A | | BTREE | | YES |",
-        checks: "people | people_chk_1 | (`name` <> _utf8mb4\\'x\\') | Table",
+        checks: "people | people_chk_1 | (`name` <> _utf8mb4\\'x\\') | Not enforced",
     });
     const { objects } = await readMysqlSchema(ask);
     expect(objects).toMatchObject([
@@ -244,9 +247,12 @@ test("MySQL's own way of writing expressions", async () => {
                 { value: { expression: "'it''s'" } },
                 { value: { expression: "concat(`name`,_utf8mb4'it\\'s')" } },
                 { value: { expression: "concat(_utf8mb4'a',1)" } },
+                { value: { expression: "''" } },
+                { value: { expression: "0x6162" } },
+                { options: { srid: "4326" } },
             ],
             indexes: [{ options: { invisible: "" } }],
-            checks: [{ expression: "(`name` <> _utf8mb4'x')" }],
+            checks: [{ expression: "(`name` <> _utf8mb4'x')", options: { "not enforced": "" } }],
         },
     ]);
 });

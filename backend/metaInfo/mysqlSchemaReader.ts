@@ -86,7 +86,7 @@ const unescaped = (text: string): string =>
 
 /** Parses texts such as "row_format=COMPRESSED KEY_BLOCK_SIZE=8". */
 const settingsOf = (text: string): Record<string, string> =>
-    Object.fromEntries([...text.matchAll(/(\S+?)=(\S+)/g)].map(([, name = "", value]) => [name.toLowerCase(), value]));
+    Object.fromEntries([...text.matchAll(/(\S+?)=(\S+)/g)].map(([, name = "", value = ""]) => [name.toLowerCase(), value]));
 
 /** Both are the default. */
 const actionOf = (rule = ""): string => (rule === "RESTRICT" || rule === "NO ACTION" ? "" : rule.toLowerCase());

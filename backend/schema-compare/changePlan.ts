@@ -18,6 +18,7 @@ import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { partitionMoves } from "./partitionMoves.ts";
 import { mssqlGrants } from "./mssqlGrants.ts";
+import { mysqlGrants } from "./mysqlGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
 import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
@@ -34,7 +35,7 @@ const objectWords = {
 } as const satisfies Record<EngineId, ObjectWords>;
 
 /** Return the statements that restore the rights on objects that are dropped and recreated. */
-export const grantsOn: Partial<Record<EngineId, typeof pgsqlGrants>> = { mssql: mssqlGrants, pgsql: pgsqlGrants };
+export const grantsOn: Partial<Record<EngineId, typeof pgsqlGrants>> = { mssql: mssqlGrants, mysql: mysqlGrants, pgsql: pgsqlGrants };
 
 /** Whether an object can only be created or changed once the tables have their new form. */
 function lateness(

@@ -93,6 +93,13 @@ test.each<[isSame: boolean, engine: EngineId, what: string, own: SchemaObject, o
         table([column("a", "int")], { checks: [check("`a` > 0", "CONSTRAINT_1")] }),
     ],
     [
+        true,
+        "mysql",
+        "the old name of a character set",
+        table([column("a", "text", { options: { collate: "utf8_general_ci" } })]),
+        table([column("a", "text", { options: { collate: "utf8mb3_general_ci" } })]),
+    ],
+    [
         false,
         "mysql",
         "a width that zeros fill",

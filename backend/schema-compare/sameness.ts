@@ -63,7 +63,11 @@ const idleOptions: Partial<Record<EngineId, readonly string[]>> = {
 };
 
 /** In MySQL, the number in brackets is a display width, which newer servers leave out. */
-const shownWidth = /^((?:small|medium|big)?int|integer|tinyint)\((?!1\))\d+\)(?!.*zerofill)/i;
+const shownWidth = /^((?:small|medium|big)?int|integer|tinyint|year)\((?!1\))\d+\)(?!.*zerofill)/i;
+
+/** Newer servers have another name for this character set of MySQL and its collations. */
+const withNewNames = (engine: EngineId, text: string): string =>
+    engine === "mysql" ? text.replaceAll(/(?<![a-z\d])utf8(?![a-z\d])/gi, "utf8mb3") : text;
 
 const foldsNames = (engine: EngineId, schemas: readonly Pick<DatabaseSchema, "options">[]): boolean =>
     engine === "mssql" ? schemas.every(({ options }) => /_CI/i.test(options.collate ?? "")) : engine !== "mysql";
@@ -82,8 +86,8 @@ export function createSameness(
 
     const nameOf = (name: string): string => (foldsKeys || engine === "mysql" ? name.toLowerCase() : name);
     const tableOf = (name: string): string => (foldsKeys ? name.toLowerCase() : name);
-    const code = (text: string): string => forms.expression(settled.get(text) ?? text);
-    const definition = (text: string): string => forms.definition(settled.get(text) ?? text);
+    const code = (text: string): string => forms.expression(withNewNames(engine, settled.get(text) ?? text));
+    const definition = (text: string): string => forms.definition(withNewNames(engine, settled.get(text) ?? text));
     /** Everything else in such a text also appears in the table's columns, keys and other options. */
     const isTableText = (word: string, value: string): boolean =>
         engine === "mysql" && word === "definition" && /^create table/i.test(value);

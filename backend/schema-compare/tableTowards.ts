@@ -22,6 +22,8 @@ const withoutOption: Record<string, string> = {
     stats_sample_pages: "DEFAULT",
     transactional: "DEFAULT",
     page_checksum: "DEFAULT",
+    encryption: "'N'",
+    compression: "'NONE'",
 };
 
 /** MariaDB stores some checks with their columns. */

@@ -81,6 +81,9 @@ async function isRenamedAlone(
     return renamed.some((column) => inKeys.has(column));
 }
 
+/** MySQL 5.7 and MariaDB 10.4 can only rename a column together with its definition. */
+const hasNoRename = /^5\.|^10\.[0-4]\..*mariadb/i;
+
 const versioned = "WITH SYSTEM VERSIONING";
 
 /** An index that queries ignore is otherwise the same index. */
@@ -97,6 +100,11 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     const path = pathInSql("mysql", before.schema, before.name);
     const clauses: Clause[] = [];
     const isAlone = await isRenamedAlone(changes, ask);
+    const [[version] = []] = changes.columnNames.length > 0 ? await ask({ text: "select version()" }) : [];
+    const renaming = (column: Column, from: string, to: string): string =>
+        hasNoRename.test(String(version))
+            ? `CHANGE COLUMN ${name(from)} ${mysqlTableDdl.column({ ...column, name: to })}`
+            : `RENAME COLUMN ${name(from)} TO ${name(to)}`;
 
     for (const { name: called } of [...checks.dropped, ...checks.renamed.map(({ from }) => ({ name: from }))]) {
         clauses.push({ sql: `DROP CONSTRAINT ${name(called)}`, does: "drop", about: called, round: "drop" });
@@ -127,8 +135,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
             while (taken.has(called.toLowerCase())) {
                 called += "_";
             }
-            const sql = `RENAME COLUMN ${name(column.name)} TO ${name(called)}`;
-            clauses.push({ sql, does: "change", about: column.name, round: "rename" });
+            clauses.push({ sql: renaming(column, column.name, called), does: "change", about: column.name, round: "rename" });
         }
         clauses.push({ sql: `DROP COLUMN ${name(called)}`, does: "drop", about: column.name, ...told });
     }
@@ -160,7 +167,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         const isFollowing = isOtherCollation && isText(column.type) && column.options.collate === undefined;
         const isChanged = isMoved || isFollowing || !isDeepStrictEqual(change.before, withoutWas(column));
         if (isRenamed && (isAlone || !isChanged)) {
-            clauses.push({ sql: `RENAME COLUMN ${name(was)} TO ${name(column.name)}`, does: "change", about: was, round: "rename" });
+            clauses.push({ sql: renaming(change.before, was, column.name), does: "change", about: was, round: "rename" });
         }
         if (isChanged) {
             const words = isRenamed && !isAlone ? `CHANGE COLUMN ${name(was)}` : "MODIFY COLUMN";

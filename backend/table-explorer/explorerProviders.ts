@@ -127,14 +127,14 @@ function mysqlAsShown(name: string, { type }: ValueColumn): StandIn | undefined 
  * Returns a literal instead of a parameter. The driver would escape texts by rules that may differ from the server's, and would treat every
  * `?` in the user's own SQL as a parameter.
  */
-function mysqlValue({ type, kind }: ValueColumn, value: NonNullable<Cell>): string {
+function mysqlValue({ type, kind, isAssigned = false }: ValueColumn, value: NonNullable<Cell>): string {
     if (typeof value !== "string") {
         // BIT values equal numbers, but not binary strings.
         return type.startsWith("bit") ? String(BigInt(`0x0${Buffer.from(value).toString("hex")}`)) : binaryValueSql("mysql", value);
     }
     if ((kind === "integer" || kind === "number" || kind === "boolean") && isPlainNumber(value)) {
-        // Without the cast, the number would be compared with more digits than a float has.
-        return type.startsWith("float") ? `CAST(${value} AS FLOAT)` : value;
+        // Without the cast, the number would be compared with more digits than a float has. MySQL 5.7 doesn't know it.
+        return type.startsWith("float") && !isAssigned ? `CAST(${value} AS FLOAT)` : value;
     }
     const truth = kind === "boolean" ? booleanSql("mysql", value) : undefined;
     return truth ?? (/^[\w .:+-]*$/.test(value) ? `'${value}'` : `_utf8mb4 X'${Buffer.from(value).toString("hex")}'`);

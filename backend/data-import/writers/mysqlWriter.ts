@@ -61,10 +61,13 @@ const roomForNames = 100_000;
 
 const quoted = (text: string): string => quotedText("mysql", text);
 
-/** Converts well-known text, with or without an SRID. Some servers store NULL for invalid shapes, but they all refuse the plain text. */
+/**
+ * Converts well-known text, with or without an SRID. Some servers store NULL for invalid shapes, but they all refuse the plain text. Since
+ * version 8, MySQL would expect the latitude first.
+ */
 function shape(value: string): string {
     const [, system, text = value] = /^SRID=(\d+);([^]*)$/i.exec(value) ?? [];
-    return `ifnull(st_geomfromtext(${quoted(text)}${system ? `, ${system}` : ""}), ${quoted(value)})`;
+    return `ifnull(st_geomfromtext(${quoted(text)}${system ? `, ${system} /*!80011 , 'axis-order=long-lat' */` : ""}), ${quoted(value)})`;
 }
 
 /**
@@ -108,7 +111,8 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         const mostBytes = Number(packet) - roomForNames;
         // With another character set as the database's default, characters would be lost.
         const options = optionsOf({ "default charset": characterSet !== "utf8mb4" && "utf8mb4" });
-        await transaction.begin(target.isNew ? columns : undefined, options);
+        const [[, needsKey] = []] = await ask({ text: "show variables like 'sql_require_primary_key'" });
+        await transaction.begin(target.isNew ? columns : undefined, options, needsKey === "ON");
         const isTransactional = await hasTransactions(ask, target.table);
         transaction.lastingRows = isTransactional ? undefined : 0;
         const refersToItself = (await ask({ text: ownKeys, parameters: [target.table] })).length > 0;
@@ -266,6 +270,11 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             refersToItself,
             async finish() {
                 const notes = await countOn();
+                if (transaction.ownKey !== undefined) {
+                    notes.push(
+                        `This server only accepts tables with a primary key, so the new table has the hidden column ${transaction.ownKey}.`,
+                    );
+                }
                 const stay = kept === 1 ? "it stays" : "they stay";
                 const why = whyKept.replace(/\.?$/, ".");
                 return kept > 0

@@ -4,7 +4,7 @@ import type { AskRows } from "../../catalogQuery.ts";
 import { engineTypes } from "../../cross-engine/engineTypes.ts";
 import type { TableName } from "../../ddl/tableDdl.ts";
 import { tableDdl } from "../../ddl/tableDdls.ts";
-import { describe, noOptions, type Column, type Options } from "../../metaInfo/schemaModel.ts";
+import { describe, noOptions, type Column, type Options, type Table } from "../../metaInfo/schemaModel.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
@@ -38,6 +38,8 @@ export class TableTransaction {
     readonly path: string;
     /** The number of rows written to a table that can't undo changes. */
     lastingRows: number | undefined;
+    /** The hidden column that numbers the rows of a new table, if the server requires a primary key. */
+    ownKey: string | undefined;
     private readonly name: TableName;
     private readonly engine: EngineId;
     private readonly ask: AskRows;
@@ -61,7 +63,11 @@ export class TableTransaction {
     }
 
     /** Creates the table if there are columns for a new one. */
-    async begin(columns: readonly ImportColumn[] | undefined, options: Options = noOptions): Promise<void> {
+    async begin(columns: readonly ImportColumn[] | undefined, options: Options = noOptions, needsKey = false): Promise<void> {
+        if (columns && needsKey) {
+            const taken = new Set(columns.map(({ name }) => name.toLowerCase()));
+            for (this.ownKey = "row_id"; taken.has(this.ownKey); this.ownKey += "_");
+        }
         const text = columns && this.newTable(columns, options);
         const make = async (): Promise<void> => {
             if (text) {
@@ -87,10 +93,35 @@ export class TableTransaction {
 
     private newTable(columns: readonly ImportColumn[], options: Options): string {
         const { schema, name } = this.name;
+        const { ownKey } = this;
+        const key: Pick<Table, "columns" | "indexes"> =
+            ownKey === undefined
+                ? { columns: [], indexes: [] }
+                : {
+                      columns: [
+                          {
+                              name: ownKey,
+                              type: "bigint unsigned",
+                              nullable: false,
+                              value: { from: "identity", always: false, options: noOptions },
+                              comment: "",
+                              options: { invisible: "" },
+                          },
+                      ],
+                      indexes: [
+                          {
+                              name: "PRIMARY",
+                              named: false,
+                              role: "primary key",
+                              parts: [{ column: ownKey, isExpression: false, descending: false, options: noOptions }],
+                              options: noOptions,
+                          },
+                      ],
+                  };
         return tableDdl[this.engine].createTable({
             ...describe("table", schema, name, { options }),
-            columns: columns.map((column) => columnOf(this.engine, column)),
-            indexes: [],
+            columns: [...columns.map((column) => columnOf(this.engine, column)), ...key.columns],
+            indexes: key.indexes,
             foreignKeys: [],
             checks: [],
         });

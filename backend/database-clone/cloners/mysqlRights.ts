@@ -12,13 +12,29 @@ const rights = `
     union all select grantee, privilege_type, is_grantable, table_name, null from information_schema.table_privileges where table_schema = database()
     union all select grantee, privilege_type, is_grantable, table_name, column_name from information_schema.column_privileges where table_schema = database()`;
 
-/** Only this table lists the rights on single routines. */
 const routineRights = `
     select concat(quote(user), '@', quote(host)), routine_type, routine_name, replace(replace(proc_priv, ',Grant', ''), 'Grant', 'Usage'),
         find_in_set('Grant', proc_priv) > 0
-    from mysql.procs_priv where db = database() and routine_type in ('FUNCTION', 'PROCEDURE')`;
+    from mysql.procs_priv where db = database() and routine_type in ('FUNCTION', 'PROCEDURE')
+    order by routine_type, routine_name, user, host`;
 
 const name = (text: string): string => nameInSql("mysql", text);
+
+/**
+ * Returns the statements that grant the rights on single routines. Only one table of the server lists them, which not every login may read.
+ * `before` is written before the routines' names.
+ */
+export async function routineGrants(ask: AskRows, before = ""): Promise<{ kind: string; routine: string; sql: string }[]> {
+    const rows = await ask({ text: routineRights }).catch((): Cell[][] => []);
+    return rows.map(([grantee, type, routine, privileges, isGrantable]) => {
+        const where = `${String(type)} ${before}${name(String(routine))}`;
+        return {
+            kind: String(type).toLowerCase(),
+            routine: String(routine),
+            sql: `grant ${String(privileges)} on ${where} to ${String(grantee)}${isGrantable === "1" ? " with grant option" : ""}`,
+        };
+    });
+}
 
 /** Grants the rights on the original also on the copy. */
 export async function mysqlRights(original: Side, inCopy: AskRows, database: string): Promise<string[]> {
@@ -32,13 +48,7 @@ export async function mysqlRights(original: Side, inCopy: AskRows, database: str
         const where = `${name(database)}.${table === null ? "*" : name(String(table))}`;
         return `grant ${what} on ${where} to ${String(grantee)}${isGrantable === "YES" ? " with grant option" : ""}`;
     });
-    const ofRoutines = await original.ask({ text: routineRights }).catch((): Cell[][] => []);
-    texts.push(
-        ...ofRoutines.map(([grantee, type, routine, privileges, isGrantable]) => {
-            const where = `${String(type)} ${name(database)}.${name(String(routine))}`;
-            return `grant ${String(privileges)} on ${where} to ${String(grantee)}${isGrantable === "1" ? " with grant option" : ""}`;
-        }),
-    );
+    texts.push(...(await routineGrants(original.ask, `${name(database)}.`)).map(({ sql }) => sql));
     return [
         ...(isWhole ? [] : ["Your login can only see its own rights, so the rights of others are missing in the copy."]),
         ...(await tryEach(

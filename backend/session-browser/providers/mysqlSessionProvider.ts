@@ -153,6 +153,9 @@ const queries = {
     ),
 };
 
+/** On Amazon's and Microsoft's managed servers, nobody may end the sessions of others, except with these procedures. */
+const managedKills = { session: ["rds_kill", "az_kill"], statement: ["rds_kill_query", "az_kill_query"] };
+
 /** The server's error numbers for what a login may not do. */
 const refusals = { look: "1227", end: "1095", gone: "1094" };
 
@@ -277,6 +280,19 @@ async function missing(ask: AskRows, { readable, isMariadb, hasFigures, account 
           );
 }
 
+/**
+ * Returns the name of a prepared transaction as XA ROLLBACK needs it. The row has the format ID, the lengths of the two parts, and the name.
+ * MariaDB writes it complete, and MySQL as the hexadecimal digits of both parts.
+ */
+function preparedName([format, length, , name]: readonly unknown[], isMariadb: boolean): string {
+    if (isMariadb) {
+        return String(name);
+    }
+    const digits = String(name).replace(/^0x/i, "");
+    const end = Number(length) * 2;
+    return `X'${digits.slice(0, end)}',X'${digits.slice(end)}',${String(format)}`;
+}
+
 /** Takes the place of a session's number for a transaction that continues without one. */
 const orphanId = "0";
 
@@ -286,8 +302,7 @@ async function orphans(ask: AskRows, isMariadb: boolean): Promise<ServerSession>
     const isRollingBack = found?.isRollingBack === "1";
     let prepared: string[] = [];
     try {
-        // Each row has the format ID, the lengths of the two parts, and the name.
-        prepared = (await ask({ text: queries.prepared(isMariadb) })).map((row) => String(row[3]));
+        prepared = (await ask({ text: queries.prepared(isMariadb) })).map((row) => preparedName(row, isMariadb));
     } catch (error) {
         if (!(error instanceof StatementError)) {
             throw error;
@@ -447,12 +462,22 @@ export const mysqlSessionProvider: SessionProvider = {
             if (!isRefusal(error, refusals.end)) {
                 throw error;
             }
-            const { account, isMariadb } = await lookAt(ask);
-            return {
-                is: "refused",
-                text: error.message,
-                grant: `GRANT ${isMariadb ? "CONNECTION ADMIN" : "CONNECTION_ADMIN"} ON *.* TO ${account};`,
-            };
+            for (const procedure of managedKills[what]) {
+                try {
+                    await ask({ text: `call mysql.${procedure}(${Number(id)})` });
+                    return { is: "ended" };
+                } catch (other) {
+                    if (isRefusal(other, refusals.gone)) {
+                        return { is: "gone" };
+                    }
+                    if (!(other instanceof StatementError)) {
+                        throw other;
+                    }
+                }
+            }
+            const { account, isMariadb, hasOldLocks } = await lookAt(ask);
+            const right = isMariadb ? "CONNECTION ADMIN" : hasOldLocks ? "SUPER" : "CONNECTION_ADMIN";
+            return { is: "refused", text: error.message, grant: `GRANT ${right} ON *.* TO ${account};` };
         }
     },
 };
