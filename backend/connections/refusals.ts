@@ -143,6 +143,24 @@ const refusals = {
             what: "The server has no such service.",
             advice: `Ask its administrator for the service name. "lsnrctl services" lists all of them.`,
         },
+        {
+            sign: /NJS-533/,
+            step: "tls",
+            what: "The server requires Oracle's own encryption, which Pelquin doesn't support.",
+            advice: "Ask its administrator for a port with TLS, or to make that encryption optional.",
+        },
+        {
+            sign: /NJS-138/,
+            step: "sign-in",
+            what: "This version of Oracle Database is too old.",
+            advice: "Pelquin needs version 12.1 or later.",
+        },
+        {
+            sign: /NJS-116/,
+            step: "sign-in",
+            what: "The server has stored this user's password in an old form that Pelquin doesn't support.",
+            advice: "Set the password again with the server's own tools, even to the same one. If that doesn't help, ask its administrator.",
+        },
         { sign: /ORA-28000/, ...locked },
         { sign: /ORA-28001|ORA-28002/, ...expired },
         {

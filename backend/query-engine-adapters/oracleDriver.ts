@@ -6,6 +6,7 @@ import { checkServerIdentity, connect as connectTls } from "node:tls";
 import oracledb from "oracledb";
 import { BaseBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
+import Protocol from "oracledb/lib/thin/protocol/protocol.js";
 import NetworkTransport from "oracledb/lib/thin/sqlnet/ntTcp.js";
 import { quotedText } from "../../language/sqlTexts.ts";
 import type { Target } from "../connections/savedConnection.ts";
@@ -57,6 +58,25 @@ OsonDecoder.prototype[ofNodes] = function () {
     const value = decodeNode.call(this);
     const text = numbersRead.get(this);
     return typeof value === "number" && text !== undefined ? new ExactNumber(text) : value;
+};
+
+/**
+ * After these errors the server keeps the session, but the driver would end it: an internal error in a query, and the usual answer of ALTER
+ * SYSTEM KILL SESSION when the other session is still rolling back.
+ */
+const survived = new Map([
+    [31, "ORA-00031"],
+    [600, "ORA-00600"],
+]);
+const raising = "_raiseException";
+const raise = Protocol.prototype[raising];
+Protocol.prototype[raising] = function (answer) {
+    const { num, message, pos } = answer.errorInfo;
+    const code = survived.get(num);
+    if (code !== undefined) {
+        throw Object.assign(new Error(message), { code, offset: pos });
+    }
+    return raise.call(this, answer);
 };
 
 /** The sign-in in progress. It makes the driver use our connection to the server instead of opening its own socket. */
@@ -123,12 +143,16 @@ const kinds: Partial<Record<string, ValueKind>> = {
     "MDSYS.SDO_GEOMETRY": "spatial",
 };
 const sizedTypes = new Set(["VARCHAR2", "NVARCHAR2", "CHAR", "NCHAR", "RAW"]);
+/** The server describes a FLOAT as a NUMBER with this scale. */
+const floatScale = -127;
 
 type Described = oracledb.Metadata<unknown>;
 
 function columnOf({ name, dbTypeName = "", precision = 0, scale = 0, byteSize, isJson }: Described): ResultColumn {
     let type = dbTypeName;
-    if (dbTypeName === "NUMBER" && precision > 0) {
+    if (dbTypeName === "NUMBER" && precision > 0 && scale === floatScale) {
+        type = `FLOAT(${precision})`;
+    } else if (dbTypeName === "NUMBER" && precision > 0) {
         type += scale === 0 ? `(${precision})` : `(${precision},${scale})`;
     } else if (sizedTypes.has(dbTypeName) && byteSize) {
         type += `(${byteSize})`;

@@ -9,12 +9,13 @@ const endOfSession = new Set(["ORA-00028", "ORA-01012", "ORA-02396", "ORA-03113"
 export const endsOracleSession = ({ code = "" }: OracleFailure): boolean => endOfSession.has(code);
 
 function placeIn(text: string, { code = "", message, offset = 0 }: OracleFailure): Place | undefined {
-    const [, line, column] = /line (\d+), column (\d+):/.exec(message) ?? [];
+    // The words depend on the server's language.
+    const [, line, column] = /ORA-06550: \D*(\d+)\D+(\d+):/.exec(message) ?? [];
     if (code === programDoesNotCompile && line && column) {
         return placeAt(text, startOfLine(text, Number(line)) + Number(column) - 1);
     }
     // In a PL/SQL block of the script itself, these lines name no program.
-    const [, at] = /ORA-06512: at line (\d+)/.exec(message) ?? [];
+    const [, at] = /ORA-06512: [^"\d\n]*(\d+)/.exec(message) ?? [];
     if (at) {
         return placeOfLine(text, Number(at));
     }

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { createServer as createTlsServer } from "node:tls";
 import { GrowableBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
+import Protocol from "oracledb/lib/thin/protocol/protocol.js";
 import { afterAll, expect, test } from "vitest";
 import { certifiedName, hasOpenssl, makeCertificate } from "../../tools/certificate.ts";
 import { recordRun } from "../../tools/recordRun.ts";
@@ -67,6 +68,23 @@ test("the driver reads each value exactly as the server has it", () => {
     expect(daysText({ days: 11, hours: 10, minutes: 9, seconds: 8, fseconds: 555_000_000 })).toBe("+11 10:09:08.555");
 });
 
+test("the driver only ends the session after an error that ended it on the server", () => {
+    let ended = 0;
+    const driver = Object.assign(Object.create(Protocol.prototype) as Protocol, { nsi: { disconnect: () => ended++ } });
+    const codeOf = (num: number, message: string): unknown => {
+        try {
+            return driver["_raiseException"]({ errorInfo: { num, message, pos: 0 } });
+        } catch (error) {
+            return (error as OracleFailure).code;
+        }
+    };
+    expect(codeOf(31, "ORA-00031: session marked for kill")).toBe("ORA-00031");
+    expect(codeOf(942, "ORA-00942: table or view does not exist")).toBe("ORA-00942");
+    expect(ended).toBe(0);
+    expect(codeOf(28, "ORA-00028: your session has been killed")).toBe("NJS-500");
+    expect(ended).toBe(1);
+});
+
 const rowsOf = (...rows: Cell[][]): OracleRows => ({
     columns: [{ name: "A", type: "NUMBER", kind: "number" }],
     next: async (count) => rows.splice(0, count),
@@ -112,6 +130,9 @@ test("results, output and errors arrive in order, and errors have a position", a
                         expect(parameters).toEqual(["HR", "PAY", "PROCEDURE"]);
                         return { results: [rowsOf(["3", "3", "ERROR", "PLS-00201: identifier 'NOPE' must be declared"])] };
                     }
+                    if (text.includes("other")) {
+                        throw failure("ORA-06550", "Zeile 2, Spalte 3:\nPLS-00201: Bezeichner 'OTHER' muss deklariert werden");
+                    }
                     throw text.startsWith("begin")
                         ? failure(
                               "ORA-06550",
@@ -140,6 +161,11 @@ test("results, output and errors arrive in order, and errors have a position", a
     };
     expect(await marked("select 'Zoë' from hr.nowhere", 1)).toEqual(["ORA-00942", "table or view does not exist", "nowhere"]);
     expect(await marked("begin\n  nope;\nend;", 1)).toEqual(["ORA-06550", "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
+    expect(await marked("begin\n  other;\nend;", 1)).toEqual([
+        "ORA-06550",
+        "PLS-00201: Bezeichner 'OTHER' muss deklariert werden",
+        "other",
+    ]);
     expect(await marked(program, 0)).toEqual([undefined, "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
 });
 

@@ -28,6 +28,13 @@ declare module "oracledb/lib/impl/datahandlers/oson.js" {
     }
 }
 
+declare module "oracledb/lib/thin/protocol/protocol.js" {
+    export default class Protocol {
+        /** Throws the error that the server has returned. */
+        _raiseException(answer: { errorInfo: { num: number; message: string; pos: number } }): never;
+    }
+}
+
 declare module "oracledb/lib/thin/sqlnet/ntTcp.js" {
     import type { Duplex } from "node:stream";
     interface Address {

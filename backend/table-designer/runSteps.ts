@@ -37,6 +37,8 @@ const lockLimits: Partial<Record<EngineId, { set: string; code: string }>> = {
     pgsql: { set: "SET lock_timeout = '5s'", code: "55P03" },
     mysql: { set: "SET SESSION lock_wait_timeout = 30", code: "1205" },
     mssql: { set: "SET LOCK_TIMEOUT 5000", code: "1222" },
+    // By default, the server doesn't wait at all, so any open change of a row would stop the save halfway.
+    oracle: { set: "ALTER SESSION SET DDL_LOCK_TIMEOUT = 5", code: "ORA-00054" },
 };
 const lockedOut =
     "Another session is using the table. The change gave up, because nobody else can use the table while it waits. Try again when that session has finished.";
