@@ -20,8 +20,15 @@ function standIn({ form, isInString, start, end }: Variable): string {
 /** Alone on its line, the dot ends the text that SQL*Plus stores to run. */
 const endOfBuffer = /\n[^\S\n]*\.[^\S\n]*\n/g;
 
-/** Returns an Oracle text up to the line where SQL*Plus stops reading. */
+/** Everything after it is Java, in which an apostrophe doesn't start a string. */
+const beforeJava = /^create\b[^;']{0,200}?\bjava\s+source\b[^;']{0,200}?\s(?:as|is)\s/i;
+
+/** Returns an Oracle text up to the line where SQL*Plus stops reading, or to where Java begins. */
 function listenedTo(text: string): string {
+    const head = beforeJava.exec(text)?.[0];
+    if (head) {
+        return head.padEnd(text.length);
+    }
     let signs: Set<number> | undefined;
     for (const { index, 0: line } of text.matchAll(endOfBuffer)) {
         signs ??= new Set(wordsIn(text, "oracle").flatMap(({ start, kind }) => (kind === "sign" ? start : [])));

@@ -171,6 +171,20 @@ export const quietForms: Record<DialectId, string> = {
         * FOR » SYSTEM_TIME *
         * » FOR SYSTEM_TIME *
         * FOR » PATH AS|,|) *
+        * FOR XML AUTO|RAW * XMLDATA|XMLSCHEMA * , » BINARY|ROOT|TYPE *
+        * FROM|JOIN|, * ( * » INDEX = *
+        * (...) » WITH ( NOLOCK|READPAST|READUNCOMMITTED *
+        * . x (...) x WITH » ( NOLOCK|READPAST|READUNCOMMITTED *
+        * . x (...) x » WITH ( NOLOCK|READPAST|READUNCOMMITTED *
+        * . x (...) AS x WITH » ( NOLOCK|READPAST|READUNCOMMITTED *
+        * ,|.|SELECT » ROWGUIDCOL *
+        CREATE TABLE * INDEX x UNIQUE » ,|) *
+        CREATE TABLE * INDEX x UNIQUE CLUSTERED|NONCLUSTERED » ,|) *
+        * TOP ( » SELECT *
+        * ) . » x *
+        DECLARE * TABLE (...) » , x *
+        DECLARE * , x » TABLE ( *
+        DECLARE * , x AS » TABLE ( *
         * » FOR PATH AS|,|) *
         * MATCH ( * » *
         * SHORTEST_PATH ( * » *
@@ -574,6 +588,7 @@ export const quietForms: Record<DialectId, string> = {
         ALTER TABLE * MOVE * PARALLEL x » *
         CREATE * TRIGGER * CALL x » . *
         * USING INDEX * COMPRESS »
+        CREATE|ALTER TABLE * REF » *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *

@@ -24,7 +24,7 @@ const phrases: Record<string, RegExp> = {
 };
 
 /** A verb after one of these belongs to the same statement. */
-const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|BULK|[,.=])$/;
+const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|BULK|GRANT|DENY|[,.=])$/;
 /** A column name follows these. */
 const beforeColumn = /^(?:SELECT|DISTINCT|WHERE|AND|OR|NOT|BY|[-+*/%<>])$/;
 
@@ -34,6 +34,18 @@ const objects =
 
 /** These extend to the end of the batch. */
 const routine = /^(?:PROC|PROCEDURE|FUNCTION|TRIGGER|VIEW)$/;
+
+/** Returns the words outside of parentheses. The end of a query in parentheses has its own key. */
+function outerWords(words: readonly Word[]): Word[] {
+    let isQuery = false;
+    return words.flatMap((word, index) => {
+        if (word.depth > 0) {
+            return [];
+        }
+        isQuery = word.key === "(" ? words[index + 1]?.key === "SELECT" : isQuery;
+        return [word.key === ")" && isQuery ? { ...word, key: "(SELECT)" } : word];
+    });
+}
 
 const keyAt = (words: readonly Word[], at: number): string => words[at]?.key ?? "";
 
@@ -81,7 +93,7 @@ function beginsAnother(words: readonly Word[], head: number, at: number): boolea
     }
     switch (keyAt(words, head)) {
         case "INSERT":
-            return !/^(?:SELECT|EXEC|EXECUTE)$/.test(key) || has(/^(?:VALUES|SELECT|EXEC|EXECUTE)$/);
+            return !/^(?:SELECT|EXEC|EXECUTE)$/.test(key) || has(/^(?:VALUES|SELECT|EXEC|EXECUTE|\(SELECT\))$/);
         case "UPDATE":
             return key !== "SET" || has(/^(?:SET|STATISTICS)$/);
         case "MERGE":
@@ -90,8 +102,6 @@ function beginsAnother(words: readonly Word[], head: number, at: number): boolea
         case "REVOKE":
         case "DENY":
             return has(/^(?:TO|FROM)$/);
-        case "BULK":
-            return key !== "INSERT";
         case "CREATE":
             // `BLOCK PREDICATE s.f(a) ON t AFTER UPDATE`
             return keyAt(words, head + 1) !== "SECURITY" || !/^(?:AFTER|BEFORE)$/.test(keyAt(words, at - 1));
@@ -100,6 +110,15 @@ function beginsAnother(words: readonly Word[], head: number, at: number): boolea
         default:
             return true;
     }
+}
+
+/** Whether a list of triggers has its table after it, unlike the one in `ALTER TABLE t DISABLE TRIGGER a, b`. */
+function namesTable(words: readonly Word[], first: number): boolean {
+    let at = first + 1;
+    while (/^[.,]$/.test(keyAt(words, at))) {
+        at += 2;
+    }
+    return keyAt(words, at) === "ON";
 }
 
 function beginsBehindAlter(words: readonly Word[], head: number, at: number, has: (part: RegExp) => boolean): boolean {
@@ -112,11 +131,17 @@ function beginsBehindAlter(words: readonly Word[], head: number, at: number, has
             // `ON DELETE SET NULL`, and statements with settings that have no parentheses.
             return (
                 !/^(?:DELETE|UPDATE)$/.test(before)
-                && (!/^(?:DATABASE|FULLTEXT|SERVER)$/.test(object) || has(/^(?:ADD|COLLATE|MODIFY|REMOVE|SET)$/))
+                && (next.startsWith("@")
+                    || !/^(?:DATABASE|FULLTEXT|SERVER)$/.test(object)
+                    || has(/^(?:ADD|CLEAR|COLLATE|DISABLE|ENABLE|MODIFY|REBUILD|REMOVE|REORGANIZE|SET|START|STOP|WITH)$/))
             );
         case "DISABLE":
         case "ENABLE":
-            return object !== "TABLE";
+            return object !== "TABLE" || namesTable(words, at + 2);
+        case "DENY":
+        case "GRANT":
+            // `ALTER AVAILABILITY GROUP g GRANT CREATE ANY DATABASE`
+            return object !== "AVAILABILITY" || next !== "CREATE";
         default:
             return before !== "GOVERNOR";
     }
@@ -245,13 +270,13 @@ function* statementsWithin(words: readonly Word[]): Generator<{ first: number; n
  * AS.
  */
 export function statementStarts(text: string, { start, end }: Span): number[] {
-    const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
+    const words = outerWords(wordsIn(text, "mssql", start, end));
     return Array.from(statementsWithin(words), ({ first }) => words[first]!.start);
 }
 
 /** Returns the statements in a batch that contain no others, without their semicolons, and the conditions of IF and WHILE. */
 export function statementsAndConditions(words: readonly Word[]): (Span & { isCondition: boolean })[] {
-    const outer = words.filter(({ depth }) => depth === 0);
+    const outer = outerWords(words);
     let index = 0;
     return [...statementsWithin(outer)].flatMap(({ first, next, isSimple }) => {
         const isCondition = !isSimple && /^(?:IF|WHILE)$/.test(keyAt(outer, first));
@@ -270,7 +295,7 @@ export const simpleStatements = (words: readonly Word[]): Span[] =>
 
 /** Returns the statements in a SQL Server batch. Few of them end with a semicolon, so their words show where the next one starts. */
 export function batchStatements(text: string, { start, end }: Span): Span[] {
-    const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
+    const words = outerWords(wordsIn(text, "mssql", start, end));
     const statements: Span[] = [];
     for (let at = 0; at < words.length;) {
         const first = at;

@@ -203,3 +203,8 @@ alter table t add constraint c primary key (a) using index compress;
 alter table t move parallel 4 nologging;
 create trigger t after update of a on u for each row call s.p(:old.a, :new.a)
 /
+create table t (a ref b scope is c, d ref e.f not null);
+create java source named "A" as
+// It's the only apostrophe.
+public class A { char a = '"'; }
+/
