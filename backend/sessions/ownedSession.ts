@@ -105,8 +105,8 @@ export class OwnedSession {
         void this.leave();
         // An open transaction is rolled back with the old session, and its changes to the structure with it.
         this.isRestructured = false;
-        // The results of the last run stay until the next one, but never appear as those of another server.
-        const run = connection === this.state.connection ? this.state.run : undefined;
+        // The results of the last run stay until the next one.
+        const { run } = this.state;
         this.state = { connection, ...(database && { database }), phase: "opening", transaction: "none", ...(run && { run }) };
         this.tell();
         const attempt = new AbortController();
@@ -147,6 +147,7 @@ export class OwnedSession {
         this.change({
             run: {
                 number: joined?.number ?? number,
+                connection: joined?.connection ?? this.state.connection!,
                 statement: run.joinedAt,
                 statements: run.joinedAt + statements.length,
                 started: Date.now(),

@@ -52,6 +52,8 @@ export interface SessionState {
     pendingRows?: number;
     run?: {
         number: number;
+        /** The tab may have another connection by now. */
+        connection: string;
         statement: number;
         statements: number;
         /** In milliseconds since 1970. */ started: number;

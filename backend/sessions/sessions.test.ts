@@ -236,11 +236,10 @@ test("a session whose process dies is shown as lost, keeps its rows, and is only
     expect(rows({ ...entries[0]!, rows: 500 } as Entry).at(-1)).toEqual(["500"]);
     await expect(handlers.run("tab", [{ text: "select 1" }])).rejects.toThrow("no session");
 
-    // The window shows the rows as long as there is a run.
-    await handlers.connect("tab", "shop");
-    expect(watched.seen("tab")).toMatchObject({ state: { phase: "idle", run: state.run }, entries });
+    // The window shows the rows as long as there is a run, also when the next session is on another connection.
     await handlers.connect("tab", "shopToRead");
-    expect(watched.seen("tab").state.run).toBeUndefined();
+    expect(state.run).toMatchObject({ connection: "shop" });
+    expect(watched.seen("tab")).toMatchObject({ state: { phase: "idle", run: state.run }, entries });
 });
 
 test("when the back end is killed, its sessions end, and the next start reports what was lost", async () => {

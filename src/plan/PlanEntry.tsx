@@ -39,11 +39,11 @@ export function PlanEntry({ entry: { id, state, rows, columns }, owner, name, li
         };
     }, [id, isThere, columns]);
     const open = (): void => {
-        const { connection, run } = sessionOf(owner).state;
+        const { run } = sessionOf(owner).state;
         const result = `${id} of ${run?.started}`;
         openPlans(
             [read!.written],
-            { source: name, origin: "real", connection: connection ?? undefined, script: owner, result, line, at: run?.started },
+            { source: name, origin: "real", connection: run?.connection, script: owner, result, line, at: run?.started },
             (other) => other.script === owner && other.result === result,
         );
     };
