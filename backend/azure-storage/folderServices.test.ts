@@ -69,15 +69,16 @@ describe.each(Object.entries(services))("%s", (_, service) => {
         }
         await move("odd/", "moved 100%/#1/");
         expect(await provider.look(name, "odd/", signal)).toBeUndefined();
+        // They are moved at the same time into a folder that doesn't exist yet.
+        await Promise.all(names.map((one) => move(`moved 100%/#1/${one}`, `moved 100%/#2/${one}`)));
         for (const one of names) {
-            await move(`moved 100%/#1/${one}`, `moved 100%/${one}`);
-            const { size, etag, path } = (await provider.look(name, `moved 100%/${one}`, signal))!;
-            expect([path, size]).toEqual([`moved 100%/${one}`, 256]);
+            const { size, etag, path } = (await provider.look(name, `moved 100%/#2/${one}`, signal))!;
+            expect([path, size]).toEqual([`moved 100%/#2/${one}`, 256]);
             expect(new Uint8Array(await provider.read(name, path, 0, size!, etag, signal))).toEqual(everyByte);
             expect(new Uint8Array(await provider.read(name, path, 7, 10, etag, signal))).toEqual(everyByte.slice(7, 10));
         }
-        expect((await pathsOf(provider.list(name, "moved 100%/", signal))).toSorted()).toEqual(
-            ["#1/", ...names].map((one) => `moved 100%/${one}`).toSorted(),
+        expect((await pathsOf(provider.list(name, "moved 100%/#2/", signal))).toSorted()).toEqual(
+            names.map((one) => `moved 100%/#2/${one}`).toSorted(),
         );
     });
 

@@ -29,8 +29,16 @@ export const createHnsMoveOps = ({
                 }
                 await checkFree(holder, to, signal);
                 const folder = folderOf(to);
-                if (folder !== "" && folder !== folderOf(from) && !(await look(holder, folder, signal))) {
-                    await makeFolder(holder, folder);
+                const isThere = async (): Promise<boolean> => (await look(holder, folder, signal)) !== undefined;
+                if (folder !== "" && folder !== folderOf(from) && !(await isThere())) {
+                    try {
+                        await makeFolder(holder, folder);
+                    } catch (error) {
+                        // Another item that is moved there at the same time may have created it.
+                        if (!(await isThere())) {
+                            throw error;
+                        }
+                    }
                 }
                 await move(holder, from, to, signal);
             },
