@@ -40,6 +40,8 @@ import { UPLOAD_CHANNELS, type UploadRequests } from "./upload-options/requests.
 /** What the handlers of each area need. */
 export interface StorageTools {
     clients: StorageClients;
+    /** For work that is repeated without the user. It asks for a missing key only once after each start. */
+    backgroundClients: StorageClients;
     /** Returns the access for an account that isn't saved, or has unsaved changes. Secrets that aren't given are taken from the keyring. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
     saveAccount(account: StorageAccount, secrets: StorageSecrets): Promise<StorageAccount>;

@@ -73,7 +73,7 @@ function passOn(
     const folder = join(userData, "storage");
 
     const answers: { [Name in keyof StorageQuestions]: (...given: never[]) => Promise<ReturnType<StorageQuestions[Name]>> } = {
-        access: (account: string) => accounts.access(account, task === "transfers"),
+        access: accounts.access,
         accessOf: accounts.accessOf,
         saveAccount: accounts.save,
         signIn: azure.signIn,

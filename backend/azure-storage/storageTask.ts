@@ -11,12 +11,12 @@ import { createLeaseStore } from "./leases/leaseStore.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
 import { registerStorageAreas, type StorageTools } from "./storageAreas.ts";
 import { StorageRefusal } from "./storageErrors.ts";
-import { createStorageClients } from "./storageClients.ts";
+import { createStorageClients, type StorageClients } from "./storageClients.ts";
 import { serviceError } from "./serviceErrors.ts";
 
 /** What this process requests from the back end. */
 export interface StorageQuestions {
-    access: (account: string) => StorageAccess;
+    access: (account: string, asksOnce: boolean) => StorageAccess;
     accessOf: (account: StorageAccount, given: StorageSecrets) => StorageAccess;
     saveAccount: (account: StorageAccount, secrets: StorageSecrets) => StorageAccount;
     signIn: (id: string) => SignIn;
@@ -41,9 +41,15 @@ export type StorageOrder =
     | (Omit<Answer, "id"> & { question: number });
 export type StorageReport = Answer | Part | StorageQuestion;
 
-/** Creates the task of a process that answers requests with the handlers that `register` adds. */
+/**
+ * Creates the task of a process that answers requests with the handlers that `register` adds. With `asksOnce`, the user isn't asked again for
+ * an account's key after declining.
+ */
 export const storageTask =
-    (register: (handlers: Pick<HandlerTable, "handle">, tools: StorageTools) => void): Task<StorageOrder, StorageReport> =>
+    (
+        register: (handlers: Pick<HandlerTable, "handle">, tools: StorageTools) => void,
+        asksOnce = false,
+    ): Task<StorageOrder, StorageReport> =>
     (report) => {
         const handlers = createHandlerTable();
         const calls = new Map<number, AbortController>();
@@ -93,8 +99,11 @@ export const storageTask =
         return (order) => {
             if ("folder" in order) {
                 const leases = createLeaseStore(order.folder);
+                const clientsThat = (askOnce: boolean): StorageClients =>
+                    createStorageClients((account) => withCredential(ask("access", account, askOnce)), leases);
                 register(handlers, {
-                    clients: createStorageClients((account) => withCredential(ask("access", account)), leases),
+                    clients: clientsThat(asksOnce),
+                    backgroundClients: clientsThat(true),
                     leases,
                     accessOf: (account, given) => withCredential(ask("accessOf", account, given)),
                     saveAccount: (account, secrets) => ask("saveAccount", account, secrets),

@@ -18,7 +18,8 @@ export interface StorageAccountStore {
     answer(id: string, given: StorageSecrets | null): Promise<void>;
     /**
      * Waits while the user is asked for a key or signature that this computer couldn't store. Refuses if the account has been removed, or no
-     * longer leads where its id says. With `asksOnce`, the user isn't asked again after declining: transfers try again every few seconds.
+     * longer leads where its id says. With `asksOnce`, the user isn't asked again after declining: transfers and leases try again every few
+     * seconds.
      */
     access(id: string, asksOnce?: boolean): Promise<StorageAccess>;
     /** Returns the access for an account that isn't saved, or has unsaved changes. Given secrets take precedence over saved ones. */

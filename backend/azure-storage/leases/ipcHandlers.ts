@@ -5,9 +5,9 @@ import { keepLeases } from "./leaseKeeper.ts";
 import type { LeaseRequests, ShownLease } from "./requests.ts";
 import { createSdkLeasePort } from "./sdkLeasePort.ts";
 
-export function createLeasesHandlers({ clients, leases }: StorageTools): Handlers<LeaseRequests> {
+export function createLeasesHandlers({ clients, backgroundClients, leases }: StorageTools): Handlers<LeaseRequests> {
     const port = createSdkLeasePort(clients);
-    const keeper = keepLeases(leases, port);
+    const keeper = keepLeases(leases, { ...port, renew: createSdkLeasePort(backgroundClients).renew });
     const shown = async (): Promise<ShownLease[]> =>
         (await leases.list())
             .filter(({ since }) => since !== undefined)

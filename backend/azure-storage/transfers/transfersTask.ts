@@ -3,4 +3,5 @@ import { storageTask } from "../storageTask.ts";
 import { createTransferHandlers } from "./ipcHandlers.ts";
 import { TRANSFER_CHANNELS, type TransferRequests } from "./requests.ts";
 
-export default storageTask(({ handle }, tools) => handle<TransferRequests>(TRANSFER_CHANNELS, createTransferHandlers(tools)));
+// Waiting transfers try again every few seconds, so the user is asked for a missing key only once.
+export default storageTask(({ handle }, tools) => handle<TransferRequests>(TRANSFER_CHANNELS, createTransferHandlers(tools)), true);
