@@ -10,7 +10,9 @@ export const oracleChangeGenerator: ChangeGenerator = {
         const missing = missingKey(table, edit);
         return missing.length === 0
             ? insert
-            : `DECLARE place ROWID; added SYS_REFCURSOR; BEGIN ${insert} RETURNING ROWID INTO place; `
-                  + `OPEN added FOR SELECT ${missing.join(", ")} FROM ${table.path} WHERE ROWID = place; DBMS_SQL.RETURN_RESULT(added); END;`;
+            : // A column with the name of a variable would take its place. Rows of an index-organized table have no plain ROWID.
+              `DECLARE pelquin_place UROWID; pelquin_added SYS_REFCURSOR; BEGIN ${insert} RETURNING ROWID INTO pelquin_place; `
+                  + `OPEN pelquin_added FOR SELECT ${missing.join(", ")} FROM ${table.path} WHERE ROWID = pelquin_place; `
+                  + "DBMS_SQL.RETURN_RESULT(pelquin_added); END;";
     },
 };
