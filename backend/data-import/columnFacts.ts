@@ -2,7 +2,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { written } from "./fileRow.ts";
 import type { FileColumn } from "./importTypes.ts";
 import { uuid } from "./valueReaders.ts";
-import { fractionLength, readAmount, readNumber } from "./writtenNumbers.ts";
+import { readAmount, readNumber } from "./writtenNumbers.ts";
 import { plainTime, readTime } from "./writtenTimes.ts";
 
 /** One value in this many may have another type. Its row is then listed as one that doesn't fit. */
@@ -92,6 +92,9 @@ export class ColumnFacts {
     /** Such a date with dots. Others with slashes may have their own order. */
     private openDotted: string | undefined;
     private hasSlashes = false;
+    /** Values such as "01.02.10", which may be versions. A day after the 12th shows that they are dates. */
+    private shortDates = 0;
+    private hasLateDay = false;
     private readonly words = new Map<string, number>();
 
     /** With `quotesMeanText`, "12" in quotes isn't a number, as in JSON. */
@@ -147,7 +150,7 @@ export class ColumnFacts {
     }
 
     get hasDates(): boolean {
-        return this.days + this.moments > 0;
+        return this.days + this.moments + this.zonedMoments > 0;
     }
 
     /** Whether the integers could be years. */
@@ -202,24 +205,21 @@ export class ColumnFacts {
             this.booleans++;
             return true;
         }
-        return this.addTime(value) || (mayBeNumber && (this.addNumber(value) || this.addAmount(value)));
+        return this.addTime(value) || (mayBeNumber && this.addNumber(value)) || this.addAmount(value, mayBeNumber);
     }
 
-    /** Accepts "12,50 €" and "12.50-". */
-    private addAmount(value: string): boolean {
+    /** Accepts "12,50 €" and "12.50-". Texts in JSON aren't numbers, but may go into a column for numbers. */
+    private addAmount(value: string, mayBeNumber: boolean): boolean {
         const amount = readAmount(value);
         // "+49" may begin a telephone number, and "(030)" may be a part of one.
         if (!amount || (amount.currency === "" && /^[+(]/.test(value))) {
             return false;
         }
         const { number, currency } = amount;
-        if (!this.addPlainNumber(number, 0, number.length) && !this.addNumber(number)) {
-            return false;
-        }
         if (currency !== "") {
             this.currencies.add(currency);
         }
-        return true;
+        return mayBeNumber && (this.addPlainNumber(number, 0, number.length) || this.addNumber(number));
     }
 
     /** Accepts digits with at most one separator. Numbers with leading zeros are codes. */
@@ -253,7 +253,7 @@ export class ColumnFacts {
             }
             return true;
         }
-        const fraction = fractionLength(text, from, sign, to);
+        const fraction = to - sign - 1;
         const isPoint = text.charCodeAt(sign) === 46;
         const [own, other] = isPoint ? [this.point, this.comma] : [this.comma, this.point];
         own.add(whole, fraction);
@@ -268,12 +268,12 @@ export class ColumnFacts {
     }
 
     /**
-     * Accepts numbers with groups of three digits or with an exponent. "1E5" may just as well be a code, and "+49301234" a telephone
+     * Accepts numbers with groups of three digits or with an exponent. "1E5" may just as well be a code, and "+49" may begin a telephone
      * number.
      */
     private addNumber(value: string): boolean {
         this.hasCodes ||= /^0\d[\d.,]*$/.test(value);
-        if (/^\+\d[\d ]{6}|^-?0\d|e\d/i.test(value)) {
+        if (/^\+|^-?0\d|e\d/i.test(value)) {
             return false;
         }
         const [point, comma] = [readNumber(value, false), readNumber(value, true)];
@@ -326,6 +326,10 @@ export class ColumnFacts {
             }
         }
         this.hasSlashes ||= value.includes("/");
+        if (/^\d\d\.\d\d\.\d\d$/.test(value)) {
+            this.shortDates++;
+            this.hasLateDay ||= Number(value.slice(0, 2)) > 12;
+        }
         return true;
     }
 
@@ -359,7 +363,7 @@ export class ColumnFacts {
                   : this.decimalType(whole, sign.fraction);
         }
         // Dates come in two orders. Those in the rarer order aren't valid dates in the other one.
-        const wrongOrder = Math.min(this.dayFirst, this.monthFirst);
+        const wrongOrder = Math.min(this.dayFirst, this.monthFirst) + (this.hasLateDay ? 0 : this.shortDates);
         const digits = this.fraction > usualFraction ? { digits: this.fraction } : {};
         const others: [count: number, type: CanonicalType][] = [
             [this.moments === 0 ? this.days - wrongOrder : 0, { kind: "date" }],
@@ -393,6 +397,11 @@ export class ColumnFacts {
         const empty =
             this.emptyTexts === 0 ? "null" : this.nothing > 0 || this.quotesMeanText ? "as written" : isOnPurpose ? "text" : "null";
         return { empty, ...(nullWord !== undefined && (type.kind !== "text" || alwaysNull.has(nullWord)) && { nullWord }) };
+    }
+
+    /** The currency of the column's amounts, unless there are several. */
+    get currency(): string | undefined {
+        return this.currencies.size === 1 ? [...this.currencies][0] : undefined;
     }
 
     /** Whether the column is a text column with either decimal separator. */

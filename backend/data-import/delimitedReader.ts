@@ -66,6 +66,7 @@ export class DelimitedReader implements RowReader {
         let lines = 1;
         row.text = text;
         while (at < length || count > begunAtMost) {
+            const begin = at;
             if (text.charCodeAt(at) === blank && first !== blank) {
                 at = quoteBehindBlanks(text, at);
             }
@@ -114,8 +115,10 @@ export class DelimitedReader implements RowReader {
                 row.set(count, from, end, end === from ? written.nothing : how);
             } else if (end === behind) {
                 row.set(count, from, valueEnd, how);
-            } else {
+            } else if (begin + 1 === from) {
                 row.set(count, from, end, written.doubled);
+            } else {
+                row.set(count, begin, end, written.plain);
             }
             if (text.charCodeAt(from) === equalsSign) {
                 takeFromFormula(row, count);

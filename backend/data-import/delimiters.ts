@@ -6,7 +6,10 @@ const delimiters = [",", ";", "\t", "|"];
 const mostRows = 200;
 const mostText = 50_000;
 
-/** Returns the delimiter that gives most rows the same number of values, and more than one. */
+/**
+ * Returns the delimiter that gives most rows the same number of values, and more than one. If each line has one value, it is a delimiter
+ * that no line contains.
+ */
 export function guessDelimiter(text: string): string {
     const start = text.slice(0, mostText);
     const scores = delimiters.map((delimiter) => {
@@ -24,7 +27,7 @@ export function guessDelimiter(text: string): string {
         return usual < 2 ? 0 : (looked.filter((count) => count === usual).length / looked.length) * Math.min(usual, 20) ** 0.25;
     });
     const best = Math.max(...scores);
-    return best === 0 ? "," : delimiters[scores.indexOf(best)]!;
+    return best === 0 ? (delimiters.find((delimiter) => !text.includes(delimiter)) ?? ",") : delimiters[scores.indexOf(best)]!;
 }
 
 export const isEmptyLine = ({ count, how }: FileRow): boolean => count === 1 && how[0] === written.nothing;

@@ -23,18 +23,20 @@ interface FirstRow {
  * and at most one may be missing.
  */
 function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[], quotesMeanText: boolean): boolean {
+    const columns = values.map((_, column) => column);
+    const typed = columns.filter((column) => facts[column]?.isText === false);
     const isText = (column: number): boolean => {
         const own = new ColumnFacts(quotesMeanText);
         own.add(values[column] ?? "", 0, values[column]?.length ?? 0, how[column]!);
         // Plans often have the first day of each month above their numbers.
-        return own.isText || (own.hasDates && facts[column]?.hasDates === false);
+        return own.hasDates ? typed.includes(column) && !facts[column]!.hasDates : own.isText;
     };
     const names = values.filter((value) => value !== null && value.trim() !== "");
-    const columns = values.map((_, column) => column);
-    const typed = columns.filter((column) => facts[column]?.isText === false);
     // In "Product, 2025, 2026", the numbers are names too.
     const years = typed.filter((column) => /^(?:19|20)\d\d$/.test(values[column] ?? "") && !facts[column]!.hasYears);
-    const areYears = years.length > 1 && new Set(years.map((column) => values[column])).size === years.length;
+    const areYears =
+        years.length > 1
+        && years.every((column, at) => at === 0 || Math.abs(Number(values[column]) - Number(values[years[at - 1]!])) === 1);
     return typed.length > 0
         ? typed.every((column) => isText(column) || (areYears && years.includes(column)))
               && typed.some((column) => names.includes(values[column]!))
@@ -49,26 +51,30 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
 export class FileLook implements RowTaker {
     private readonly quotesMeanText: boolean;
     private readonly width: number | undefined;
+    private readonly keepsEmpty: boolean;
     private readonly facts: ColumnFacts[] = [];
     private readonly shown: ShownRow[] = [];
     /** The first row may contain the names, so it is added only after all the others. */
     private first: FirstRow | undefined;
     private rows = 0;
+    private emptyLines = 0;
     /** How many lines have each number of values. */
     private readonly widths = new Map<number, number>();
 
     /**
      * `width` is the expected number of values per line. Lines with another number don't fit, and are ignored when the columns are guessed.
      */
-    constructor(quotesMeanText: boolean, width?: number) {
+    constructor(quotesMeanText: boolean, width?: number, keepsEmpty = false) {
         this.quotesMeanText = quotesMeanText;
         this.width = width;
+        this.keepsEmpty = keepsEmpty;
     }
 
     row(row: FileRow): void {
         const { width, shown, facts } = this;
         const { count, text, from, to, how, line } = row;
-        if (isNoRow(row, width)) {
+        if (isNoRow(row, width, this.keepsEmpty)) {
+            this.emptyLines += count > 1 && row.value(0) === null ? 1 : 0;
             return;
         }
         this.rows++;
@@ -138,10 +144,12 @@ export class FileLook implements RowTaker {
             hasNames,
             decimalComma,
             rows: this.rows - (hasNames ? 1 : 0),
+            ...(this.emptyLines > 0 && { emptyLines: this.emptyLines }),
             shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown.slice(0, rowsShown - 1)] : shown,
             columns: all.map((facts, column): GuessedColumn => {
                 const type = facts.type(decimalComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
+                const { currency } = facts;
                 return {
                     name: name.trim(),
                     type,
@@ -149,6 +157,7 @@ export class FileLook implements RowTaker {
                     hasEmpty: facts.hasEmpty,
                     ...facts.empties(type),
                     ...facts.dateOrder,
+                    ...(currency !== undefined && { currency }),
                     ...(isOpen && facts.openNumber !== undefined && { openNumber: facts.openNumber }),
                 };
             }),
@@ -156,12 +165,18 @@ export class FileLook implements RowTaker {
     }
 }
 
-/** A line without any values isn't a row unless each line has one value. Spreadsheets often end a file with lines such as ";;;". The line "sep=;", with which some files begin, isn't a row either. */
-export function isNoRow(row: FileRow, width: number | undefined): boolean {
+/**
+ * An empty line isn't a row unless each line has one value. Spreadsheets often end a file with lines such as ";;;", which aren't rows either
+ * unless `keepsEmpty` is set. Nor is the line "sep=;", with which some files begin.
+ */
+export function isNoRow(row: FileRow, width: number | undefined, keepsEmpty = false): boolean {
     const { count, how, line } = row;
     if (width === undefined) {
         return false;
     }
-    const isEmpty = width > 1 && how[0] === written.nothing && how.subarray(0, count).every((each) => each === written.nothing);
+    const isEmpty =
+        width > 1
+        && how[0] === written.nothing
+        && (count === 1 || (!keepsEmpty && how.subarray(0, count).every((each) => each === written.nothing)));
     return isEmpty || (line === 1 && count <= 2 && row.value(0) === "sep=" && !row.value(1));
 }

@@ -41,6 +41,10 @@ export type FileForm =
           hasSlashes?: boolean;
           /** The line with the names if there are titles or notes above it, which aren't part of the table. */
           from?: number;
+          /** The number of lines above it that are left out. */
+          notes?: number;
+          /** Whether lines such as ";;;" are rows. */
+          keepsEmpty?: boolean;
       }
     /**
      * `names` are the member names of all objects, in the order of their first appearance; `within` is the member that contains the list of
@@ -48,7 +52,7 @@ export type FileForm =
      */
     | { kind: "json"; encoding: string; names: string[]; within?: string }
     /** Everything above row `from` isn't part of the table, such as a title or a date. */
-    | { kind: "xlsx"; sheet: string; hasNames: boolean; from: number };
+    | { kind: "xlsx"; sheet: string; hasNames: boolean; from: number; notes?: number };
 
 /** A column of the table and the source of its values. */
 export interface FileColumn extends ImportColumn {
@@ -65,6 +69,8 @@ export interface FileColumn extends ImportColumn {
     isRequired?: boolean;
     /** The order of day and month in dates such as "03/04/2026"; missing if no value is ambiguous. */
     dayFirst?: boolean;
+    /** The only currency that its amounts may have. */
+    currency?: string;
 }
 
 /** What to read from a file, and how. A plain value, so that it can be sent to another process. */

@@ -34,14 +34,14 @@ async function writeLeftOut({ plan, reasons }: LeftOutOrder, handle: FileHandle,
     const add = (reason: string, values: (string | null)[]): void => {
         text += csvRow([reason, ...values], 0);
     };
-    const width = form.kind === "delimited" ? form.width : undefined;
+    const { width, keepsEmpty } = form.kind === "delimited" ? form : {};
     let mayHaveNames = form.kind !== "json" && form.hasNames;
     if (form.kind === "json") {
         add(reasonColumn, form.names);
     }
     const take: RowTaker = {
         row(row) {
-            if (isNoRow(row, width)) {
+            if (isNoRow(row, width, keepsEmpty)) {
                 return;
             }
             const isNames = mayHaveNames && row.count === (width ?? row.count);

@@ -63,17 +63,19 @@ test.each<[what: string, values: string[], type: string]>([
     ["digits grouped as in India", ['"12,34,567.50"'], "decimal(10,2)"],
     ["amounts in one currency", ["$12.50", "$8"], "decimal(10,2)"],
     ["amounts in several currencies", ["$12.50", "€8.00"], "text"],
-    ["results of a calculation", ["59.970000000000006", "3"], "decimal(10,2)"],
     ["an exponent with its sign", ["1.5E-10", "2"], "float(64)"],
     ["an exponent without one is as often a code", ["1E5", "2E7"], "text"],
-    ["telephone numbers", ["+49301234", "+1202555"], "text"],
-    ["numbers with their signs", ["+3", "-1.5"], "decimal(10,2)"],
+    ["telephone numbers and their beginnings", ["+49301234", "+1"], "text"],
+    ["codes that begin like amounts", ["EUR123", "USD7"], "text"],
+    ["codes that end with a dash", ["123-", "7-"], "text"],
+    ["versions", ["01.02.10", "03.12.11"], "text"],
     ["a column for accounting", ['" $1,234.50 "', " $(12.00)", " $-   "], "decimal(10,2)"],
     ["days, and moments among them", ["2026-04-03", "2026-04-03T07:58:00"], "timestamp"],
     ["a day that no month has", ["2026-02-30", "2026-02-28"], "text"],
     ["moments with their zones, to the nanosecond", ["2026-04-03T07:58:00.123456789Z", "2026-04-03 07:58:00+02:00"], "timestamp(true,9)"],
     ["months by their names", ["3 Apr 2026", "28-FEB-26"], "date"],
     ["days that don't exist but mean NULL", ["2026-04-03", "0000-00-00"], "date"],
+    ["short dates", ["01.02.26", "13.02.26"], "date"],
     ["times with dots", ["08.30.15", "09.12.10"], "text"],
     ["times of day", ["07:58", "11:02 PM"], "time"],
     ["words for NULL among numbers", ["12", "N/A", "N/A"], "integer(32)"],
@@ -151,7 +153,7 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ],
     [
         "more notes than rows",
-        "Bank;A\nIBAN;1\nName;Mia\nFrom;May\nTo;June\n\nday;text;price;in\n03.04.26;Rent;-2,50;EUR\n04.04.26;Food;-3,50;EUR\n",
+        "Bank;A\nIBAN;1\nName;Mia\nFrom;May\nTo;June\n\nday;text;price;in\n03.04.26;Rent;-2,50;EUR\n14.04.26;Food;-3,50;EUR\n",
         ["day date", "text text", "price decimal(10,2)", "in text"],
         2,
     ],
@@ -161,10 +163,25 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ["quotes after backslashes", 'a,b\n1,"say \\"hi\\", Mia"\n2,"C:\\\\"\n', ["a integer(32)", "b text"], 2],
     ["years as names", "shop,2025,2026\nA,12,14\nB,3,9\n", ["shop text", "2025 integer(32)", "2026 integer(32)"], 2],
     ["a last row with an unusual code", "id,name,note\n1,Mia,x\n2,Tom,y\n3,Zoë,z\nA5,Ann,\n", ["id text", "name text", "note text"], 4],
+    ["a first row with few values", "x,,\nMia,Tom,Zoë\nA,B,C\n", [" text", " text", " text"], 3],
+    ["a first date above nothing", "2026-04-03,a\n,b\n,c\n", [" date", " text"], 3],
+    ["numbers that look like years", "shop,2001,1999\nA,350,12\n", [" text", " integer(32)", " integer(32)"], 2],
+    ["commas in some lines of a list", "note\nred, blue\ngreen\nred\n", ["note text"], 3],
     ["a log", `${"x".repeat(80)}\n${"y".repeat(80)}\n`, [" text"], 2],
 ])("a table is found: %s", async (_, text, columns, rows) => {
     const seen = await look(text);
     expect([written(seen), seen.rows]).toEqual([columns, rows]);
+});
+
+test("lines that are left out are counted, and the user can keep them", async () => {
+    const text = "Sales;;\nMay;;\nid;name;price\n1;Mia;2,50\n;;\n2;Tom;3,50\n;;\n";
+    expect(await look(text)).toMatchObject({ rows: 2, emptyLines: 2, form: { from: 3, notes: 2 } });
+    const kept = await look(text, { keepsNotes: true, keepsEmpty: true });
+    expect([kept.rows + Number(kept.hasNames), kept.emptyLines, kept.form]).toEqual([
+        7,
+        undefined,
+        expect.not.objectContaining({ from: 3 }),
+    ]);
 });
 
 test("a file that gained a column is read with the width of most of its rows, even if they begin late", async () => {

@@ -81,13 +81,24 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
     const delimiter = known.delimiter ?? guessDelimiter(text);
     const hasSlashes = hasSlashedQuotes(text, delimiter);
     const width = widthOf(text, delimiter, hasSlashes);
-    const form = { kind: "delimited", encoding, delimiter, width, hasNames: true, ...(hasSlashes && { hasSlashes }) } as const;
-    const from = known.hasNames === false ? undefined : namesBelowNotes(text, form, known);
-    return { ...form, ...(from !== undefined && { from }) };
+    const form = {
+        kind: "delimited",
+        encoding,
+        delimiter,
+        width,
+        hasNames: true,
+        ...(hasSlashes && { hasSlashes }),
+        ...(known.keepsEmpty && { keepsEmpty: true }),
+    } as const;
+    return { ...form, ...(known.hasNames !== false && !known.keepsNotes && namesBelowNotes(text, form, known)) };
 }
 
-/** Returns the line with the names if other lines come before it. */
-function namesBelowNotes(text: string, form: Extract<FileForm, { kind: "delimited" }>, known: FileKnown): number | undefined {
+/** Finds the line with the names if other lines come before it. */
+function namesBelowNotes(
+    text: string,
+    form: Extract<FileForm, { kind: "delimited" }>,
+    known: FileKnown,
+): { from: number; notes: number } | undefined {
     const { width } = form;
     const lines: FilledLine[] = [];
     const take: RowTaker = {
@@ -105,7 +116,10 @@ function namesBelowNotes(text: string, form: Extract<FileForm, { kind: "delimite
     }
     const look = createTextLook({ ...form, from }, known);
     look.write(text);
-    return look.rows.result(known).hasNames ? from : undefined;
+    const { hasNames, columns } = look.rows.result(known);
+    // If all values are texts, the first line could just as well be a row with many empty values.
+    const isSure = hasNames && columns.some(({ type }) => type.kind !== "text");
+    return isSure ? { from, notes: lines.findIndex(({ line }) => line === from) } : undefined;
 }
 
 /** Collects what the rows of a text show. If the text is only the beginning of a file, its last row is cut off and doesn't count. */
@@ -118,7 +132,8 @@ function createTextLook(
     write(text: string): void;
     result(isWhole: boolean): RowsSeen & Pick<FileSeen, "form" | "isGarbled">;
 } {
-    const look = new FileLook(form.kind === "json", form.kind === "delimited" ? form.width : undefined);
+    const { width, keepsEmpty } = form.kind === "delimited" ? form : {};
+    const look = new FileLook(form.kind === "json", width, keepsEmpty);
     const reader = createTextReader(form, look);
     let isGarbled = false;
     let hasSlashes = false;
@@ -187,17 +202,20 @@ async function readFirstRows({ rows }: Workbook, sheet: string, take: (row: File
     }
 }
 
-/** Returns the row with the names if there are titles above it, otherwise the first row; undefined if the sheet is empty. */
-async function sheetStart(workbook: Workbook, sheet: string): Promise<number | undefined> {
+/** Finds the row with the names if there are titles above it, otherwise the first row; undefined if the sheet is empty. */
+async function sheetStart(workbook: Workbook, sheet: string, known: FileKnown): Promise<{ from: number; notes?: number } | undefined> {
     const lines: FilledLine[] = [];
     await readFirstRows(workbook, sheet, (row) => lines.push({ line: row.line, cells: valuesIn(row) }));
     const [first, from] = [lines[0]?.line, tableStart(lines)];
-    if (from === undefined || from === first) {
-        return first;
+    if (first === undefined) {
+        return undefined;
+    }
+    if (from === undefined || from === first || known.hasNames === false || known.keepsNotes) {
+        return { from: first };
     }
     const look = new FileLook(true);
     await readFirstRows(workbook, sheet, (row) => row.line >= from && look.row(row));
-    return look.result({}).hasNames ? from : first;
+    return look.result({}).hasNames ? { from, notes: lines.findIndex(({ line }) => line === from) } : { from: first };
 }
 
 async function lookThroughSheet(file: string, size: number, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
@@ -205,15 +223,15 @@ async function lookThroughSheet(file: string, size: number, known: FileKnown, te
     const { sheets } = workbook;
     const wanted = known.sheet !== undefined && sheets.includes(known.sheet) ? [known.sheet] : workbook.likely;
     let sheet = wanted[0]!;
-    let from: number | undefined;
+    let start: Awaited<ReturnType<typeof sheetStart>>;
     for (const next of wanted) {
-        from = await sheetStart(workbook, next);
-        if (from !== undefined) {
+        start = await sheetStart(workbook, next, known);
+        if (start) {
             sheet = next;
             break;
         }
     }
-    const form = { kind: "xlsx", sheet, hasNames: true, from: from ?? 1 } as const;
+    const form = { kind: "xlsx", sheet, hasNames: true, ...(start ?? { from: 1 }) } as const;
     const look = new FileLook(true);
     for await (const share of readRows(file, form, look)) {
         await tell(share);
@@ -257,7 +275,7 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     const { betterWidth } = look.rows;
     const hasSlashes = look.hasSlashes();
     const changes = {
-        ...(betterWidth !== undefined && { width: betterWidth, from: undefined }),
+        ...(betterWidth !== undefined && { width: betterWidth, from: undefined, notes: undefined }),
         ...(hasSlashes && form.kind === "delimited" && !form.hasSlashes && { hasSlashes }),
     };
     const best = form.kind === "delimited" && Object.keys(changes).length > 0 ? await readAll({ ...form, ...changes }) : look;

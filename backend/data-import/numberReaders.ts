@@ -1,15 +1,19 @@
-import { misfit, type ValueReader } from "./valueReader.ts";
+import { misfit, type Misfit, type ValueReader } from "./valueReader.ts";
 import { readAmount, readNumber, withoutNoise, type WrittenNumber } from "./writtenNumbers.ts";
 
 const notANumber = misfit("Not a number");
 const notWhole = misfit("Not a whole number");
 
-/** Reads a number, or the number in an amount with a currency. */
-function numberIn(text: string, decimalComma: boolean): WrittenNumber | undefined {
+const otherCurrency = misfit("An amount in one of several currencies");
+
+/** Reads a number, or the number in an amount. Without its currency, it would mean something else if there are several. */
+function numberIn(text: string, decimalComma: boolean, currency = ""): WrittenNumber | undefined {
     const number = readNumber(text, decimalComma);
     const amount = number ? undefined : readAmount(text);
-    return amount ? readNumber(amount.number, decimalComma) : number;
+    return amount && (amount.currency === "" || amount.currency === currency) ? readNumber(amount.number, decimalComma) : number;
 }
+
+const whyNoNumber = (text: string): Misfit => (readAmount(text)?.currency ? otherCurrency : notANumber);
 
 /** Every number with up to 15 digits fits in 64 bits and is exact. */
 const surelyExact = 15;
@@ -32,7 +36,7 @@ function isPlainInteger(text: string): boolean {
     return true;
 }
 
-export function integerReader(bits: number, isUnsigned: boolean, decimalComma: boolean): ValueReader {
+export function integerReader(bits: number, isUnsigned: boolean, decimalComma: boolean, currency?: string): ValueReader {
     const most = isUnsigned ? 2n ** BigInt(bits) - 1n : 2n ** BigInt(bits - 1) - 1n;
     const least = isUnsigned ? 0n : -most - 1n;
     const [mostNumber, leastNumber] = [Number(most), Number(least)];
@@ -43,9 +47,13 @@ export function integerReader(bits: number, isUnsigned: boolean, decimalComma: b
             const value = Number(text);
             return value > mostNumber ? tooLarge : value < leastNumber ? tooSmall : text;
         }
-        const number = numberIn(text, decimalComma);
-        if (!number || number.exponent !== undefined || /[1-9]/.test(number.fraction)) {
-            return number ? notWhole : /\d/.test(text) ? notWhole : notANumber;
+        const number = numberIn(text, decimalComma, currency);
+        if (!number) {
+            const why = whyNoNumber(text);
+            return why === notANumber && /\d/.test(text) ? notWhole : why;
+        }
+        if (number.exponent !== undefined || /[1-9]/.test(number.fraction)) {
+            return notWhole;
         }
         if (number.whole.length > longestInteger) {
             return number.isNegative ? tooSmall : tooLarge;
@@ -92,7 +100,11 @@ function isPlainDecimal(text: string, mostWhole: number, mostFraction: number): 
 }
 
 /** Without a scale, the decimal point may be anywhere among the digits. */
-export function decimalReader({ precision = Infinity, scale }: { precision?: number; scale?: number }, decimalComma: boolean): ValueReader {
+export function decimalReader(
+    { precision = Infinity, scale }: { precision?: number; scale?: number },
+    decimalComma: boolean,
+    currency?: string,
+): ValueReader {
     const mostWhole = precision - (scale ?? 0);
     const mostFraction = scale ?? Infinity;
     const tooManyDigits = misfit(`More than ${precision} digits`);
@@ -103,12 +115,12 @@ export function decimalReader({ precision = Infinity, scale }: { precision?: num
         if (!decimalComma && (scale !== undefined || text.length <= precision) && isPlainDecimal(text, mostWhole, mostFraction)) {
             return text;
         }
-        let number = numberIn(text, decimalComma);
+        let number = numberIn(text, decimalComma, currency);
         if (number?.exponent !== undefined) {
             number = withoutExponent(number);
         }
         if (!number) {
-            return notANumber;
+            return whyNoNumber(text);
         }
         if (number.exponent !== undefined || (number.whole.length > mostWhole && number.whole !== "0")) {
             return tooLong;
@@ -133,12 +145,12 @@ const noNumbers = new Map(
     Object.entries({ nan: "NaN", inf: "Infinity", infinity: "Infinity", "-inf": "-Infinity", "-infinity": "-Infinity" }),
 );
 
-export function floatReader(decimalComma: boolean): ValueReader {
+export function floatReader(decimalComma: boolean, currency?: string): ValueReader {
     return (text) => {
         if (!decimalComma && isPlainDecimal(text, Infinity, Infinity)) {
             return text;
         }
-        const number = numberIn(text, decimalComma);
-        return number ? withSign(number) : (noNumbers.get(text.toLowerCase()) ?? notANumber);
+        const number = numberIn(text, decimalComma, currency);
+        return number ? withSign(number) : (noNumbers.get(text.toLowerCase()) ?? whyNoNumber(text));
     };
 }

@@ -4,7 +4,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { Encoding } from "./encodingNames.ts";
 import type { FileColumn, FileForm, FilePlan, ImportOptions, LeftOutRow } from "./importTypes.ts";
 
-export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst"> {
+export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst" | "currency"> {
     /** The column's name in the file, or "" if it has none. */
     name: string;
     type: CanonicalType;
@@ -36,6 +36,8 @@ export interface RowsSeen extends Required<RowsKnown> {
     rows: number;
     /** The first rows, without the row of column names. */
     shown: ShownRow[];
+    /** The number of lines such as ";;;" that are left out. */
+    emptyLines?: number;
 }
 
 /** The settings for a file that the user has chosen. All others are guessed. */
@@ -43,6 +45,10 @@ export interface FileKnown extends RowsKnown {
     encoding?: Encoding;
     delimiter?: string;
     sheet?: string;
+    /** Whether the table begins with the first line, even if that looks like a note. */
+    keepsNotes?: boolean;
+    /** Whether lines such as ";;;" are rows. */
+    keepsEmpty?: boolean;
 }
 
 /** What is known about a file after it has been read completely. */

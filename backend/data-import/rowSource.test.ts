@@ -14,7 +14,7 @@ afterAll(() => rm(folder, { recursive: true }));
 type Case = [text: string, value: string | { why: string }];
 const why = (why: string): { why: string } => ({ why });
 
-const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: boolean }, cases: Case[]][] = [
+const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: boolean; currency?: string }, cases: Case[]][] = [
     [
         { kind: "integer", bits: 32 },
         {},
@@ -33,7 +33,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
     [{ kind: "integer", bits: 64 }, {}, [["9223372036854775807", "9223372036854775807"]]],
     [
         { kind: "decimal", precision: 6, scale: 2 },
-        {},
+        { currency: "$" },
         [
             ["12.50", "12.50"],
             ["12.500", "12.5"],
@@ -44,9 +44,12 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
             ["12345.00", why("More than 4 digits before the decimal point")],
             ["free", why("Not a number")],
             ["$1,234.50", "1234.50"],
+            ["$8", "8"],
+            ["€8", why("An amount in one of several currencies")],
+            ["123-", why("Not a number")],
             ["(12.50)", "-12.50"],
             ["12.50-", "-12.50"],
-            ["\u221212.50 €", "-12.50"],
+            ["\u221212.50 $", "-12.50"],
             ["59.970000000000006", "59.97"],
             ["0.3333333333333333", why("More than 2 digits after the decimal point")],
             ["12%", why("Not a number")],
@@ -54,7 +57,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
     ],
     [
         { kind: "decimal" },
-        { decimalComma: true },
+        { decimalComma: true, currency: "€" },
         [
             ["12,50", "12.50"],
             ["1.234,5", "1234.5"],
@@ -146,7 +149,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
 test.each(types.map(([type, known, cases]) => ({ name: JSON.stringify({ ...type, ...known }), type, known, cases })))(
     "$name",
     ({ type, known, cases }) => {
-        const read = createValueReader({ type, dayFirst: known.dayFirst }, known.decimalComma === true);
+        const read = createValueReader({ type, ...known }, known.decimalComma === true);
         expect(cases.map(([text]) => [text, read(text)])).toEqual(cases);
     },
 );

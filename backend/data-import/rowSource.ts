@@ -36,18 +36,20 @@ class RowMaker {
     block: Block = { lines: [], rows: [], leftOut: [] };
     private readonly columns: { name: string; from: number; read: ReturnType<typeof createColumnReader> }[];
     private readonly width: number | undefined;
+    private readonly keepsEmpty: boolean;
     private skipsNames: boolean;
 
     constructor({ form, columns, decimalComma }: FilePlan) {
         this.columns = columns.map((column) => ({ name: column.name, from: column.from, read: createColumnReader(column, decimalComma) }));
         this.width = form.kind === "delimited" ? form.width : undefined;
+        this.keepsEmpty = form.kind === "delimited" && form.keepsEmpty === true;
         this.skipsNames = form.kind !== "json" && form.hasNames;
     }
 
     row(row: FileRow): void {
         const { line, count } = row;
-        const { width, block, columns } = this;
-        if (isNoRow(row, width)) {
+        const { width, keepsEmpty, block, columns } = this;
+        if (isNoRow(row, width, keepsEmpty)) {
             return;
         }
         if (this.skipsNames && count === (width ?? count)) {

@@ -70,18 +70,21 @@ const mostBytes = 3;
 const asItIs: ValueReader = (text) => text;
 
 /** Values of every type except text are trimmed. */
-export function createValueReader({ type, dayFirst }: Pick<FileColumn, "type" | "dayFirst">, decimalComma: boolean): ValueReader {
+export function createValueReader(
+    { type, dayFirst, currency }: Pick<FileColumn, "type" | "dayFirst" | "currency">,
+    decimalComma: boolean,
+): ValueReader {
     switch (type.kind) {
         case "boolean":
             return (text) => truths.get(text.toLowerCase()) ?? notTrueOrFalse;
         case "integer": {
-            const read = integerReader(type.bits, type.unsigned === true, decimalComma);
+            const read = integerReader(type.bits, type.unsigned === true, decimalComma, currency);
             return type.isForTruths ? (text) => truthNumbers.get(text.toLowerCase()) ?? read(text) : read;
         }
         case "decimal":
-            return decimalReader(type, decimalComma);
+            return decimalReader(type, decimalComma, currency);
         case "float":
-            return floatReader(decimalComma);
+            return floatReader(decimalComma, currency);
         case "text": {
             const { length: most = Infinity, unit = "characters" } = type;
             const surely = most / mostBytes;

@@ -1,6 +1,6 @@
 const groups = "'\u2019\u00a0\u202f ";
-/** As in "12,34,567". */
-const indian = "\\d{1,2}(?:,\\d\\d)+,\\d{3}";
+/** As in "12,34,567.50". Without a fraction, it may be a list. */
+const indian = "\\d{1,2}(?:,\\d\\d)+,\\d{3}(?=\\.\\d)";
 const point = new RegExp(`^([-+]?)(\\d{1,3}(?:([,${groups}])\\d{3}(?:\\3\\d{3})*)?|${indian}|\\d*)(?:\\.(\\d*))?(?:e([-+]?\\d+))?$`, "i");
 const comma = new RegExp(`^([-+]?)(\\d{1,3}(?:([.${groups}])\\d{3}(?:\\3\\d{3})*)?|\\d*)(?:,(\\d*))?(?:e([-+]?\\d+))?$`, "i");
 
@@ -39,6 +39,11 @@ export function readAmount(text: string): { number: string; currency: string } |
     if (found === undefined || !/^(?:\(\)|[-+\u2212]?)$/.test(signs)) {
         return undefined;
     }
+    // EUR123 and 123- are more often codes.
+    const isCode = /[A-Z]{3}\d+\b(?![.,])|^\d+[A-Z]{3}$/.test(text) || (last !== "" && before + after === "" && !/[.,]/.test(number));
+    if (isCode) {
+        return undefined;
+    }
     return { number: (signs === "" || signs === "+" ? "" : "-") + number, currency: before || after };
 }
 
@@ -57,14 +62,4 @@ export function withoutNoise(text: string): string {
     }
     const short = String(Number(number.toPrecision(sureFloatDigits)));
     return short.length + clearlyShorter <= text.length ? short : text;
-}
-
-/** Returns the number of digits after the decimal separator of a number, which is at `sign`. */
-export function fractionLength(text: string, from: number, sign: number, to: number): number {
-    const length = to - sign - 1;
-    if (to - from <= sureFloatDigits) {
-        return length;
-    }
-    const number = withoutNoise(text.slice(from, to));
-    return number.length === to - from ? length : (number.split(".")[1]?.length ?? 1);
 }

@@ -105,6 +105,6 @@ test("a title above a sheet's table isn't part of it", async () => {
     const sheet = `<worksheet><sheetData>${textRow(1, "Stock of May")}${textRow(3, "shelf", "by", "note")}${textRow(4, "A", "mia", "x")}${textRow(5, "B", "tom")}${textRow(6, "C", "tom", "y")}</sheetData></worksheet>`;
     const path = await writeWorkbook({ ...parts, "xl/worksheets/two.xml": sheet });
     const seen = await lookThrough(path, { sheet: "Two" }, async () => {});
-    expect(seen.form).toEqual({ kind: "xlsx", sheet: "Two", hasNames: true, from: 3 });
+    expect(seen.form).toEqual({ kind: "xlsx", sheet: "Two", hasNames: true, from: 3, notes: 1 });
     expect(seen).toMatchObject({ rows: 3, columns: [{ name: "shelf" }, { name: "by" }, { name: "note" }] });
 });

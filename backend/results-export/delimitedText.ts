@@ -5,13 +5,17 @@ import type { TextResult, TextWriter } from "./textWriter.ts";
 
 const quoted = (text: string): string => `"${text.replaceAll('"', '""')}"`;
 
+/** MySQL reads the bits of a bit column as a number, and so does an import. */
+export const bitNumber = (engine: TextResult["engine"], { type }: ResultColumn, value: Uint8Array): string | undefined =>
+    engine === "mysql" && type.startsWith("bit(") ? String(BigInt(`0x0${Buffer.from(value).toString("hex")}`)) : undefined;
+
 /** Converts a value to readable text. Null stays null. */
 export function plainText(engine: TextResult["engine"], column: ResultColumn, value: Cell): string | null {
     if (!(value instanceof Uint8Array)) {
         return value;
     }
     const shape = column.kind === "spatial" ? spatialText(engine, column, value)?.wkt : undefined;
-    return shape ?? Buffer.from(value).toString("hex");
+    return shape ?? bitNumber(engine, column, value) ?? Buffer.from(value).toString("hex");
 }
 
 const tabbedCell = (text: string | null): string => (text !== null && /[\t\n\r"]/.test(text) ? quoted(text) : (text ?? ""));

@@ -1,4 +1,5 @@
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import { bitNumber } from "./delimitedText.ts";
 import { outlivesDouble } from "./numberDigits.ts";
 import { spatialText } from "./spatialText.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
@@ -32,7 +33,7 @@ function valueJson(engine: TextResult["engine"], column: ResultColumn, value: Ce
     }
     if (typeof value !== "string") {
         const shape = column.kind === "spatial" ? spatialText(engine, column, value)?.geojson : undefined;
-        return JSON.stringify(shape ?? Buffer.from(value).toString("hex"));
+        return JSON.stringify(shape ?? bitNumber(engine, column, value) ?? Buffer.from(value).toString("hex"));
     }
     switch (column.kind) {
         case "integer":

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { encodings, type Encoding } from "../../backend/data-import/encodingNames.ts";
 import type { FileKnown, FileSeen } from "../../backend/data-import/requests.ts";
 import { askValues } from "../pieces/questions.tsx";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { isTime, type PlannedColumn } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
@@ -26,7 +27,8 @@ interface ReadAsProps extends TabProps<ImportState> {
 
 /** Shows how the file is read. Each guess can be changed. */
 export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNode {
-    const { form, sheets, word, decimalComma } = seen;
+    const { form, sheets, word, decimalComma, emptyLines } = seen;
+    const place = form.kind === "xlsx" ? "row" : "line";
     const { known } = state;
     const read = (more: FileKnown): void => {
         // With another delimiter or sheet, the columns are different.
@@ -127,6 +129,22 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
                 <label className="check">
                     <input type="checkbox" checked={form.hasNames} onChange={({ target }) => read({ hasNames: target.checked })} />
                     {form.kind === "xlsx" ? `Row ${form.from} has the names` : `Line ${form.from ?? 1} has the names`}
+                </label>
+            )}
+            {form.kind !== "json" && (form.notes !== undefined || known.keepsNotes) && (
+                <label className="check">
+                    <input type="checkbox" checked={!known.keepsNotes} onChange={({ target }) => read({ keepsNotes: !target.checked })} />
+                    {form.notes === undefined
+                        ? "Leave out notes above the names"
+                        : `Leave out ${counted(form.notes, place)} above the names`}
+                </label>
+            )}
+            {(emptyLines !== undefined || known.keepsEmpty) && (
+                <label className="check">
+                    <input type="checkbox" checked={!known.keepsEmpty} onChange={({ target }) => read({ keepsEmpty: !target.checked })} />
+                    {emptyLines === undefined
+                        ? "Leave out lines without values"
+                        : `Leave out ${counted(emptyLines, "line")} without values`}
                 </label>
             )}
         </div>

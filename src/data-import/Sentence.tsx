@@ -5,6 +5,7 @@ import { counted, shownSecond } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import type { ImportDraft } from "./importDrafts.ts";
 import { importProblem, openColumn, openNumberColumn } from "./importProblems.ts";
+import { isNumber } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 import { newTableName } from "./importTarget.ts";
 
@@ -69,6 +70,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
             ? { what: "Where should the rows go?", advice: "Choose a connection above." }
             : isWhole && importProblem(state, draft, newTableName(state, engine));
     const { last } = state;
+    const priced = draft.columns.find((planned) => isNumber(planned) && planned.guess.currency !== undefined);
     const misfits = checked?.misfits ?? 0;
     const leftOut = draft.columns.filter(({ column }) => !column).length;
     const [what, more] = problem
@@ -86,8 +88,14 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                       : checked!.fitting === 0
                         ? "No rows fit."
                         : `${checked!.fitting.toLocaleString("en")} of ${counted(seen!.rows)} fit.`,
-                (seen!.isGarbled && "Some characters can't be read and will be imported as \uFFFD. Another encoding may be the right one.")
-                    || (last && `Last import of this file: ${counted(last.rows)} into ${last.table}, ${shownSecond(last.at)}.`),
+                [
+                    seen!.isGarbled
+                        && "Some characters can't be read and will be imported as \uFFFD. Another encoding may be the right one.",
+                    priced && `${priced.column!.name} gets the numbers without ${priced.guess.currency}.`,
+                    last && `Last import of this file: ${counted(last.rows)} into ${last.table}, ${shownSecond(last.at)}.`,
+                ]
+                    .filter(Boolean)
+                    .join(" "),
             ];
     return (
         <h1 className="sentence">

@@ -140,6 +140,7 @@ function plannedColumn(
         ...(nullWord !== undefined && { nullWord }),
         ...(!takesNull && { isRequired: true }),
         ...(order !== undefined && isTime(type) && { dayFirst: order }),
+        ...(guess.currency !== undefined && { currency: guess.currency }),
     };
 }
 
