@@ -278,7 +278,8 @@ export class Completer {
             const sources = ownNames.sourcesAt(start);
             const found = columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
             const members = found.offers.length + found.columnsOf.length > 0 ? [] : membersOf(engine, name, variables);
-            return members.length > 0 ? listOf(members) : found;
+            const precedesTables = found.columnsOf.length + found.offers.length === 0 && clauseBefore(before, namesTables) === "SELECT";
+            return members.length > 0 ? listOf(members) : { ...found, precedesTables };
         }
         const defined = ownNames.definedAt(start);
         const attributes = attributesBehind(engine, before, variables);

@@ -1,5 +1,5 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import { objectKey, type Column, type ObjectName, type SchemaObject, type Table, type View } from "../../backend/metaInfo/schemaModel.ts";
+import type { Column, ObjectName, SchemaObject, Table, View } from "../../backend/metaInfo/schemaModel.ts";
 import type { Completion, Offer } from "../../language/parseClient.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
@@ -11,6 +11,8 @@ import { databaseOf, followDatabase, listDatabases, loadObjects, metaInfoRequest
 
 /** In milliseconds. How long completion waits for the back end. The editor asks again with the next letter. */
 const patience = 50;
+/** In milliseconds. How long an explanation waits: nothing asks for it again while the mouse rests. */
+const patienceOfMouse = 5000;
 /** Longer lists aren't useful. Typing another letter narrows them down. */
 const mostNames = 200;
 
@@ -63,11 +65,11 @@ function distance(name: string, typed: string): number {
     return at < 0 ? Infinity : (at === 0 ? 0 : /[_\s]/.test(name.charAt(at - 1)) ? 1 : 2) + name.length / 1000;
 }
 
-const soon = <Value>(promise: Promise<Value>): Promise<Value | undefined> =>
+const soon = <Value>(promise: Promise<Value>, wait = patience): Promise<Value | undefined> =>
     Promise.race([
         promise.catch(() => undefined),
         new Promise<undefined>((resolve) => {
-            setTimeout(resolve, patience);
+            setTimeout(resolve, wait);
         }),
     ]);
 
@@ -111,7 +113,7 @@ interface FoundTable {
 const usualSchema = ({ engine }: SavedConnection): string | undefined => ({ mssql: "dbo", pgsql: "public" })[engine as string];
 
 /** Finds a table or view by its name in a statement, with or without a schema. */
-async function tableNamed(from: ScriptPlace, path: readonly string[]): Promise<FoundTable | undefined> {
+async function tableNamed(from: ScriptPlace, path: readonly string[], wait = patience): Promise<FoundTable | undefined> {
     const { place, schema } = placeBehind(from, path.slice(0, -1)) ?? {};
     if (!place) {
         return undefined;
@@ -124,7 +126,7 @@ async function tableNamed(from: ScriptPlace, path: readonly string[]): Promise<F
             && (schema === undefined || isSame(object.schema, schema)),
     );
     const object = named.find((one) => one.schema === usualSchema(connection)) ?? named[0];
-    const [table] = (object && (await soon(loadObjects(connection.id, database, [object])))) ?? [];
+    const [table] = (object && (await soon(loadObjects(connection.id, database, [object]), wait))) ?? [];
     return table && hasColumns(table) ? { place, table } : undefined;
 }
 
@@ -138,6 +140,18 @@ const kindOffered: Partial<Record<ObjectName["kind"], "table" | "function" | "pr
     procedure: "procedure",
 };
 
+/** People use the same few tables again and again: those whose columns have been loaded, and the ones that their foreign keys lead to. */
+function nearTables(objects: Iterable<SchemaObject>): (object: ObjectName) => boolean {
+    const near = new Set<string>();
+    for (const object of objects) {
+        near.add(JSON.stringify([object.schema, object.name]));
+        for (const { targetSchema, targetTable } of object.kind === "table" ? object.foreignKeys : []) {
+            near.add(JSON.stringify([targetSchema, targetTable]));
+        }
+    }
+    return ({ schema, name }) => near.has(JSON.stringify([schema, name]));
+}
+
 function objectOffers(
     { connection, database }: DatabasePlace,
     typed: string,
@@ -147,25 +161,23 @@ function objectOffers(
 ): Offer[] {
     const { names, objects } = databaseOf(connection.id, database);
     const usual = usualSchema(connection);
-    return (
-        names
-            .filter((object) => kindOffered[object.kind] && fits(object))
-            // People use the same few tables again and again. The columns of those have been loaded.
-            .map((object) => ({ object, far: distance(object.name, typed) + (objects.has(objectKey(object)) ? 0 : 0.3) }))
-            .filter(({ far }) => far < Infinity)
-            .toSorted((one, other) => one.far - other.far)
-            .slice(0, mostNames)
-            .map(({ object: { kind, schema, name }, far }) => ({
-                text: name,
-                written:
-                    withSchema && schema !== "" && schema !== usual && namesDatabase(connection) && connection.engine !== "mysql"
-                        ? `${nameInSql(connection.engine, schema)}.${nameInSql(connection.engine, name)}`
-                        : nameInSql(connection.engine, name),
-                kind: kindOffered[kind] === "table" ? "table" : "function",
-                detail: schema,
-                score: score - far / 10,
-            }))
-    );
+    const isNear = nearTables(objects.values());
+    return names
+        .filter((object) => kindOffered[object.kind] && fits(object))
+        .map((object) => ({ object, far: distance(object.name, typed) + (isNear(object) ? 0 : 0.3) }))
+        .filter(({ far }) => far < Infinity)
+        .toSorted((one, other) => one.far - other.far)
+        .slice(0, mostNames)
+        .map(({ object: { kind, schema, name }, far }) => ({
+            text: name,
+            written:
+                withSchema && schema !== "" && schema !== usual && namesDatabase(connection) && connection.engine !== "mysql"
+                    ? `${nameInSql(connection.engine, schema)}.${nameInSql(connection.engine, name)}`
+                    : nameInSql(connection.engine, name),
+            kind: kindOffered[kind] === "table" ? "table" : "function",
+            detail: schema,
+            score: score - far / 10,
+        }));
 }
 
 /** The schemas of the database. In MySQL, these are the server's databases. */
@@ -259,7 +271,8 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
         const found = placeBehind(place, owners);
         const fits = ({ schema }: ObjectName): boolean => found?.schema === undefined || isSame(schema, found.schema);
         // An alias isn't a database.
-        offers.push(...(found && tables.length === 0 ? objectOffers(found.place, typed, 0, fits, false) : []));
+        const objects = found && tables.length === 0 ? objectOffers(found.place, typed, 0, fits, false) : [];
+        offers.push(...objects, ...(precedesTables && objects.length === 0 ? usedColumns(place, typed, 0) : []));
     } else {
         const own = (score: number, kinds: readonly string[]): Offer[] =>
             objectOffers(place, typed, score, ({ kind }) => kinds.includes(kindOffered[kind]!) && wanted.has(kindOffered[kind]!), true);
@@ -290,12 +303,12 @@ export async function databaseMeaning(
         return undefined;
     }
     const name = path.at(-1)!;
-    const tables = await Promise.all(statementTables.map((table) => tableNamed(place, table)));
+    const tables = await Promise.all(statementTables.map((table) => tableNamed(place, table, patienceOfMouse)));
     const column = tables.flatMap((found) => found?.table.columns ?? []).find((other) => isSame(other.name, name));
     if (column) {
         return columnText(column);
     }
-    const { table } = (await tableNamed(place, path)) ?? {};
+    const { table } = (await tableNamed(place, path, patienceOfMouse)) ?? {};
     return (
         table
         && `${table.name} (\n${table.columns.map((other) => `    ${columnText(other)}`).join("\n")}\n)${table.comment ? ` -- ${table.comment}` : ""}`
