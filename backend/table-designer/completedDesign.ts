@@ -15,7 +15,8 @@ export function completedDesign(engine: EngineId, before: TableDesign | undefine
     const taken = new Set([...(before?.indexes ?? []), ...indexes].map(({ name }) => name.toLowerCase()));
     const freeName = (parts: Index["parts"]): string => {
         const words = [design.name, ...parts.map(({ column, isExpression }) => (isExpression ? "by" : column)), "idx"];
-        const wanted = shortName(words.join("_"));
+        const joined = words.join("_");
+        const wanted = shortName(engine === "oracle" ? joined.toUpperCase() : joined);
         let name = wanted;
         for (let number = 2; taken.has(name.toLowerCase()); number++) {
             name = `${wanted}_${number}`;

@@ -7,11 +7,13 @@ import { fieldOpened } from "./openField.ts";
 import { tablePath } from "./keyText.ts";
 import { hasComments } from "./sections.ts";
 import { focusArrived } from "../workspace/focus.ts";
-import { readName, splitOutside } from "./writtenNames.ts";
+import { readName, splitOutside, storedName } from "./writtenNames.ts";
 
 /** Only a new table can be put into another schema. */
-function named({ before, schema }: Draft, typed: string): Partial<Draft> {
-    const names = before ? [typed] : splitOutside(typed, ".").map(readName);
+function named(engine: EngineId, { before, schema }: Draft, typed: string): Partial<Draft> {
+    const names = (before ? [typed] : splitOutside(typed, ".")).map((name) =>
+        engine === "oracle" ? storedName(engine, name) : before ? name : readName(name),
+    );
     return names.length === 2 && schema !== "" ? { schema: names[0], name: names[1] } : { name: names.join(".") };
 }
 
@@ -115,7 +117,7 @@ export function TableFields({ tab, engine, draft, schema, isAsked, isSaving }: P
                 placeholder="its name"
                 isFirst={isAsked || draft.name === ""}
                 isSaving={isSaving}
-                take={(text) => take((now) => named(now, text))}
+                take={(text) => take((now) => named(engine, now, text))}
                 next={next}
             />
             {hasComments[engine] && (

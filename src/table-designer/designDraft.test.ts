@@ -17,7 +17,7 @@ import {
 } from "./designDraft.ts";
 import { sections } from "./sections.ts";
 import { partsText, readParts, readTarget, targetText } from "./keyText.ts";
-import { readName, splitOutside, unwrapped, writtenName } from "./writtenNames.ts";
+import { readName, splitOutside, storedName, unwrapped, writtenName } from "./writtenNames.ts";
 
 const column = (name: string, more: Partial<Column> = {}): Column & { was: string } => ({
     name,
@@ -167,4 +167,13 @@ test.each([
     const changed = withDefault(engine, column("x", { value: { from: "default", expression: "1" } }), text);
     expect(changed.value).toEqual(value);
     expect(defaultText(engine, changed)).toBe(text);
+});
+
+test.each([
+    ["oracle", "orders", "ORDERS"],
+    ["oracle", '"Orders"', "Orders"],
+    ["oracle", "Order items", "Order items"],
+    ["pgsql", "orders", "orders"],
+] as const)("%s: a column typed as %s is stored as %s", (engine, typed, name) => {
+    expect(storedName(engine, typed)).toBe(name);
 });

@@ -7,6 +7,7 @@ import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { defaultChoices, defaultText, withDefault } from "./columnDefault.ts";
 import { addPart, idsByName, isGone, namesById, setPart, type Draft, type DraftRow, type ListName, type Parts } from "./designDraft.ts";
 import { columnNames, columnsText, partsText, readColumns, readParts, readTarget, shownSql, targetText, typedSql } from "./keyText.ts";
+import { storedName } from "./writtenNames.ts";
 
 export type SectionId = "columns" | "keys" | "indexes" | "checks";
 
@@ -87,7 +88,11 @@ const usualCollations: Partial<Record<EngineId, string[]>> = { sqlite: ["NOCASE"
 const typeText = (engine: EngineId, type: string): string => (engine === "oracle" ? type : formatColumnDataType(engine, type));
 
 const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
-    cellOf("columns", { title: "Column", read: ({ name }) => name, write: (column, name) => ({ ...column, name }) }),
+    cellOf("columns", {
+        title: "Column",
+        read: ({ name }) => name,
+        write: (column, typed) => (typed === column.name ? column : { ...column, name: storedName(engine, typed) }),
+    }),
     cellOf("columns", {
         title: "Type",
         read: ({ type }) => typeText(engine, type),
@@ -210,8 +215,10 @@ const actionCell = (title: string, field: "onDelete" | "onUpdate"): Cell =>
 const nameCell: Cell = {
     title: "Name",
     read: (part) => part.name,
-    write: ({ draft }, { list, row }, name) =>
-        setPart(draft, list, row.id, { ...(row.now as Parts["checks"]), name, named: name !== "" } as Parts[typeof list]),
+    write({ draft, engine }, { list, row }, typed) {
+        const name = typed === row.now.name ? typed : storedName(engine, typed);
+        return setPart(draft, list, row.id, { ...(row.now as Parts["checks"]), name, named: name !== "" } as Parts[typeof list]);
+    },
 };
 
 const keyCells: Cell[] = [

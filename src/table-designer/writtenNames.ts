@@ -1,5 +1,7 @@
 // Lists of names as users type them into one cell: `Name, "First, last", lower(City)`.
 
+import type { EngineId } from "../../language/engines.ts";
+
 const plainName = /^[\p{L}_][\p{L}\p{N}_$#@]*$/u;
 const closing: Readonly<Record<string, string>> = { '"': '"', "'": "'", "`": "`", "[": "]", "(": ")" };
 
@@ -32,6 +34,13 @@ export function readName(written: string): string {
     const isQuoted = first !== "'" && first !== "(" && last !== undefined && written.length > 1 && written.endsWith(last);
     return isQuoted ? written.slice(1, -1).replaceAll(last + last, last) : written;
 }
+
+/**
+ * Returns a typed name as the server stores it. Oracle stores names in upper case unless they are written in quotes. A lower-case name would
+ * need quotes in every script.
+ */
+export const storedName = (engine: EngineId, typed: string): string =>
+    engine !== "oracle" ? typed : /^\p{L}[\p{L}\p{N}_$#]*$/u.test(typed) ? typed.toUpperCase() : readName(typed);
 
 /** Finds the name that the user means. Case matters only if several names differ in nothing else. */
 export const nameAmong = (names: readonly string[], typed: string): string | undefined =>
