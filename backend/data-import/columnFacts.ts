@@ -13,11 +13,13 @@ const valuesForMisfit = 1000;
 const surelyText = 1000;
 
 /** Words that programs write for NULL. The first two mean NULL even in a text column. */
-const nullWords = new Set(
+export const nullWords = new Set(
     "\\N NULL null (null) N/A n/a #N/A NA None nil - 0000-00-00 0/0/00 #DIV/0! #VALUE! #REF! #NAME? #NUM! #NULL!".split(" "),
 ).add("0000-00-00 00:00:00");
 const alwaysNull = new Set(["\\N", "NULL"]);
 const longestNullWord = 19;
+
+const totalLabel = /^\s*(?:(?:grand|sub)[ -]?)?(?:totals?|totale|totaal|sum|summe|gesamt|somme|suma)\b/i;
 
 const most64 = "9223372036854775807";
 /** Columns for money and measurements get room for a few more digits than the file needs. Prices such as 12.5 have two decimal places. */
@@ -60,7 +62,7 @@ export class ColumnFacts {
     /** The number of the row with the latest text, and with the latest empty value, from 1. */
     private textAt = 0;
     private emptyAt = 0;
-    /** Whether the latest text has no digits. */
+    /** Whether the latest text is a word such as "Total". */
     private isLabel = false;
     /** The currencies of its amounts, such as "€". */
     private readonly currencies = new Set<string>();
@@ -123,7 +125,7 @@ export class ColumnFacts {
         if (!this.isSurelyText && !this.addTyped(text, start, end, how)) {
             this.texts++;
             this.textAt = this.rows;
-            this.isLabel = !/\d/.test(text.slice(start, end));
+            this.isLabel = totalLabel.test(text.slice(start, end));
             this.isSurelyText = this.texts > surelyText && this.texts * 10 > this.values;
         }
     }

@@ -1,4 +1,4 @@
-import { ColumnFacts } from "./columnFacts.ts";
+import { ColumnFacts, nullWords } from "./columnFacts.ts";
 import { isEmptyLine, usualWidth } from "./delimiters.ts";
 import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 import type { GuessedColumn, RowsKnown, RowsSeen, ShownRow } from "./requests.ts";
@@ -31,7 +31,7 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
         // Plans often have the first day of each month above their numbers.
         return own.hasDates ? typed.includes(column) && !facts[column]!.hasDates : own.isText;
     };
-    const names = values.filter((value) => value !== null && value.trim() !== "");
+    const names = values.filter((value) => value !== null && value.trim() !== "" && !nullWords.has(value));
     // In "Product, 2025, 2026", the numbers are names too.
     const years = typed.filter((column) => /^(?:19|20)\d\d$/.test(values[column] ?? "") && !facts[column]!.hasYears);
     const areYears =
@@ -102,6 +102,11 @@ export class FileLook implements RowTaker {
 
     broken(): void {
         this.rows++;
+    }
+
+    /** The number of lines with the expected number of values. */
+    get fitting(): number {
+        return this.widths.get(this.width!) ?? 0;
     }
 
     /** The usual number of values, if it isn't the expected one. Files sometimes gain a column part of the way through. */

@@ -35,8 +35,11 @@ const begins = (start: Uint8Array, ...signs: number[]): boolean => signs.every((
 
 const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).filter((each) => each !== written.nothing).length;
 
-/** Returns the number of values per line. Some programs end each line with a delimiter, except the one with the names. */
-function widthOf(text: string, delimiter: string, hasSlashes: boolean): number {
+/**
+ * Returns the number of values per line, and how many lines have it. Some programs end each line with a delimiter, except the one with the
+ * names.
+ */
+function widthOf(text: string, delimiter: string, hasSlashes: boolean): { width: number; fitting: number } {
     const times = new Map<number, number>();
     /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
     const filled = new Map<number, number>();
@@ -58,10 +61,10 @@ function widthOf(text: string, delimiter: string, hasSlashes: boolean): number {
     reader.end();
     const width = usualWidth(times);
     const least = Math.max(1, filled.get(width) ?? 0);
-    return counts.find((count) => count >= least && count <= width) ?? width;
+    return { width: counts.find((count) => count >= least && count <= width) ?? width, fitting: times.get(width) ?? 0 };
 }
 
-/** Whether a quote after a backslash doesn't end its value. */
+/** Whether a quote after a backslash may not end its value. It does in "C:\". */
 function hasSlashedQuotes(text: string, delimiter: string): boolean {
     for (let at = text.indexOf('\\"'); at >= 0; at = text.indexOf('\\"', at + 2)) {
         const next = text.charAt(at + 2);
@@ -79,8 +82,10 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         return { kind: "json", encoding, names: [], ...(within !== undefined && { within }) };
     }
     const delimiter = known.delimiter ?? guessDelimiter(text);
-    const hasSlashes = hasSlashedQuotes(text, delimiter);
-    const width = widthOf(text, delimiter, hasSlashes);
+    const plain = widthOf(text, delimiter, false);
+    const slashed = hasSlashedQuotes(text, delimiter) ? widthOf(text, delimiter, true) : undefined;
+    const hasSlashes = slashed !== undefined && slashed.fitting >= plain.fitting;
+    const { width } = hasSlashes ? slashed : plain;
     const form = {
         kind: "delimited",
         encoding,
@@ -271,13 +276,18 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
         }
         return look;
     };
-    const look = await readAll(form);
-    const { betterWidth } = look.rows;
-    const hasSlashes = look.hasSlashes();
-    const changes = {
-        ...(betterWidth !== undefined && { width: betterWidth, from: undefined, notes: undefined }),
-        ...(hasSlashes && form.kind === "delimited" && !form.hasSlashes && { hasSlashes }),
-    };
-    const best = form.kind === "delimited" && Object.keys(changes).length > 0 ? await readAll({ ...form, ...changes }) : look;
+    let best = await readAll(form);
+    if (form.kind === "delimited") {
+        let final = form;
+        if (!form.hasSlashes && best.hasSlashes()) {
+            const slashed = { ...form, hasSlashes: true };
+            const look = await readAll(slashed);
+            [final, best] = look.rows.fitting >= best.rows.fitting ? [slashed, look] : [final, best];
+        }
+        const { betterWidth } = best.rows;
+        if (betterWidth !== undefined) {
+            best = await readAll({ ...final, width: betterWidth, from: undefined, notes: undefined });
+        }
+    }
     return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
 }
