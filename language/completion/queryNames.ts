@@ -215,10 +215,13 @@ export class QueryNames {
         return this.outputBetween(bracket + 1, this.endOf(bracket), bracket);
     }
 
-    /** Returns the names that the query around a position gives to its results: `SELECT a + b AS total`. */
+    /** Returns the names that the query around a position gives to its results: `SELECT a + b AS total`. After UNION, only results count. */
     public resultsAt(offset: number): Column[] {
         const last = this.words.findLastIndex(({ start }) => start < offset);
         const bracket = this.key(last) === "(" ? last : (this.outer[last] ?? -1);
+        if (this.words.some(({ key }, index) => index < last && this.outer[index] === bracket && setOperators.has(key))) {
+            return this.outputBetween(bracket + 1, last, bracket);
+        }
         return this.outputBetween(bracket + 1, last, bracket, (index) => !/^(?:ALL|DISTINCT|SELECT|[.,])$/.test(this.key(index - 1)));
     }
 

@@ -162,9 +162,11 @@ function objectOffers(
     const { names, objects } = databaseOf(connection.id, database);
     const usual = usualSchema(connection);
     const isNear = nearTables(objects.values());
+    // Of two tables with the same name, the one that needs no schema comes first.
+    const farther = ({ schema }: ObjectName): number => (usual === undefined || schema === usual ? 0 : 0.1);
     return names
         .filter((object) => kindOffered[object.kind] && fits(object))
-        .map((object) => ({ object, far: distance(object.name, typed) + (isNear(object) ? 0 : 0.3) }))
+        .map((object) => ({ object, far: distance(object.name, typed) + (isNear(object) ? 0 : 0.3) + farther(object) }))
         .filter(({ far }) => far < Infinity)
         .toSorted((one, other) => one.far - other.far)
         .slice(0, mostNames)
