@@ -5,6 +5,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { storedName } from "../table-designer/writtenNames.ts";
 import { choiceOf, isNumber, isText, isTime, type PlannedColumn, type TableColumn } from "./importPlan.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
 
@@ -188,6 +189,12 @@ export function FilePreview({ state, setState, engine, seen, columns, table, pre
                                             // The plan follows a moment later. By then, the user may have typed the next letter.
                                             value={choices[from]?.into ?? column.name}
                                             onChange={({ target }) => choose(from, { into: target.value })}
+                                            onBlur={({ target }) => {
+                                                const into = engine ? storedName(engine, target.value) : target.value;
+                                                if (into !== target.value) {
+                                                    choose(from, { into });
+                                                }
+                                            }}
                                         />
                                     )}
                                 </th>

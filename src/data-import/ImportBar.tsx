@@ -5,6 +5,7 @@ import { nameOfPath } from "../files/paths.ts";
 import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { storedName } from "../table-designer/writtenNames.ts";
 import { chooseImportFile } from "./chooseImportFile.ts";
 import type { ImportState } from "./importState.ts";
 import { newTableName, schemaOf } from "./importTarget.ts";
@@ -85,6 +86,12 @@ function Target({ state, setState }: TabProps<ImportState>): ReactNode {
                         spellCheck={false}
                         value={newTableName(state, connection.engine)}
                         onChange={({ target }) => setState({ ...state, newName: target.value })}
+                        onBlur={({ target }) => {
+                            const newName = storedName(connection.engine, target.value);
+                            if (newName !== target.value) {
+                                setState({ ...state, newName });
+                            }
+                        }}
                     />
                 </>
             )}
