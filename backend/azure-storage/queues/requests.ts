@@ -1,8 +1,11 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
 import type { QueueMessage } from "./queuePort.ts";
 
+/** The most messages that the service returns at once. */
+export const mostPeeked = 32;
+
 export interface QueueState {
-    /** The first messages, at most 32. */
+    /** The first messages, at most `mostPeeked`. */
     messages: QueueMessage[];
     /** The approximate number of messages. */
     count: number;

@@ -2,9 +2,8 @@ import type { QueueClient, QueueServiceClient } from "@azure/storage-queue";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { inPlaceOf, textsOf } from "./messageTexts.ts";
 import type { QueueMessage, QueuePort, TakenMessage } from "./queuePort.ts";
+import { mostPeeked } from "./requests.ts";
 
-/** The most messages that the service returns at once. */
-const mostPeeked = 32;
 const forever = -1;
 
 /** These characters are invalid in XML, which the service uses for its answers: the queue would become unreadable. */

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { changeText } from "../../files/fileFacts.ts";
 import type { QueueMessage } from "../../../backend/azure-storage/queues/queuePort.ts";
+import { mostPeeked } from "../../../backend/azure-storage/queues/requests.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
 import { FailedNotice } from "../../pieces/FailedNotice.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
@@ -79,7 +80,7 @@ function whatMatters(messages: readonly QueueMessage[], count: number): { first:
     const most = Math.max(0, ...messages.map(({ taken }) => taken));
     const more =
         count > messages.length
-            ? `These are the first ${messages.length} of about ${count.toLocaleString("en")}. The service shows no more at a time.`
+            ? `These are the first ${messages.length} of about ${count.toLocaleString("en")}. ${messages.length < mostPeeked ? "The others are taken or not visible yet." : "The service shows no more at a time."}`
             : "Looking doesn't remove anything.";
     if (messages.length === 0) {
         return count > 0

@@ -95,7 +95,8 @@ export async function takeFirst(place: QueuePlace): Promise<void> {
                         label: "Put it back at the end",
                         run: () =>
                             void change(async () => {
-                                await queueRequests.add(place.account, place.queue, first.text, 0);
+                                const rest = first.expiresAt && Math.max(1, Math.round((first.expiresAt - Date.now()) / 1000));
+                                await queueRequests.add(place.account, place.queue, first.text, 0, rest);
                                 await readQueue(place);
                             }),
                     },

@@ -7,6 +7,8 @@ import { messagesOf, readQueue } from "./queueMessages.ts";
 
 const QueuePage = lazy(() => import("./QueuePage.tsx"));
 const hasMessages = (_: string, state: QueueTabState): boolean => (messagesOf(state)?.messages.length ?? 0) > 0;
+/** Also true if all messages are hidden because programs have taken them. */
+const isFilled = (_: string, state: QueueTabState): boolean => (messagesOf(state)?.count ?? 0) > 0;
 
 export const queueTab: TabKind<QueueTabState> = {
     name: "Queue",
@@ -26,7 +28,7 @@ export const queueTab: TabKind<QueueTabState> = {
         readQueue: { label: "Refresh the queue", keys: ["F5"], run: (_, state) => void readQueue(state) },
         addMessage: { label: "Add a message…", run: (_, state) => void addMessage(state) },
         takeFirst: { label: "Take the first message out…", applies: hasMessages, run: (_, state) => void takeFirst(state) },
-        clearQueue: { label: "Clear the queue…", applies: hasMessages, run: (_, state) => void clearQueue(state) },
+        clearQueue: { label: "Clear the queue…", applies: isFilled, run: (_, state) => void clearQueue(state) },
     },
     render: (props) => <QueuePage {...props} />,
 };
