@@ -181,6 +181,12 @@ export const quietForms: Record<DialectId, string> = {
         CREATE TABLE * INDEX x UNIQUE » ,|) *
         CREATE TABLE * INDEX x UNIQUE CLUSTERED|NONCLUSTERED » ,|) *
         * TOP ( » SELECT *
+        ALTER TABLE * WITH CHECK|NOCHECK ADD » DEFAULT|PRIMARY|UNIQUE *
+        CREATE * INDEX * WHERE * ON x ( » *
+        CREATE|ALTER FUNCTION * RETURNS x TABLE ( * x » . x *
+        CREATE * INDEX * » FILESTREAM_ON *
+        DECLARE * x . x » = *
+        CREATE TABLE * FILESTREAM_ON|TEXTIMAGE_ON x WITH » ( *
         * ) . » x *
         DECLARE * TABLE (...) » , x *
         DECLARE * , x » TABLE ( *
@@ -589,6 +595,15 @@ export const quietForms: Record<DialectId, string> = {
         CREATE * TRIGGER * CALL x » . *
         * USING INDEX * COMPRESS »
         CREATE|ALTER TABLE * REF » *
+        * NATIONAL » CHAR|CHARACTER|VARCHAR *
+        * SELECT * ) » FETCH FIRST|NEXT *
+        * SELECT * ) » OFFSET x ROW|ROWS *
+        CREATE * SELECT * ) » ORDER BY *
+        * SELECT * ) ORDER * » FETCH FIRST|NEXT *
+        * SELECT * ) ORDER * » OFFSET x ROW|ROWS *
+        * USING INDEX » DEFERRABLE|INITIALLY|NOT *
+        ALTER TABLE * MODIFY * » x . x *
+        CREATE * NOFORCE » EDITIONABLE|NONEDITIONABLE *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *

@@ -189,10 +189,10 @@ class PlSqlBlocks extends WordBlocks {
                 break;
             case "begin":
                 // A package's own block ends together with the package.
-                if (last === "declarations") {
+                if (last === "declarations" || last === "members") {
                     this.#open.pop();
                 }
-                this.#open.push(...(last === "members" ? [] : (["block"] as const)));
+                this.#open.push("block");
                 break;
             case "case":
                 this.#open.push("case");

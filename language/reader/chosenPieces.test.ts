@@ -75,6 +75,7 @@ const statements: Record<EngineId, string[]> = {
         "create function f return number is\n  procedure q;\n  procedure q is begin null; end q;\nbegin\n  return 1;\nend f;",
         "create package p is\n  procedure q;\n  cursor c is select 1 from dual;\nend;",
         "create package body p is\n  procedure q is begin loop exit; end loop; end;\nbegin\n  q;\nend p;",
+        "create package body p is\n  procedure q is begin null; end;\nbegin\n  begin q; exception when others then null; end;\n  q;\nend p;",
         "create trigger t for insert on u compound trigger\n  before each row is begin null; end before each row;\nend t;",
         "create type body o as member function f return number is begin return 1; end; end;",
         "create type o as object (a number, member function f return number);",

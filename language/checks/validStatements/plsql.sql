@@ -208,3 +208,8 @@ create java source named "A" as
 // It's the only apostrophe.
 public class A { char a = '"'; }
 /
+create table t (a national char(5), b number primary key using index not deferrable);
+create noforce editionable view v as (select a from t) union (select b from u) order by 1;
+alter table t modify (a mdsys.sdo_geometry);
+with a as (select b from t union (select c from u) fetch first 5 rows only) select b from a;
+with a as (select b from t union (select c from u) order by 1 offset 5 rows fetch next 5 rows only) select b from a;
