@@ -53,7 +53,8 @@ export class TableQueries {
         const { uncut = (name) => name } = this.provider;
         const select = [
             ...columns.select,
-            ...places.map(({ placing }) => uncut(placing.value)),
+            // In a query with FETCH FIRST, Oracle refuses two columns with the same name.
+            ...places.map(({ placing }, at) => `${uncut(placing.value)}${this.engine === "oracle" ? ` AS "place ${at + 1}"` : ""}`),
             ...(this.engine === "sqlite" ? places.map(({ name }) => `typeof(${name})`) : []),
         ].join(", ");
         const stretches = after ? this.stretchesBehind(terms, after) : [{ order: terms, where: undefined }];

@@ -64,7 +64,8 @@ export async function choicesOf(
     const contains = (name: string, of: ExplorerColumn): string =>
         filterSql(provider, name, of, { column: "", is: "contained", value: typed.trim() }, values);
     const where = typed.trim() === "" ? undefined : `${contains(label, labelColumn)} OR ${contains(key, column)}`;
-    const query = { select: `${key}, ${label}`, from: pathInSql(engine, targetSchema, targetTable), where, order: label };
+    const select = label === key ? key : `${key}, ${label}`;
+    const query = { select, from: pathInSql(engine, targetSchema, targetTable), where, order: label };
     const rows = await session.rows({ text: provider.first(query, mostChoices), ...values }, { signal });
     return rows.flatMap(([value, name]) => {
         const shown = shownText(value ?? null);
