@@ -189,7 +189,8 @@ export class CellEditor {
             there.catch(() => {});
         }
         return (text) => {
-            if (text !== undefined && there instanceof Promise) {
+            // An earlier change to the same cell, for example by a key, must not replace this one.
+            if (text !== undefined && (there instanceof Promise || model.works.has("changes"))) {
                 const done = model.work(
                     "Reading the previous value",
                     async () => {

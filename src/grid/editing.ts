@@ -38,13 +38,13 @@ export function isLostRow(model: GridModel): boolean {
 }
 
 /**
- * Changes what is selected right now, even if an earlier operation has to finish first and reorders the rows. `read` finds the selected
+ * Changes what is selected right now, even if the rows are reordered before they have been read. `read` finds the selected
  * rows, adds them to `found`, and returns a function that changes them.
  */
 async function changeChosen(
     model: GridModel,
     what: string,
-    read: (found: AwaitedRow[], signal: AbortSignal) => Promise<() => unknown>,
+    read: (found: AwaitedRow[], signal: AbortSignal) => Promise<() => void>,
 ): Promise<void> {
     if (isLostRow(model)) {
         return;
@@ -61,7 +61,7 @@ async function changeChosen(
             signal.addEventListener("abort", () => stopped.abort());
             const change = await reading;
             signal.throwIfAborted();
-            await change();
+            change();
         },
         "changes",
     );
@@ -246,7 +246,7 @@ export async function paste(model: GridModel, text: string): Promise<void> {
         );
         checkFixed(model, cells);
         return () =>
-            model.changes.asOneStep(async () => {
+            model.changes.asOneStep(() => {
                 const added = model.changes.add(Math.max(0, end - rowCount));
                 added.forEach((name, at) => rows.set(rowCount + at, { name, key: [], values: new Map() }));
                 setCells(model, cells, rows);

@@ -100,7 +100,7 @@ export abstract class PagedModel extends GridModel {
     /** Reads the next page. */
     public async more(): Promise<void> {
         const hasStopped = this.whyStopped !== undefined && this.problem === this.whyStopped;
-        if (hasStopped || this.works.has("grows", "arranges", "changes")) {
+        if (hasStopped || this.works.has("grows", "arranges", "changes", "saves")) {
             return;
         }
         this.whyStopped = undefined;

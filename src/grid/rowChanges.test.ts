@@ -29,16 +29,17 @@ test("a new row keeps its typed values, and disappears when it is deleted", () =
     expect(changes.added).toHaveLength(1);
 });
 
-test("a task that fails halfway leaves no changes", async () => {
+test("a task that fails halfway leaves no changes", () => {
     const changes = new RowChanges();
     changes.setCells([cell("shipped")]);
-    const work = changes.asOneStep(async () => {
-        changes.add(3);
-        throw new Error("no");
-    });
-    await expect(work).rejects.toThrow("no");
+    const failing = (): void =>
+        changes.asOneStep(() => {
+            changes.add(3);
+            throw new Error("no");
+        });
+    expect(failing).toThrow("no");
     expect(changes.added).toEqual([]);
-    await changes.asOneStep(async () => {
+    changes.asOneStep(() => {
         changes.add(1);
         changes.setCells([cell("returned", "shipped")]);
     });

@@ -52,21 +52,25 @@ function changeOf(rows: Rows, { row, key }: Pick<CellChange, "row" | "key">): Ro
     return change ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
 }
 
-/** Returns what the user has changed in a row while `sent` was being saved, as a change to the saved row. */
-function changedSince(sent: RowChange, now: RowChange, { key, value }: SavedRow): RowChange | undefined {
+/** Returns what the user has changed in a row while `sent` was being saved, as a change to the saved row. `now` is missing if it was undone. */
+function changedSince(sent: RowChange, now: RowChange | undefined, { key, value }: SavedRow): RowChange | undefined {
+    if (sent.isNew && !now) {
+        return { key, isNew: false, isDeleted: true, values: new Map(), before: new Map() };
+    }
     const values = new Map<number, Value>();
     const before = new Map<number, Value>();
-    for (const column of new Set([...sent.values.keys(), ...now.values.keys()])) {
+    for (const column of new Set([...sent.values.keys(), ...(now?.values.keys() ?? [])])) {
         const isSent = sent.values.has(column);
         // A value that was changed back to the original is no longer in `now`.
-        const wanted = (now.values.has(column) ? now : { values: sent.before }).values.get(column) ?? null;
-        const original = isSent || sent.isNew ? value(column) : now.before.get(column)!;
+        const wanted = (now?.values.has(column) ? now.values : sent.before).get(column) ?? null;
+        const original = isSent || sent.isNew ? value(column) : now!.before.get(column)!;
         if (!(isSent && wanted === sent.values.get(column)) && wanted !== original) {
             values.set(column, wanted);
             before.set(column, original);
         }
     }
-    return values.size > 0 ? { key, isNew: false, isDeleted: false, values, before } : undefined;
+    const isDeleted = now?.isDeleted === true;
+    return values.size > 0 || isDeleted ? { key, isNew: false, isDeleted, values, before } : undefined;
 }
 
 /** The user's unsaved changes, by row, with an undo history. */
@@ -142,11 +146,11 @@ export class RowChanges {
     }
 
     /** Everything that the task changes is undone in one step, even if it fails halfway. */
-    public async asOneStep(task: () => Promise<void>): Promise<void> {
+    public asOneStep(task: () => void): void {
         const { rows, past } = this;
         this.past = [];
         try {
-            await task();
+            task();
             this.past = [...past, rows];
         } catch (error) {
             this.rows = rows;
@@ -175,15 +179,16 @@ export class RowChanges {
 
     /**
      * Removes the changes that have been saved. Whatever the user has changed since they were sent stays unsaved. `saved` contains null for
-     * rows that no longer exist.
+     * rows that no longer exist or can't be identified. Returns whether the user has changed such a row since, so that the change is lost.
      */
-    public settle(sent: Rows, saved: ReadonlyMap<string, SavedRow | null>): void {
+    public settle(sent: Rows, saved: ReadonlyMap<string, SavedRow | null>): boolean {
+        let hasLost = false;
         const left = new Map([...this.rows].filter(([name]) => !sent.has(name) || !saved.has(name)));
         for (const [name, row] of saved) {
             const was = sent.get(name)!;
-            // Without a change, the user has typed the previous values again.
-            const now = this.rows.get(name) ?? { ...was, values: new Map(), before: new Map() };
+            const now = this.rows.get(name);
             const since = row && now !== was ? changedSince(was, now, row) : undefined;
+            hasLost ||= !row && now !== was;
             if (row && since) {
                 left.set(row.name, since);
             }
@@ -204,6 +209,7 @@ export class RowChanges {
             }
         }
         this.restore(left);
+        return hasLost;
     }
 
     private step(change: (rows: Map<string, RowChange>) => void): void {

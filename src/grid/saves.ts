@@ -1,4 +1,6 @@
+import { tell } from "../pieces/toasts.tsx";
 import type { GridModel } from "./gridModel.ts";
+import type { SavedRow } from "./rowChanges.ts";
 
 type Rows = GridModel["changes"]["rows"];
 
@@ -13,6 +15,15 @@ interface Save {
 const saves = new WeakMap<GridModel, Save>();
 
 export const isSaving = (model: GridModel): boolean => saves.has(model);
+
+/** Removes saved changes, and tells the user if something that was changed during the save couldn't be kept. */
+export function settleRows(model: GridModel, sent: Rows, saved: ReadonlyMap<string, SavedRow | null>): void {
+    if (model.changes.settle(sent, saved)) {
+        tell("What you changed during the save wasn't kept in every row, because some rows were deleted or can't be found again.", {
+            failed: true,
+        });
+    }
+}
 
 /** Settles when nothing is being saved any more, and no question about a save is open. */
 export async function saveEnded(model: GridModel): Promise<void> {
@@ -34,7 +45,7 @@ export function save(model: GridModel, saveOnce: (send: () => Rows) => Promise<b
     model.finishEditing();
     const running = saves.get(model);
     if (running?.end) {
-        running.isWantedAgain ||= running.sent !== model.changes.rows || model.works.isWaiting("changes");
+        running.isWantedAgain ||= running.sent !== model.changes.rows || model.works.has("changes");
         return running.end;
     }
     if (model.changes.rows.size === 0 && !model.works.has("changes") && model.source.whyLocked === undefined) {

@@ -23,12 +23,12 @@ test("all changes are made in order, however often other rows are requested in t
             .catch((error: unknown) => expect(error).toBeInstanceOf(Stopped));
     const all = [begin("arranges", "first order"), begin("changes", "one"), begin("looks", "copy"), begin("changes", "two")];
     all.push(begin("arranges", "second order"));
-    expect([works.latest("arranges")?.what, works.latest("changes")]).toEqual(["second order", undefined]);
-    for (const what of ["second order", "one", "copy", "two"]) {
+    expect([works.latest("arranges"), works.latest("changes")?.what]).toEqual([undefined, "one"]);
+    for (const what of ["one", "two", "second order", "copy"]) {
         await expect.poll(() => ends.has(what)).toBe(true);
         ends.get(what)!();
     }
     await Promise.all(all);
-    expect(done).toEqual(["second order", "one", "copy", "two"]);
+    expect(done).toEqual(["one", "two", "second order", "copy"]);
     expect(works.has("arranges", "changes", "looks")).toBe(false);
 });

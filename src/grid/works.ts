@@ -5,20 +5,25 @@ export interface Busy {
 }
 
 /** How an operation affects the rows. "looks" leaves them unchanged, and "grows" loads more of them in the background. */
-export type Does = "looks" | "grows" | "changes" | "arranges";
+export type Does = "looks" | "grows" | "changes" | "saves" | "arranges";
 
-/** The operations that must end before another can begin. */
+/**
+ * The operations that must end before another can begin. Changes only wait for each other. Otherwise they would replace what the user has
+ * typed into the same cells since.
+ */
 const waitsFor: Record<Does, readonly Does[]> = {
-    looks: ["changes", "arranges"],
-    grows: ["changes", "arranges"],
-    changes: ["changes", "arranges"],
-    arranges: ["changes"],
+    looks: ["changes", "saves", "arranges"],
+    grows: ["changes", "saves", "arranges"],
+    changes: ["changes"],
+    saves: ["changes", "saves", "arranges"],
+    arranges: ["changes", "saves"],
 };
 /** The operations that a new one makes unnecessary. All others continue. */
 const replaces: Record<Does, readonly Does[]> = {
     looks: [],
     grows: ["grows"],
     changes: [],
+    saves: [],
     arranges: ["looks", "grows", "arranges"],
 };
 
@@ -48,11 +53,6 @@ export class Works {
     /** Whether any operation of these kinds is running or waiting. */
     public has(...kinds: Does[]): boolean {
         return [...this.line].some(({ does }) => kinds.includes(does));
-    }
-
-    /** Whether any operation of these kinds hasn't begun yet. */
-    public isWaiting(...kinds: Does[]): boolean {
-        return [...this.line].some(({ does, hasBegun }) => !hasBegun && kinds.includes(does));
     }
 
     /** Resolves when no operation of these kinds is left. */

@@ -1,7 +1,7 @@
 import { byName, type Conflict, type RowEdit, type Saved, type SaveOutcome } from "../../backend/table-explorer/requests.ts";
 import { begunCell, mayUndo } from "../grid/editing.ts";
 import { rowName, type RowChange, type SavedRow } from "../grid/rowChanges.ts";
-import { isSaving, save } from "../grid/saves.ts";
+import { isSaving, save, settleRows } from "../grid/saves.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
@@ -80,12 +80,15 @@ function takeOutcome(model: TableModel, edits: readonly RowEdit[], changes: Tabl
     // If no rows have been read yet, the saved ones would look like the entire table.
     const isSeen = !model.hasBegun || putSaved(model, done, saved);
     const rows = new Map(saved.rows.map((row) => [row.name, row]));
-    model.changes.settle(changes, new Map(done.map(({ name }) => [name, savedRow(model, changes.get(name)!, rows.get(name))])));
+    settleRows(model, changes, new Map(done.map(({ name }) => [name, savedRow(model, changes.get(name)!, rows.get(name))])));
     model.total = undefined;
     model.takeRows();
     tell(`${counted(done.length)} saved.`);
     return { isDone: !refused, isUnseen: !isSeen };
 }
+
+/** The changes of the latest save. Its response may have been lost, and the user may have changed the same rows since. */
+const sentIn = new WeakMap<TableModel, TableModel["changes"]["rows"]>();
 
 /** How long to wait until the id of a save is on disk (ms). A full disk must not prevent saving. */
 const diskPatience = 3000;
@@ -109,10 +112,12 @@ async function forgetSave(tab: string, model: TableModel): Promise<void> {
 const endSave = (tab: string, model: TableModel): unknown => forgetSave(tab, model).catch(() => {});
 
 /**
- * Asks for the outcome of a save whose response was lost, and removes the changes that were saved. `sent` contains the changes that were to
- * be saved. `unclear` contains the new rows whose outcome is unknown.
+ * Asks for the outcome of a save whose response was lost, and removes the changes that were saved. `unclear` contains the new rows whose
+ * outcome is unknown.
  */
-async function findOut(tab: string, model: TableModel, signal?: AbortSignal, sent = model.changes.rows): Promise<SaveOutcome> {
+async function findOut(tab: string, model: TableModel, signal?: AbortSignal): Promise<SaveOutcome> {
+    // A reloaded window only knows the latest changes.
+    const sent = sentIn.get(model) ?? model.changes.rows;
     const { save } = model.tableRows;
     const nothing = { saved: [], unclear: [] };
     const outcome = save === undefined ? nothing : await until(signal, tableRequests.outcome(tab, model.place, save));
@@ -123,7 +128,7 @@ async function findOut(tab: string, model: TableModel, signal?: AbortSignal, sen
     const { saved, unclear } = outcome;
     if (saved.length > 0) {
         const rows = saved.flatMap((name) => (sent.has(name) ? [[name, savedRow(model, sent.get(name)!)] as const] : []));
-        model.changes.settle(sent, new Map(rows));
+        settleRows(model, sent, new Map(rows));
         model.changed();
         tell(`${counted(saved.length)} of ${model.place.name} had already been saved.`);
     }
@@ -152,7 +157,7 @@ export async function learnOutcome(tab: string, model: TableModel): Promise<void
 /** Settles the outcome of the previous save, without which nothing else can be saved. Returns whether it is settled. */
 async function settleSave(tab: string, model: TableModel): Promise<boolean> {
     const { rows } = model.changes;
-    const { unclear } = (await model.work("Finding out what was saved", (signal) => findOut(tab, model, signal), "changes")) ?? {};
+    const { unclear } = (await model.work("Finding out what was saved", (signal) => findOut(tab, model, signal), "saves")) ?? {};
     if (model.changes.rows !== rows) {
         await model.refresh();
     }
@@ -170,7 +175,7 @@ async function settleSave(tab: string, model: TableModel): Promise<boolean> {
         ],
     });
     if (choice === "drop") {
-        model.changes.restore(new Map([...model.changes.rows].filter(([name]) => !unclear.includes(name))));
+        settleRows(model, sentIn.get(model) ?? model.changes.rows, new Map(unclear.map((name) => [name, null])));
     }
     if (choice) {
         endSave(tab, model);
@@ -200,6 +205,7 @@ async function saveOnce(tab: string, model: TableModel, send: () => TableModel["
             const all = counted(edits.length);
             say(`Saving ${all}`);
             const id = crypto.randomUUID();
+            sentIn.set(model, changes);
             await keepSave(tab, model, id);
             signal.throwIfAborted();
             const saving = tableRequests
@@ -212,7 +218,7 @@ async function saveOnce(tab: string, model: TableModel, send: () => TableModel["
                 return taken;
             } catch (error) {
                 say("Finding out what was saved");
-                const outcome = await findOut(tab, model, signal, changes).catch(() => undefined);
+                const outcome = await findOut(tab, model, signal).catch(() => undefined);
                 if (!outcome || outcome.unclear.length > 0) {
                     unknown = `${(error as Error).message} Save again to find out whether the changes are there.`;
                     throw error;
@@ -224,7 +230,7 @@ async function saveOnce(tab: string, model: TableModel, send: () => TableModel["
                 return { isDone: outcome.saved.length === edits.length, isUnseen: true };
             }
         },
-        "changes",
+        "saves",
     );
     model.tableRows.isSaving = false;
     model.problem = unknown ?? model.problem;

@@ -23,6 +23,7 @@ import { copySelection } from "../grid/copying.ts";
 import { deleteRows, fill, paste, undo } from "../grid/editing.ts";
 import { findNext } from "../grid/finding.ts";
 import { ask } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
 import { loadWorkspace, openTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { keepChanges, keptChanges } from "./keptChanges.ts";
 import { laterFill } from "./laterFill.ts";
@@ -33,6 +34,7 @@ import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 
 vi.mock("../pieces/questions.tsx", () => ({ ask: vi.fn() }));
+vi.mock("../pieces/toasts.tsx", () => ({ tell: vi.fn() }));
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
 const file = join(folder, "shop.db");
@@ -207,8 +209,8 @@ test("what is changed during a save applies to the saved rows, and is saved if t
     await Promise.all([filling, changing]);
     expect(changedNames()).toEqual([{ name: "five" }, { name: "two" }]);
     expect([...model.changes.rows].map(([name, { isNew, before }]) => [name, isNew, before.get(1)])).toEqual([
-        ['["1001"]', false, "two"],
         ['["5"]', false, "five"],
+        ['["1001"]', false, "two"],
     ]);
 
     const again = saveChanges("tab", model);
@@ -222,10 +224,32 @@ test("what is changed during a save applies to the saved rows, and is saved if t
     await deleteRows(model);
     const deleting = saveChanges("tab", model);
     await fill(model, "four");
-    expect([await deleting, model.problem, model.changes.rows.size]).toEqual([true, expect.stringContaining("no longer exists"), 0]);
-    // A new row that has been undone can no longer be changed.
+    expect([await deleting, model.changes.rows.size]).toEqual([true, 0]);
+    expect(tell).toHaveBeenCalledWith(expect.stringContaining("wasn't kept"), { failed: true });
+
+    // A change doesn't wait for the save, since it would replace what is typed next.
+    choose(6);
+    await fill(model, "seven");
+    choose(5);
+    await fill(model, "six");
     model.changes.add(1);
-    model.choose({ row: 201, column: 1 }, "cell", "new");
+    const last = saveChanges("tab", model);
+    await fill(model, null);
+    model.changes.setCells([{ row: '["6"]', key: ["6"], column: 1, before: "six", value: "typed" }]);
+    choose(6);
+    await deleteRows(model);
+    choose(model.rowCount - 1);
+    await deleteRows(model);
+    expect(await last).toBe(true);
+    expect([...model.changes.rows.values()].map(({ isDeleted, values }) => [isDeleted, values.get(1)])).toEqual([
+        [true, undefined],
+        [false, "typed"],
+        [true, undefined],
+    ]);
+    // A new row that has been undone can no longer be changed.
+    model.changes.clear();
+    model.changes.add(1);
+    choose(model.rowCount - 1);
     const late = fill(model, "late");
     undo(model);
     await late;

@@ -3,7 +3,7 @@ import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts"
 import type { WrittenEntities } from "../../../backend/azure-storage/tables/tableWrites.ts";
 import { mayUndo } from "../../grid/editing.ts";
 import type { RowChange, SavedRow } from "../../grid/rowChanges.ts";
-import { save } from "../../grid/saves.ts";
+import { save, settleRows } from "../../grid/saves.ts";
 import { counted } from "../../pieces/shownTimes.ts";
 import { tell } from "../../pieces/toasts.tsx";
 import { until } from "../../tables/tableRequests.ts";
@@ -63,7 +63,7 @@ function takeWritten(
     model.etags = new Map([...model.etags, ...versions]);
     const deleted = new Set([...done].flatMap(([name, now]) => (now ? [] : name)));
     model.withoutRows(deleted, () => model.entities.put(done));
-    model.changes.settle(rows, settled);
+    settleRows(model, rows, settled);
     model.takeRows();
     if (saved.length > 0) {
         tell(`${entitiesCounted(saved.length)} saved.`);
@@ -103,7 +103,7 @@ async function saveOnce(model: EntityModel, send: () => EntityModel["changes"]["
             // If the cancellation came too late, the changes have been saved and are treated as such.
             return takeWritten(model, writes, rows, await until(signal, request));
         },
-        "changes",
+        "saves",
     );
     model.entities.isSaving = false;
     return isSaved === true;
