@@ -194,7 +194,20 @@ export class CellEditor {
                 const done = model.work(
                     "Reading the previous value",
                     async () => {
-                        const whole = await there;
+                        const whole = await Promise.resolve(there)
+                            // The connection may have been lost. The next request opens a new one.
+                            .catch((error: unknown) => {
+                                const at = model.rowNamed(row.name);
+                                if (at < 0) {
+                                    throw error;
+                                }
+                                return model.wholeValue(at, column);
+                            })
+                            .catch((error: Error) => {
+                                throw new Error(
+                                    `What you typed wasn't kept, because the previous value couldn't be read. ${error.message}`,
+                                );
+                            });
                         if (whole instanceof Uint8Array) {
                             this.refuse(whole.length);
                         } else {

@@ -223,6 +223,15 @@ export class GridModel {
         return key ? rowName(key) : undefined;
     }
 
+    /** The number of the row with this name, or -1. */
+    public rowNamed(name: string): number {
+        let row = 0;
+        while (row < this.rowCount && this.nameOf(row) !== name) {
+            row++;
+        }
+        return row < this.rowCount ? row : -1;
+    }
+
     public changeOf(row: number): RowChange | undefined {
         return this.changes.rows.size > 0 ? this.changes.rows.get(this.nameOf(row) ?? "") : undefined;
     }

@@ -89,14 +89,6 @@ export abstract class PagedModel extends GridModel {
         }
     }
 
-    private rowNamed(name: string): number {
-        let row = 0;
-        while (row < this.rowCount && this.nameOf(row) !== name) {
-            row++;
-        }
-        return row < this.rowCount ? row : -1;
-    }
-
     /** Reads the next page. */
     public async more(): Promise<void> {
         const hasStopped = this.whyStopped !== undefined && this.problem === this.whyStopped;

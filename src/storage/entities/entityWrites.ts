@@ -24,6 +24,10 @@ export function planWrite(model: EntityModel, name: string, { key, isNew, isDele
     if (isDeleted) {
         return { write: { ...place, does: "delete", etag } };
     }
+    if (!isNew && (typed.has(0) || typed.has(1))) {
+        // The user changed the keys of a new entity while it was being saved.
+        return { problem: "Its keys can't be changed any more, since it has been saved. Add a new entity, and delete this one." };
+    }
     const values: Record<string, EntityValue> = {};
     const without: string[] = [];
     for (const [column, cell] of typed) {
