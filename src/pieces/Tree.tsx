@@ -88,11 +88,15 @@ export function Tree<Item extends TreeNode>({
 
     useEffect(() => rows.forEach(({ node, state }) => typeof state === "string" && need?.(node)), [rows, need]);
 
+    function select(id: string | undefined): void {
+        isSought.current = false;
+        setChosenId(id);
+    }
+
     function goTo(index: number): void {
         const at = Math.max(0, Math.min(index, rows.length - 1));
         const element = box.current!;
-        isSought.current = false;
-        setChosenId(rows[at]?.node.id);
+        select(rows[at]?.node.id);
         // The row itself may not be in the page yet.
         element.scrollTop = Math.max((at + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, at * rowHeight));
     }
@@ -188,7 +192,7 @@ export function Tree<Item extends TreeNode>({
                             aria-selected={index === chosen}
                             aria-busy={state === "loading" || undefined}
                             style={{ top: index * rowHeight, "--level": level } as object}
-                            onPointerDown={() => setChosenId(node.id)}
+                            onPointerDown={() => select(node.id)}
                             onDoubleClick={() => choose(node)}
                         >
                             {isBranch ? (
