@@ -35,7 +35,8 @@ const sizedTypes = new Set(["VARCHAR2", "CHAR", "NVARCHAR2", "NCHAR", "RAW", "UR
 
 function typeText({ type, typeOwner, length, characters, isInCharacters, precision, scale }: Rows["columns"][number]): string {
     if (typeOwner) {
-        return `${typeOwner}.${type}`;
+        // PUBLIC only stands for a synonym, and can't be written before a name.
+        return typeOwner === "PUBLIC" ? type : `${typeOwner}.${type}`;
     }
     if (sizedTypes.has(type)) {
         const unit = type.startsWith("N") || type === "RAW" || type === "UROWID" ? "" : isInCharacters === "C" ? " CHAR" : " BYTE";
