@@ -41,6 +41,10 @@ export const startMariadb = async (folder: string, ...options: string[]): Return
             "--local-infile=1",
             // The same on every machine.
             "--default-time-zone=+00:00",
+            // Most production servers have a binary log. It affects how long tables stay locked.
+            "--log-bin=log",
+            "--server-id=1",
+            "--log-bin-trust-function-creators=1",
             ...small,
             ...options,
         ],

@@ -36,11 +36,20 @@ const patience: Partial<Record<EngineId, string>> = {
     mysql: "set session lock_wait_timeout = 600",
 };
 
+/**
+ * If the server has a binary log, nobody could alter the tables until the transaction ends, and every query behind such an ALTER would wait,
+ * too. This session writes nothing that belongs in the log. Not every login may leave it out.
+ */
+const withoutLog = "set session sql_log_bin = 0";
+
 /** Read-only, so that nothing that a view or a default calls can change the database. */
 export async function openSchemaFetcher({ connection, ...more }: Target): Promise<SchemaFetcher> {
     const session = await openExactSession({ ...more, connection: { ...connection, readOnly: true } }, () => {});
     const ask = askSession(session);
     try {
+        if (connection.engine === "mysql") {
+            await ask({ text: withoutLog }).catch(() => {});
+        }
         for (const text of beginnings[connection.engine]) {
             await ask({ text });
         }
