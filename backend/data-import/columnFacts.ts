@@ -94,9 +94,6 @@ export class ColumnFacts {
     /** Such a date with dots. Others with slashes may have their own order. */
     private openDotted: string | undefined;
     private hasSlashes = false;
-    /** Values such as "01.02.10", which may be versions. A day after the 12th shows that they are dates. */
-    private shortDates = 0;
-    private hasLateDay = false;
     private readonly words = new Map<string, number>();
 
     /** With `quotesMeanText`, "12" in quotes isn't a number, as in JSON. */
@@ -328,10 +325,6 @@ export class ColumnFacts {
             }
         }
         this.hasSlashes ||= value.includes("/");
-        if (/^\d\d\.\d\d\.\d\d$/.test(value)) {
-            this.shortDates++;
-            this.hasLateDay ||= Number(value.slice(0, 2)) > 12;
-        }
         return true;
     }
 
@@ -365,7 +358,7 @@ export class ColumnFacts {
                   : this.decimalType(whole, sign.fraction);
         }
         // Dates come in two orders. Those in the rarer order aren't valid dates in the other one.
-        const wrongOrder = Math.min(this.dayFirst, this.monthFirst) + (this.hasLateDay ? 0 : this.shortDates);
+        const wrongOrder = Math.min(this.dayFirst, this.monthFirst);
         const digits = this.fraction > usualFraction ? { digits: this.fraction } : {};
         const others: [count: number, type: CanonicalType][] = [
             [this.moments === 0 ? this.days - wrongOrder : 0, { kind: "date" }],

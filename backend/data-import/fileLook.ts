@@ -37,11 +37,14 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
     const areYears =
         years.length > 1
         && years.every((column, at) => at === 0 || Math.abs(Number(values[column]) - Number(values[years[at - 1]!])) === 1);
+    // Numbers and codes are values.
+    if (!names.some((name) => /\p{L}/u.test(name!))) {
+        return false;
+    }
     return typed.length > 0
         ? typed.every((column) => isText(column) || (areYears && years.includes(column)))
               && typed.some((column) => names.includes(values[column]!))
         : columns.every(isText)
-              && names.length > 0
               && names.every((name) => columns.length > 1 || name!.length <= longestName)
               && names.length >= values.length - 1
               && new Set(names).size === names.length;

@@ -163,6 +163,7 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ["quotes after backslashes", 'a,b\n1,"say \\"hi\\", Mia"\n2,"C:\\\\"\n', ["a integer(32)", "b text"], 2],
     ["years as names", "shop,2025,2026\nA,12,14\nB,3,9\n", ["shop text", "2025 integer(32)", "2026 integer(32)"], 2],
     ["paths that end with a backslash", 'a,b,c\n1,"C:\\",5\n2,"D:\\" ,6\n3,"E:\\",7\n', ["a integer(32)", "b text", "c integer(32)"], 3],
+    ["a date that can't be read above another", "7,23.10.52\n,17.12.95\n", [" integer(32)", " text"], 2],
     ["N/A above numbers", "Mia,N/A\nTom,12\n", [" text", " integer(32)"], 2],
     [
         "a last row with another size",

@@ -70,6 +70,9 @@ const namedDay = /^(\d\d?)[-/ .]{1,2}([a-z]{3,9})[-/ .]{1,2}(\d{4}|\d\d)(?=$|[T 
 const namedMonth = /^([a-z]{3,9})\.? (\d\d?),? (\d{4})(?=$|[T ,])/i;
 const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?(?: ?(z|utc|gmt|[-+]\d\d(?::?\d\d)?))?$/i;
 
+/** "26.01.02" may also begin with the year, and "01.02.10" may be a version. */
+const leastDottedYear = 15;
+
 /** Years from 40 to 69 could be in either century. */
 const fullYear = (year: string): string => {
     const number = Number(year);
@@ -98,7 +101,7 @@ function readDay(text: string, dayFirst: boolean | undefined): { length: number;
         ];
         const [one, other] = [Number(first), Number(second)];
         if (year.length === 2 && separator === ".") {
-            return written(all.length, year, other, one, "day first");
+            return Number(year) < leastDottedYear ? undefined : written(all.length, year, other, one, "day first");
         }
         if (year.length === 2 && one > 12 && dayFirst !== true) {
             return undefined;

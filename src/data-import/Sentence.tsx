@@ -70,7 +70,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
             ? { what: "Where should the rows go?", advice: "Choose a connection above." }
             : isWhole && importProblem(state, draft, newTableName(state, engine));
     const { last } = state;
-    const priced = draft.columns.find((planned) => isNumber(planned) && planned.guess.currency !== undefined);
+    const priced = draft.columns.filter((planned) => isNumber(planned) && planned.guess.currency !== undefined);
     const misfits = checked?.misfits ?? 0;
     const leftOut = draft.columns.filter(({ column }) => !column).length;
     const [what, more] = problem
@@ -91,7 +91,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                 [
                     seen!.isGarbled
                         && "Some characters can't be read and will be imported as \uFFFD. Another encoding may be the right one.",
-                    priced && `${priced.column!.name} gets the numbers without ${priced.guess.currency}.`,
+                    ...priced.map(({ column, guess }) => `${column!.name} gets the numbers without ${guess.currency}.`),
                     last && `Last import of this file: ${counted(last.rows)} into ${last.table}, ${shownSecond(last.at)}.`,
                 ]
                     .filter(Boolean)
