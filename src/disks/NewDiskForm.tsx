@@ -3,7 +3,7 @@ import { useState, type ReactNode } from "react";
 import type { NewDisk } from "../../backend/azure-disks/diskOrders.ts";
 import { ChoiceRow, TextRow } from "../pieces/formRows.tsx";
 import { closeStorageDialog } from "../storage/properties/storageDialogs.ts";
-import { disksOf, subscriptionOf, type DiskPlace } from "./diskStore.ts";
+import { disksOf, subscriptionOf, useDisks, type DiskPlace } from "./diskStore.ts";
 import { diskTypes, nameProblem, typeText } from "./diskWords.ts";
 import "./disks.css";
 
@@ -47,7 +47,7 @@ function problemOf(place: DiskPlace, { name, group }: DiskDraft): string | undef
 /** Asks for the name, location and type of a new disk. */
 export function NewDiskForm({ place, draft, change, verb, mayStart = true, start, rows, children }: Props): ReactNode {
     const { name, region, group, sku } = draft;
-    const { places } = disksOf(place);
+    const { places } = useDisks(place);
     const problem = problemOf(place, draft);
     return (
         <form
