@@ -23,12 +23,16 @@ const endOfBuffer = /\n[^\S\n]*\.[^\S\n]*\n/g;
 /** Everything after it is Java, in which an apostrophe doesn't start a string. */
 const beforeJava = /^create\b[^;']{0,200}?\bjava\s+source\b[^;']{0,200}?\s(?:as|is)\s/i;
 
+/** The grammar doesn't know a label before an anonymous block. */
+const firstLabels = /^(?:<<\s*\w+\s*>>\s*)+/;
+
 /** Returns an Oracle text up to the line where SQL*Plus stops reading, or to where Java begins. */
-function listenedTo(text: string): string {
-    const head = beforeJava.exec(text)?.[0];
+function listenedTo(script: string): string {
+    const head = beforeJava.exec(script)?.[0];
     if (head) {
-        return head.padEnd(text.length);
+        return head.padEnd(script.length);
     }
+    const text = script.replace(firstLabels, (labels) => " ".repeat(labels.length));
     let signs: Set<number> | undefined;
     for (const { index, 0: line } of text.matchAll(endOfBuffer)) {
         signs ??= new Set(wordsIn(text, "oracle").flatMap(({ start, kind }) => (kind === "sign" ? start : [])));

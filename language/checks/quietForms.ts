@@ -451,7 +451,8 @@ export const quietForms: Record<DialectId, string> = {
         * AS|IS » MLE *
 
         CREATE * TYPE * » DEFAULT|DETERMINISTIC|PARALLEL_ENABLE|PIPELINED *
-        CREATE * TYPE * » := *
+        CREATE * TYPE * » : = *
+        CREATE * TYPE * : = » *
         CREATE * TYPE * FINAL » MEMBER|STATIC *
         CONSTRUCTOR|FINAL|MAP|MEMBER|ORDER|OVERRIDING|STATIC * » DEFAULT|DETERMINISTIC|PARALLEL_ENABLE|PIPELINED *
         FINAL » MEMBER|STATIC *

@@ -108,7 +108,8 @@ class RoutineBlocks extends WordBlocks {
         if (!openings[this.#engine].test(word)) {
             return end;
         }
-        const isValue = this.#cases > 0 || beforeName.test(this.before);
+        // `SELECT SQL_CALC_FOUND_ROWS IF(a, 1, 2)`, but `COMMENT 'x' BEGIN`.
+        const isValue = this.#cases > 0 || beforeName.test(this.before) || (this.before === "'" && word !== "begin");
         if (isValue) {
             this.#cases += word === "case" ? 1 : 0;
         } else if (word === "begin" ? this.#engine !== "pgsql" || isAt(atomic, text, end) : word !== "if" || !isAt(existence, text, end)) {

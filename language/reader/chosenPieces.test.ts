@@ -58,6 +58,7 @@ const statements: Record<EngineId, string[]> = {
         "create trigger c before insert on t for each row if new.a is null then set new.a = case when 1 then 2 end; end if",
         "create procedure if not exists p(begin int) x: loop repeat set @a = 1; until @a end repeat; leave x; end loop",
         "create function f() returns int deterministic return if(1, 2, 3)",
+        "create procedure r() begin select sql_calc_found_rows if(a, 1, 2), repeat('a', 2) from t; end",
         "create procedure q() begin case @a when 1 then select 1; else begin end; end case; if exists (select 1) then select 2; end if; end",
         "begin not atomic select 1; end",
         "insert into t values (\\N, 1)",

@@ -213,3 +213,7 @@ create noforce editionable view v as (select a from t) union (select b from u) o
 alter table t modify (a mdsys.sdo_geometry);
 with a as (select b from t union (select c from u) fetch first 5 rows only) select b from a;
 with a as (select b from t union (select c from u) order by 1 offset 5 rows fetch next 5 rows only) select b from a;
+create type t as object (a number, member function f(a date := sysdate, b number default 1) return number);
+/
+<<a>> begin <<b>> for i in 1..2 loop loop delete from t; exit; end loop; c; end loop b; end a;
+/
