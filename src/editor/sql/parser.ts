@@ -30,6 +30,9 @@ function restWhenHidden(languageId: string, parser: ParseClient): void {
     });
 }
 
+/** The characters that open a quoted name. */
+const nameQuotes: Record<EngineId, string> = { mssql: '["', oracle: '"', pgsql: '"', mysql: "`", sqlite: '"`[' };
+
 /** Marks errors in an engine's scripts, offers completions, and explains names. */
 export function startParser(languageId: string, engine: EngineId): void {
     const parser = createParseClient(engine);
@@ -44,6 +47,7 @@ export function startParser(languageId: string, engine: EngineId): void {
             const tabId = tabIdOf(model);
             return tabId === undefined ? completion : withDatabaseNames(tabId, completion, before, typed);
         },
+        nameQuotes[engine],
     );
     markMeantStatement(languageId, (model, offset) => parser.statementAt(bringUpToDate(model), offset));
     explainNames(languageId, {

@@ -25,6 +25,41 @@ const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
 /** The last word before the cursor that can be written in upper or lower case. */
 const lastWord = /[a-z]{2,}(?=[^a-z]*$)/i;
 
+const quotedTexts = /'[^']*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/g;
+/** In UTF-16 units. */
+const longestLine = 2000;
+const mostNames = 200;
+
+/** Returns the quoted name around the cursor. The editor closes a quote as soon as it is opened. `quotes` are those that open a name. */
+function quotedNameAt(line: string, at: number, quotes: string): { start: number; end: number } | undefined {
+    const found =
+        line.length > longestLine
+            ? undefined
+            : [...line.matchAll(quotedTexts)].find(({ index, 0: { length } }) => index < at && at < index + length);
+    return found && quotes.includes(found[0][0]!) ? { start: found.index, end: found.index + found[0].length } : undefined;
+}
+
+/** Offers the names of tables and columns for a name whose quotes are already there. */
+function quotedSuggestions(offers: readonly Offer[], range: monaco.Range, line: string): monaco.languages.CompletionItem[] {
+    const [open, close] = [line[range.startColumn - 1]!, line[range.endColumn - 2]!];
+    const typed = line.slice(range.startColumn, range.endColumn - 2).toUpperCase();
+    const names = offers.filter(({ kind, text }) => /^(?:column|schema|table)$/.test(kind) && text.toUpperCase().includes(typed));
+    const isFirst = ({ text, written }: Offer, index: number): boolean =>
+        names.findIndex((other) => other.text === text && other.written === written) === index;
+    return names
+        .filter(isFirst)
+        .slice(0, mostNames)
+        .map(({ text, written = text, kind, detail = "" }, index) => ({
+            label: { label: text, description: detail },
+            // A table of another schema is already written with its schema.
+            insertText: written === text ? `${open}${text.replaceAll(close, close + close)}${close}` : written,
+            filterText: `${open}${text}`,
+            kind: icons[kind],
+            sortText: String(index).padStart(5, "0"),
+            range,
+        }));
+}
+
 /** Places where columns have no qualifier: `JOIN t USING (`, and in PostgreSQL `SET`. */
 const takesBareColumns = /\b(?:using\s*\([^)]*|set\s+)$/i;
 
@@ -63,13 +98,34 @@ export function offerWords(
     languageId: string,
     completionAt: (model: Model, offset: number) => Promise<Completion | null>,
     complete: (model: Model, completion: Completion, before: string, typed: string) => Promise<Completion>,
+    quotes: string,
 ): void {
     monaco.languages.registerCompletionItemProvider(languageId, {
-        triggerCharacters: ["@", "."],
+        triggerCharacters: ["@", ".", ...quotes],
         async provideCompletionItems(model, position, _, token) {
-            const line = lineBefore(model, position);
-            const [typed] = nameBeforeCursor.exec(line)!;
             const version = model.getVersionId();
+            // Runs once the editor has accepted this answer.
+            const askAgain = (start: monaco.Position, wasAnswered: boolean): void => {
+                if (!token.isCancellationRequested && !model.isDisposed() && model.getVersionId() !== version) {
+                    setTimeout(askForNewestWord, 0, model, start, wasAnswered);
+                }
+            };
+            const whole = model.getLineContent(position.lineNumber);
+            const quoted = quotedNameAt(whole, position.column - 1, quotes);
+            if (quoted) {
+                const range = new monaco.Range(position.lineNumber, quoted.start + 1, position.lineNumber, quoted.end + 1);
+                const own = await completionAt(model, model.getOffsetAt(range.getStartPosition())).catch(() => null);
+                const typed = whole.slice(quoted.start + 1, position.column - 1);
+                const completion = own && (await complete(model, own, whole.slice(0, quoted.start), typed));
+                askAgain(range.getStartPosition().delta(0, 1), own !== null);
+                return { suggestions: quotedSuggestions(completion?.offers ?? [], range, whole), incomplete: true };
+            }
+            const line = lineBefore(model, position);
+            if (quotes.includes(line.at(-1) || " ")) {
+                // Behind a closed name.
+                return { suggestions: [] };
+            }
+            const [typed] = nameBeforeCursor.exec(line)!;
             // The lines may be gone when the answer is there.
             const isSmall = isTypedSmall(model, line, position.lineNumber, typed);
             const own = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
@@ -77,10 +133,7 @@ export function offerWords(
             const completion = own && (await complete(model, own, before, typed));
             const offers = completion?.offers ?? [];
             const start = position.delta(0, -typed.length);
-            if (!token.isCancellationRequested && !model.isDisposed() && model.getVersionId() !== version) {
-                // Runs once the editor has accepted this answer.
-                setTimeout(askForNewestWord, 0, model, start, own !== null);
-            }
+            askAgain(start, own !== null);
             const range = monaco.Range.fromPositions(start, position);
             const fitting = (takesBareColumns.test(before) ? offers : withOwners(offers)).filter(({ text }) =>
                 text.toUpperCase().includes(typed.toUpperCase()),

@@ -173,6 +173,13 @@ test("completion offers the connected database's tables, and their columns after
     await isOffered("price", "r");
     await keyboard.press("Tab");
     await window.page.locator(".view-line", { hasText: "select * from product p where p.price" }).waitFor();
+    // The editor has added the closing quote.
+    await keyboard.type(' and "pr');
+    await keyboard.press("Escape");
+    await keyboard.press("Control+Space");
+    await suggestion("price").waitFor();
+    await keyboard.press("Tab");
+    await window.page.locator(".view-line", { hasText: 'where p.price and "price"' }).waitFor();
 });
 
 test("after its connection is edited, a script doesn't run in the old session", async () => {
