@@ -15,8 +15,12 @@ export function plainText(engine: TextResult["engine"], column: ResultColumn, va
         return value;
     }
     const shape = column.kind === "spatial" ? spatialText(engine, column, value)?.wkt : undefined;
-    return shape ?? bitNumber(engine, column, value) ?? Buffer.from(value).toString("hex");
+    return shape ?? Buffer.from(value).toString("hex");
 }
+
+/** Converts a value to the text that an import reads. The clipboard has bits as the grid's cells accept them. */
+export const fileText = (engine: TextResult["engine"], column: ResultColumn, value: Cell): string | null =>
+    (value instanceof Uint8Array ? bitNumber(engine, column, value) : undefined) ?? plainText(engine, column, value);
 
 const tabbedCell = (text: string | null): string => (text !== null && /[\t\n\r"]/.test(text) ? quoted(text) : (text ?? ""));
 
@@ -38,7 +42,7 @@ export const csvLine = (cells: readonly (string | null)[]): string => `${cells.m
 export function csvText({ columns, engine, withNames }: TextResult): TextWriter {
     return {
         begin: withNames ? csvLine(columns.map(({ name }) => name)) : "",
-        row: (cells) => csvLine(cells.map((value, at) => plainText(engine, columns[at]!, value))),
+        row: (cells) => csvLine(cells.map((value, at) => fileText(engine, columns[at]!, value))),
         end: () => "",
     };
 }
@@ -86,7 +90,7 @@ export function excelCsvText({ columns, engine, withNames }: TextResult, decimal
     const cell = (text: string): string => (text.includes(separator) || /["\n\r]/.test(text) ? quoted(text) : text);
     const untouched = (text: string): string => cell(text.length <= longestInFormula ? `=${quoted(text)}` : `'${text}`);
     const write = (column: ResultColumn, value: Cell): string => {
-        const text = plainText(engine, column, value);
+        const text = fileText(engine, column, value);
         if (text === null || text === "") {
             return "";
         }

@@ -59,9 +59,10 @@ test("a CSV file for Excel contains nothing that Excel would change or execute",
 test("bits of MySQL are exported as the number that an import reads", () => {
     const result = { columns: [{ name: "a", type: "bit(9)", kind: "binary" }], engine: "mysql", withNames: false } as const;
     const row = [new Uint8Array([1, 1])];
-    expect([csvText, jsonText].map((write) => write({ ...result, columns: [...result.columns] }).row(row, 0))).toEqual([
+    expect([csvText, jsonText, tabbedText].map((write) => write({ ...result, columns: [...result.columns] }).row(row, 0))).toEqual([
         "257\r\n",
         '\n{"a":"257"}',
+        "0101",
     ]);
 });
 

@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import type { EngineId } from "../../language/engines.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { plainText } from "./delimitedText.ts";
+import { fileText } from "./delimitedText.ts";
 import { escapeXml, longestText, xlsxCell, xlsxName } from "./xlsxCells.ts";
 import { createZipFile, type ZipEntry } from "./zipFile.ts";
 
@@ -111,7 +111,7 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
                 text += `<row r="${count}">`;
                 for (const [index, value] of row.entries()) {
                     const column = columns[index]!;
-                    const shown = plainText(engine, column, value);
+                    const shown = fileText(engine, column, value);
                     if (shown !== null) {
                         text += `${places[index]}${count}" ${xlsxCell(engine, column, shown)}</c>`;
                         tooLong += shown.length > longestText ? 1 : 0;
