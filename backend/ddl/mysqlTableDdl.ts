@@ -11,11 +11,16 @@ const plainDefault = /^(?:'|[bx]'|[-+]?\.?\d|(?:null|true|false)$|(?:current_tim
 
 const isSpatial = /point|line|polygon|geom/i;
 
-function valueText({ value, options }: Column): string {
+/** Only these types accept the current time without parentheses in MySQL. */
+const isPlain = ({ type }: Column, expression: string): boolean =>
+    plainDefault.test(expression) && (/^(?:datetime|timestamp)/i.test(type) || !/^(?:current_timestamp|now|local)/i.test(expression));
+
+function valueText(column: Column): string {
+    const { value, options } = column;
     switch (value.from) {
         case "default": {
             const { expression } = value;
-            return ` DEFAULT ${plainDefault.test(expression) ? expression : `(${expression})`}${optionText(options, "on update")}`;
+            return ` DEFAULT ${isPlain(column, expression) ? expression : `(${expression})`}${optionText(options, "on update")}`;
         }
         case "identity":
             return " AUTO_INCREMENT";

@@ -42,7 +42,13 @@ const isComputed = ({ value }: Column): boolean => value.from === "expression";
 /** The checksum doesn't depend on the order of the rows. */
 const sumOf = ({ columns }: Table): string => {
     const values = columns.flatMap((column) => {
-        const written = /^json/i.test(column.type) ? `cast(${name(column.name)} as char)` : name(column.name);
+        const called = name(column.name);
+        // MySQL may refuse to convert shapes and vectors in any other way.
+        const written = /^json/i.test(column.type)
+            ? `cast(${called} as char)`
+            : /point|line|polygon|geom|^vector/i.test(column.type)
+              ? `hex(${called})`
+              : called;
         return [`isnull(${name(column.name)})`, `coalesce(cast(${written} as binary), '')`];
     });
     return `sum(crc32(concat_ws('|', ${values.join(", ")})))`;
