@@ -30,8 +30,8 @@ const psqlCommandAt: CommandAt = (text, at) => {
         return undefined;
     }
     const nameEnd = at + name.length;
-    // Two backslashes only separate a command from the SQL after it.
-    if (name === "\\\\") {
+    // Two backslashes only separate a command from the SQL after it, and `\;` separates two statements.
+    if (name === "\\\\" || name === "\\;") {
         return { name, nameEnd, end: nameEnd };
     }
     psqlArguments.lastIndex = nameEnd;
