@@ -8,7 +8,7 @@ import { tunnelServers, type SavedConnection, type Target } from "../connections
 import { counted } from "../counted.ts";
 import { withoutValues } from "../mcp-audit/withoutValues.ts";
 import type { Processes } from "../processes/processes.ts";
-import { openBackendSession, UnsentError, type BackendSession } from "../sessions/backendSession.ts";
+import { openBackendSession, type BackendSession } from "../sessions/backendSession.ts";
 import type { Cell, ResultColumn, Statement } from "../sessions/engineSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
@@ -232,17 +232,6 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
     /** The number of requests that each session is handling. */
     const users = new Map<string, number>();
 
-    /** Runs a task that only reads. If a kept session turns out to be dead, the task runs in a new one. */
-    function inKept<Answer>(key: string, own: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
-        const ask = (): Promise<Answer> => kept.within(key, () => openBackendSession(processes, own), work);
-        return ask().catch((error: unknown) => {
-            if (error instanceof UnsentError) {
-                return ask();
-            }
-            throw error;
-        });
-    }
-
     async function inReading<Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
         const own = readingTarget(target);
         const key = keyOf(own);
@@ -252,7 +241,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         );
         users.set(slot, usersOf(slot) + 1);
         try {
-            return await inKept(slot, own, work);
+            return await kept.read(slot, () => openBackendSession(processes, own), work);
         } finally {
             users.set(slot, usersOf(slot) - 1);
         }
@@ -275,7 +264,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
             () => openBackendSession(processes, reading),
             async () => {},
         ).catch(() => {});
-        return turns.take(key, () => inKept(key, own, work));
+        return turns.take(key, () => kept.read(key, () => openBackendSession(processes, own), work));
     }
 
     /** Returns the reasons why the user must be asked about a query; none if it may run without asking. */

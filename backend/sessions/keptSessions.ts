@@ -1,4 +1,4 @@
-import type { BackendSession } from "./backendSession.ts";
+import { UnsentError, type BackendSession } from "./backendSession.ts";
 
 interface Kept {
     session: Promise<BackendSession>;
@@ -11,6 +11,8 @@ interface Kept {
 export interface KeptSessions {
     /** Runs a task in the session of this key, and calls `open` first if there is none. */
     within<Result>(key: string, open: () => Promise<BackendSession>, task: (session: BackendSession) => Promise<Result>): Promise<Result>;
+    /** The same for a task that only reads: if the session turns out to be dead, the task runs in a new one. */
+    read: KeptSessions["within"];
     /** Settles when the session of this key has answered in any way, or is gone. Never opens a session. */
     ping(key: string): Promise<void>;
     close(key: string): Promise<void>;
@@ -34,6 +36,33 @@ export function createKeptSessions(idleTime: number): KeptSessions {
         );
     }
 
+    async function within<Result>(
+        key: string,
+        open: () => Promise<BackendSession>,
+        task: (session: BackendSession) => Promise<Result>,
+    ): Promise<Result> {
+        if (sessions.get(key)?.opened?.isLost()) {
+            // The session ended while it was idle.
+            void close(key);
+        }
+        const kept: Kept = sessions.get(key) ?? { session: open(), users: 0 };
+        sessions.set(key, kept);
+        clearTimeout(kept.idle);
+        kept.users++;
+        try {
+            kept.opened = await kept.session;
+            return await task(kept.opened);
+        } finally {
+            kept.users--;
+            const isLost = kept.opened?.isLost() ?? true;
+            if (isLost && sessions.get(key) === kept) {
+                void close(key);
+            } else if (kept.users === 0 && sessions.get(key) === kept) {
+                kept.idle = setTimeout(() => void close(key), idleTime).unref();
+            }
+        }
+    }
+
     return {
         close,
         keys: () => [...sessions.keys()],
@@ -44,27 +73,13 @@ export function createKeptSessions(idleTime: number): KeptSessions {
                 await session.rows("select 1", { signal: AbortSignal.timeout(pingPatience) });
             }
         },
-        async within(key, open, task) {
-            if (sessions.get(key)?.opened?.isLost()) {
-                // The session ended while it was idle.
-                void close(key);
-            }
-            const kept: Kept = sessions.get(key) ?? { session: open(), users: 0 };
-            sessions.set(key, kept);
-            clearTimeout(kept.idle);
-            kept.users++;
-            try {
-                kept.opened = await kept.session;
-                return await task(kept.opened);
-            } finally {
-                kept.users--;
-                const isLost = kept.opened?.isLost() ?? true;
-                if (isLost && sessions.get(key) === kept) {
-                    void close(key);
-                } else if (kept.users === 0 && sessions.get(key) === kept) {
-                    kept.idle = setTimeout(() => void close(key), idleTime).unref();
+        within,
+        read: (key, open, task) =>
+            within(key, open, task).catch((error: unknown) => {
+                if (error instanceof UnsentError) {
+                    return within(key, open, task);
                 }
-            }
-        },
+                throw error;
+            }),
     };
 }

@@ -5,7 +5,7 @@ import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
-import { StatementError, UnsentError, type BackendSession } from "../sessions/backendSession.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
@@ -105,7 +105,7 @@ export class TabTables {
         await Promise.all(this.sessions.keys().filter(own).map(this.sessions.close));
     }
 
-    /** Runs a task in the tab's session. The task only reads, so it can be repeated. */
+    /** Runs a task that only reads in the tab's session. */
     private async withSession<Result>(
         tab: string,
         { connection, database }: TablePlace,
@@ -126,14 +126,7 @@ export class TabTables {
                 throw error;
             }
         };
-        const ask = (): Promise<Result> => this.sessions.within(key, openOwn, task);
-        return ask().catch((error: unknown) => {
-            // The session was closed because an earlier query couldn't be cancelled.
-            if (error instanceof UnsentError) {
-                return ask();
-            }
-            throw error;
-        });
+        return this.sessions.read(key, openOwn, task);
     }
 
     private async look(tab: string, place: TablePlace, isNew: boolean, signal: AbortSignal): Promise<ShownTable> {
