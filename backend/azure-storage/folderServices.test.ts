@@ -151,6 +151,17 @@ test("a file with Pelquin's lease can be moved, and one with someone else's leas
     expect(await provider.look(holder.name, "leased.txt", signal)).toBeUndefined();
 });
 
+test("a move whose answer gets lost is no failure", async () => {
+    const { clients, holder } = services["a Data Lake"];
+    const { rename, look } = await providerOf({ clients }, holder);
+    const move = (): Promise<void> => rename.run(holder.name, "lost.txt", "found.txt", signal, () => {});
+    await services["a Data Lake"].write("lost.txt");
+    // The second attempt finds the item at its new place.
+    lake.meanwhile = { move };
+    await move();
+    expect(await look(holder.name, "found.txt", signal)).toMatchObject({ size: 256 });
+});
+
 test("folders are never renamed by copying if that might lose their access lists", async () => {
     const clients = emulatorClients(lake);
     await (await clients.blob("shopbackup")).createContainer("closed-lake");

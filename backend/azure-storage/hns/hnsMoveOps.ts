@@ -40,7 +40,14 @@ export const createHnsMoveOps = ({
                         }
                     }
                 }
-                await move(holder, from, to, signal);
+                try {
+                    await move(holder, from, to, signal);
+                } catch (error) {
+                    // A request is repeated if its answer gets lost, and then refused because the item has already been moved.
+                    if (signal.aborted || (await look(holder, from, signal)) || !(await look(holder, to, signal))) {
+                        throw error;
+                    }
+                }
             },
         },
     };
