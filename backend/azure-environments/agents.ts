@@ -64,9 +64,19 @@ export function agentFor(address: string, proxy: ProxyWithPassword | undefined, 
     const used = protocol === "http:" || (proxy && isReachedDirectly(hostname, proxy)) ? undefined : proxy;
     const timeout = sent > muchSent ? slownessOfSending * silence : silence;
     const key = JSON.stringify([protocol, used, timeout]);
-    const agent =
-        agents.get(key)
-        ?? (used ? new ProxyAgent(used, timeout) : new (protocol === "http:" ? UnsecuredAgent : DirectAgent)({ keepAlive: true, timeout }));
+    const known = agents.get(key);
+    if (known) {
+        return known as Agent;
+    }
+    const agent = used
+        ? new ProxyAgent(used, timeout)
+        : new (protocol === "http:" ? UnsecuredAgent : DirectAgent)({ keepAlive: true, timeout });
+    const reuse = agent.reuseSocket.bind(agent);
+    agent.reuseSocket = (socket, request) => {
+        reuse(socket, request);
+        // While a connection is idle, it has the shorter time that the service offers, and would keep that for the next request.
+        (socket as Socket).setTimeout(timeout);
+    };
     agents.set(key, agent);
     return agent as Agent;
 }
