@@ -217,3 +217,7 @@ create type t as object (a number, member function f(a date := sysdate, b number
 /
 <<a>> begin <<b>> for i in 1..2 loop loop delete from t; exit; end loop; c; end loop b; end a;
 /
+alter package s.p compile;
+alter package s.p compile body;
+create type body t as static procedure p (a date := sysdate) is begin null; end; member function f (b date := sysdate) return number is begin return 1; end; end;
+/
