@@ -206,6 +206,10 @@ export class TabTables {
                 }
             }
         });
+        if (fresh && !objects.some(isIt)) {
+            // The complete structure couldn't be read.
+            return [...objects, fresh];
+        }
         return objects.map((object) =>
             fresh && isIt(object) ? { ...(object as Table), columns: fresh.columns, indexes: fresh.indexes } : object,
         );
