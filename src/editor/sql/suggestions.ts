@@ -44,10 +44,10 @@ function quotedSuggestions(offers: readonly Offer[], range: monaco.Range, line: 
     const [open, close] = [line[range.startColumn - 1]!, line[range.endColumn - 2]!];
     const typed = line.slice(range.startColumn, range.endColumn - 2).toUpperCase();
     const names = offers.filter(({ kind, text }) => /^(?:column|schema|table)$/.test(kind) && text.toUpperCase().includes(typed));
-    const isFirst = ({ text, written }: Offer, index: number): boolean =>
-        names.findIndex((other) => other.text === text && other.written === written) === index;
+    const seen = new Set<string>();
+    const isNew = ({ text, written = text }: Offer): boolean => seen.size < seen.add(JSON.stringify([text, written])).size;
     return names
-        .filter(isFirst)
+        .filter(isNew)
         .slice(0, mostNames)
         .map(({ text, written = text, kind, detail = "" }, index) => ({
             label: { label: text, description: detail },
