@@ -46,15 +46,18 @@ const keyColumnsOf = ({ shape }: TableModel): string[] => shape.key.map((column)
 
 /** By tab. Includes steps that haven't been opened since the program started. */
 const keptByTab = new Map<string, Kept>();
-/** Changes to the same table in other databases that the connection led to earlier. They are kept until it leads there again. */
-const madeElsewhere = new WeakMap<TableModel, readonly KeptRow[]>();
+/**
+ * Changes that can't be shown now: to the same table in other databases that the connection led to earlier, or to rows that can't be
+ * identified because the table's key couldn't be read. They are kept until they fit again.
+ */
+const keptAside = new WeakMap<TableModel, readonly KeptRow[]>();
 
 export function keepChanges(tab: string, at: number, model: TableModel): void {
     const keyColumns = keyColumnsOf(model);
     const { rows } = model.changes;
     const kept = new Map(keptByTab.get(tab));
     kept.delete(at);
-    const others = madeElsewhere.get(model) ?? [];
+    const others = keptAside.get(model) ?? [];
     const { from } = model.place;
     if (rows.size + others.length > 0) {
         const { save } = model.tableRows;
@@ -82,20 +85,25 @@ export async function keptChanges(tab: string, at: number, model: TableModel): P
     const kept = all.filter(isHere);
     if (kept.length < all.length) {
         const others = all.filter((row) => !isHere(row));
-        madeElsewhere.set(model, others);
+        keptAside.set(model, others);
         const [were, them] = others.length === 1 ? ["was", "it"] : ["were", "them"];
         tell(
             `${connectionOf(connection)?.name ?? "The connection"} now leads to a different database. ${counted(others.length, "change")} to ${model.place.name} ${were} made in the previous one and won't be saved here. To get ${them} back, connect to that database again and refresh the rows.`,
             { failed: true },
         );
     }
-    const now = String(keyColumnsOf(model));
-    const rows = kept.filter(({ does, keyColumns }) => does === "insert" || !keyColumns || String(keyColumns) === now);
+    const now = keyColumnsOf(model);
+    const rows = kept.filter(({ does, keyColumns }) => does === "insert" || !keyColumns || String(keyColumns) === String(now));
     if (rows.length < kept.length) {
-        tell(
-            `${model.place.name} has a different key now, which may identify other rows. ${counted(kept.length - rows.length, "unsaved change")} had to be discarded.`,
-            { failed: true },
-        );
+        const left = counted(kept.length - rows.length, "unsaved change");
+        if (now.length > 0) {
+            tell(`${model.place.name} has a different key now, which may identify other rows. ${left} had to be discarded.`, {
+                failed: true,
+            });
+        } else {
+            keptAside.set(model, [...(keptAside.get(model) ?? []), ...kept.filter((row) => !rows.includes(row))]);
+            tell(`The key of ${model.place.name} can't be found. ${left} will be back once the table has its key again.`, { failed: true });
+        }
     }
     const columns = new Map(model.shape.columns.map(({ name }, column) => [name, column]));
     const lost = rows.flatMap(({ values }) => Object.entries(values).filter(([name]) => !columns.has(name)));

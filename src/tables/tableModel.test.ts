@@ -177,6 +177,14 @@ test("an unsaved deletion doesn't apply to another row after the key's columns h
     await deleteRows(model);
     model.changes.add(1);
     keepChanges("kept", 0, model);
+    // It comes back if only the key couldn't be read for a while.
+    const shown = async (key: number[]): Promise<boolean[]> => {
+        const other = new TableModel("tab", model.place, { ...model.shape, key }, true, { schema: "", name: "many", filters: {} });
+        await keptChanges("kept", 0, other);
+        keepChanges("kept", 0, other);
+        return [...other.changes.rows.values()].map(({ isNew }) => isNew);
+    };
+    expect([await shown([]), await shown(model.shape.key)]).toEqual([[true], [false, true]]);
     sql(
         "create table other (id int, n int primary key); insert into other select id, 1001 - id from many; drop table many; alter table other rename to many",
     );
