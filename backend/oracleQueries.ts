@@ -15,9 +15,9 @@ const tableQueries = (only: (view: string) => string) =>
         ),
         /** Includes the columns of views. A hidden column created by a user is an invisible one. */
         columns: catalogQuery(
-            "table name type typeOwner length characters isInCharacters precision scale isNullable isVirtual isHidden isIdentity",
+            "table name type typeOwner length characters isInCharacters precision scale isNullable isVirtual isHidden isIdentity isOnNull",
             `select c.table_name, c.column_name, c.data_type, c.data_type_owner, c.data_length, c.char_length, c.char_used, c.data_precision, c.data_scale,
-                c.nullable, c.virtual_column, c.hidden_column, c.identity_column
+                c.nullable, c.virtual_column, c.hidden_column, c.identity_column, c.default_on_null
             from all_tab_cols c where c.owner = ${here}${only("c")} and (c.hidden_column = 'NO' or c.user_generated = 'YES') order by c.table_name, c.internal_column_id`,
         ),
         /** For virtual columns, the default is their expression. */

@@ -51,7 +51,7 @@ export const exampleOracleCatalog = answerCatalog(oracleQueries, {
         TRIGGER | HR | EMP_BI | VALID
         SYNONYM | HR | STAFF | VALID`,
     tables: "EMPLOYEES | NO | N | | | NO | USERS\nSUMS | NO | N | | | NO | USERS",
-    columns: `EMPLOYEES | ID | NUMBER | | 22 | 0 | | 10 | 0 | N | NO | NO | YES
+    columns: `EMPLOYEES | ID | NUMBER | | 22 | 0 | | 10 | 0 | N | NO | NO | YES | YES
         EMPLOYEES | NAME | VARCHAR2 | | 400 | 100 | C | | | N | NO | NO | NO
         EMPLOYEES | YEARLY | NUMBER | | 22 | 0 | | | | Y | YES | NO | NO
         EMPLOYEES | PLACE | SDO_GEOMETRY | MDSYS | 1 | 0 | | | | Y | NO | YES | NO

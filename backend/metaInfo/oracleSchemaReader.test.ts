@@ -9,7 +9,7 @@ test("the structure of an Oracle schema", async () => {
     expect(find("EMPLOYEES")).toMatchObject({
         comment: "who works here",
         columns: [
-            { type: "NUMBER(10)", nullable: false, value: { from: "identity", always: false } },
+            { type: "NUMBER(10)", nullable: false, value: { from: "identity", always: false, options: { "on null": "" } } },
             { type: "VARCHAR2(100 CHAR)", comment: "in full", value: { from: "nothing" } },
             { type: "NUMBER", value: { from: "expression", expression: "ID*12", stored: false } },
             { type: "MDSYS.SDO_GEOMETRY", options: { invisible: "" } },

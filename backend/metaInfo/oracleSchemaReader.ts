@@ -107,11 +107,11 @@ class OracleStructure {
         const defaults = new Map(this.rows.defaults.map(({ table, column, expression }) => [`${table} ${column}`, expression.trim()]));
         const identities = new Map(this.rows.identities.map((identity) => [`${identity.table} ${identity.column}`, identity]));
 
-        function valueOf({ table, name, isIdentity, isVirtual }: Rows["columns"][number]): ColumnValue {
+        function valueOf({ table, name, isIdentity, isVirtual, isOnNull }: Rows["columns"][number]): ColumnValue {
             const expression = defaults.get(`${table} ${name}`);
             if (isIdentity === "YES") {
                 const generation = identities.get(`${table} ${name}`)?.generation ?? "";
-                const options = optionsOf({ "on null": when(generation.endsWith("ON NULL")) });
+                const options = optionsOf({ "on null": when(isOnNull === "YES") });
                 return { from: "identity", always: generation === "ALWAYS", options };
             }
             if (isVirtual === "YES") {

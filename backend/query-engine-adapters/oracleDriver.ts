@@ -159,7 +159,8 @@ function columnOf({ name, dbTypeName = "", precision = 0, scale = 0, byteSize, i
     }
     const isSmall = dbTypeName === "NUMBER" && scale === 0 && precision > 0 && precision < 16;
     const kind = isSmall ? "integer" : (kinds[dbTypeName] ?? "text");
-    return { name, type, kind: isJson ? "json" : kind };
+    // JSON in a BLOB arrives as bytes.
+    return { name, type, kind: isJson && kind === "text" ? "json" : kind };
 }
 
 /** Fetches long texts and bytes as plain values, since LOB objects would cost a round trip each. */
@@ -331,7 +332,9 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         version: connection.oracleServerVersionString,
         number: rows?.[0]?.[0] ?? "",
         async execute(text, parameters = []): Promise<OracleAnswer> {
-            const answer = await connection.execute<unknown[]>(text, parameters, {
+            // From a list, the driver takes the values in the order of the places in the text, whatever their numbers.
+            const byNumber = Object.fromEntries(parameters.map((value, at) => [String(at + 1), value]));
+            const answer = await connection.execute<unknown[]>(text, parameters.length > 0 ? byNumber : [], {
                 resultSet: true,
                 prefetchRows: firstRows,
                 fetchTypeHandler: fetchAs as never,

@@ -6,7 +6,8 @@ import { createServer as createTlsServer } from "node:tls";
 import { GrowableBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
 import Protocol from "oracledb/lib/thin/protocol/protocol.js";
-import { afterAll, expect, test } from "vitest";
+import oracledb from "oracledb";
+import { afterAll, expect, test, vi } from "vitest";
 import { certifiedName, hasOpenssl, makeCertificate } from "../../tools/certificate.ts";
 import { recordRun } from "../../tools/recordRun.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
@@ -268,4 +269,23 @@ test("the real driver uses our connection to the server and checks the certifica
     }
     await expect(connectTo(secure, { tls: "verify" })).rejects.toThrow("self-signed certificate");
     await expect(connectTo(secure, { tls: "verify", authorities, serverName: "other.example.test" })).rejects.toThrow("other.example.test");
+});
+
+test("each parameter gets to the places with its number, in whatever order the text uses them", async () => {
+    /** Fills in the parameters as the driver does: those of a list in order, and all others by name. */
+    const sent: string[] = [];
+    const execute = (text: string, given: string[] | Record<string, string> = []): Promise<object> => {
+        let place = 0;
+        sent.push(text.replaceAll(/:(\d)/g, (_, number: string) => (Array.isArray(given) ? given[place++] : given[number])!));
+        return Promise.resolve({});
+    };
+    const connecting = vi.spyOn(oracledb, "getConnection").mockImplementation(() => Promise.resolve({ execute }) as never);
+    try {
+        const connection = { id: "o", name: "o", engine: "oracle", database: "shop" } as SavedConnection;
+        const { port } = await connectOracle({ connection, secrets: {} });
+        await port.execute("select :2, :1, :2 from dual", ["a", "b"]);
+        expect(sent.at(-1)).toBe("select b, a, b from dual");
+    } finally {
+        connecting.mockRestore();
+    }
 });

@@ -54,11 +54,28 @@ const oracleOrder = "ALTER SESSION SET NLS_COMP = BINARY NLS_SORT = BINARY";
 /** A longer text might not fit into a VARCHAR2. */
 const mostOracleLetters = 1000;
 
+/** The values of a column with long texts, which TO_CHAR would refuse. */
+function oracleLongText(name: string, type: string): string | undefined {
+    switch (type.toUpperCase()) {
+        case "CLOB":
+        case "NCLOB":
+            return name;
+        case "XMLTYPE":
+            return `XMLSERIALIZE(CONTENT ${name} AS CLOB)`;
+        case "JSON":
+            return `JSON_SERIALIZE(${name} RETURNING CLOB)`;
+        default:
+            return undefined;
+    }
+}
+
 /** Oracle can't compare long texts. */
-const asOracleText = (name: string, { type }: ValueColumn): StandIn | undefined =>
-    /^n?clob$/i.test(type)
-        ? { name: `DBMS_LOB.SUBSTR(${name}, ${mostOracleLetters}, 1)`, column: { type: "VARCHAR2", kind: "text" } }
-        : undefined;
+function asOracleText(name: string, { type }: ValueColumn): StandIn | undefined {
+    const text = oracleLongText(name, type);
+    return text === undefined
+        ? undefined
+        : { name: `DBMS_LOB.SUBSTR(${text}, ${mostOracleLetters}, 1)`, column: { type: "VARCHAR2", kind: "text" } };
+}
 
 const placedBy =
     (standIn: typeof asPgsqlText) =>
@@ -278,19 +295,18 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             }
             return `:${numberOf(values, value)}`;
         },
-        first({ select, where, ...query }, rows) {
-            if (!query.order) {
-                // FETCH FIRST would not accept LONG columns, which many system views have.
-                return clauses({ ...query, select, where: `${where ? `(${where}) AND ` : ""}ROWNUM <= ${rows}` });
-            }
-            // Without the hint, the server may sort the whole table for the first page instead of reading the key's index.
-            return `${clauses({ ...query, where, select: `/*+ FIRST_ROWS(${rows}) */ ${select}` })} FETCH FIRST ${rows} ROWS ONLY`;
-        },
+        // FETCH FIRST would not accept LONG columns, which many old tables and system views have.
+        first: ({ where, ...query }, rows) =>
+            query.order
+                ? // Without the hint, the server may sort the whole table for the first page instead of reading the key's index.
+                  `SELECT /*+ FIRST_ROWS(${rows}) */ * FROM (${clauses({ ...query, where })}) WHERE ROWNUM <= ${rows}`
+                : clauses({ ...query, where: `${where ? `(${where}) AND ` : ""}ROWNUM <= ${rows}` }),
         placing: placedBy(asOracleText),
         asShown: asOracleText,
         beginning: (name, { type }, letters) =>
             /^n?clob$/i.test(type) && letters <= mostOracleLetters ? `DBMS_LOB.SUBSTR(${name}, ${letters}, 1)` : undefined,
-        textOf: (name, { kind }) => (kind === "text" ? name : `TO_CHAR(${name})`),
+        textOf: (name, { type, kind }) =>
+            oracleLongText(name, type) ?? (kind === "text" ? name : `${kind === "binary" ? "RAWTOHEX" : "TO_CHAR"}(${name})`),
         reads: `${oracleOrder} NLS_NUMERIC_CHARACTERS = '.,' NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS' NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SS.FF'
             NLS_TIMESTAMP_TZ_FORMAT = 'YYYY-MM-DD HH24:MI:SS.FF TZH:TZM'`,
         strictly: oracleOrder,

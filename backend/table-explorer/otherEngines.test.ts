@@ -95,7 +95,7 @@ test.each(["mssql", "oracle"] as const)(
             expect(await errorsIn(engine, text), text).toEqual([]);
         }
         expect([...pages, ...changes].filter((text) => text.includes("drop table"))).toEqual([]);
-        for (const [, select = ""] of pages.map((text) => /SELECT (?:\/.*?\/ )?(.*?) FROM .* FETCH FIRST/s.exec(text) ?? [])) {
+        for (const [, select = ""] of pages.map((text) => / FROM \(SELECT (.*?) FROM /s.exec(text) ?? [])) {
             const names = select.replaceAll(/\([^()]*\)/g, "").split(", ");
             const shown = names.map((name) => name.replace(/^.* AS /, ""));
             expect(shown, "Oracle refuses two columns with the same name here").toEqual([...new Set(shown)]);

@@ -53,10 +53,12 @@ export class TableQueries {
         const { uncut = (name) => name } = this.provider;
         const select = [
             ...columns.select,
-            // In a query with FETCH FIRST, Oracle refuses two columns with the same name.
-            ...places.map(({ placing }, at) => `${uncut(placing.value)}${this.engine === "oracle" ? ` AS "place ${at + 1}"` : ""}`),
+            ...places.map(({ placing }) => uncut(placing.value)),
             ...(this.engine === "sqlite" ? places.map(({ name }) => `typeof(${name})`) : []),
-        ].join(", ");
+        ]
+            // Oracle refuses two columns with the same name in a subquery.
+            .map((value, at) => (this.engine === "oracle" ? `${value} AS "value ${at + 1}"` : value))
+            .join(", ");
         const stretches = after ? this.stretchesBehind(terms, after) : [{ order: terms, where: undefined }];
         return {
             columns,

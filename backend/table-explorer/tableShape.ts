@@ -65,7 +65,8 @@ export function hiddenKey(
     return keyOf(objectNamed(engine, place, objects)).key.filter((name) => !columns.some((column) => column.name === name));
 }
 
-const isText = ({ type }: Column): boolean => /char|text|string|clob/i.test(type);
+/** Oracle can't sort by a CLOB. */
+const isText = ({ type }: Column): boolean => /char|text|string/i.test(type);
 
 /** The column that serves as a label for a row, if there is one: its name, or a unique text. */
 function tellingColumn(table: Table): string | undefined {

@@ -50,6 +50,6 @@ export const judgeOracle: Judge = async (query, surroundings) => {
     const reasons = await judgeLogin(oracleRights)(query, surroundings);
     const names = new Set(query.names.flatMap(({ path }) => path).flatMap((name) => (name ? [name, name.toUpperCase()] : [])));
     const { session, signal } = surroundings;
-    const found = reasons.length > 0 ? [] : await session.rows(oraclePublicPrograms([...names]), { signal });
+    const found = reasons.length > 0 || names.size === 0 ? [] : await session.rows(oraclePublicPrograms([...names]), { signal });
     return [...reasons, ...found.map(([name]) => `It may call ${String(name)}, which can change something.`)];
 };
