@@ -13,26 +13,37 @@ export async function committingTrigger(session: EngineSession, sink: Sink): Pro
     return found && String(found.name);
 }
 
-const foreign = "('information_schema', 'performance_schema', 'mysql', 'sys')";
-const withoutTransactions = `
+const ofServer = ["performance_schema", "mysql", "sys"];
+
+/**
+ * The server's own tables often have common names, such as "user". They only count if the statement names their database or is run in it.
+ */
+function isNear(schema: string, text: string): string {
+    const words = wordsIn(text, "mysql");
+    const named = new Set(words.filter((_, at) => words[at + 1]?.key === ".").map(({ content }) => content));
+    const foreign = ["information_schema", ...ofServer.filter((name) => !named.has(name.toUpperCase()))];
+    return `(${schema} = database() or ${schema} not in (${foreign.map((name) => `'${name}'`).join(", ")}))`;
+}
+
+const withoutTransactions = (text: string): string => `
     select table_name as name from information_schema.tables
-    where table_type = 'BASE TABLE' and table_schema not in ${foreign}
+    where table_type = 'BASE TABLE' and ${isNear("table_schema", text)}
         and engine in (select engine from information_schema.engines where transactions = 'NO')`;
 
 /** Code that a statement may run without naming it: triggers, views and functions, with the names that lead to them. */
-const code = `
-    select event_object_table as name, action_statement as text from information_schema.triggers where trigger_schema not in ${foreign}
-    union all select table_name, view_definition from information_schema.views where table_schema not in ${foreign}
-    union all select routine_name, routine_definition from information_schema.routines where routine_schema not in ${foreign}`;
+const code = (text: string): string => `
+    select event_object_table as name, action_statement as text from information_schema.triggers where ${isNear("trigger_schema", text)}
+    union all select table_name, view_definition from information_schema.views where ${isNear("table_schema", text)}
+    union all select routine_name, routine_definition from information_schema.routines where ${isNear("routine_schema", text)}`;
 
-const namesIn = (text: string): string[] => wordsIn(text, "mysql").map(({ content }) => content);
+const namesIn = (text: string): string[] => wordsIn(text, "mysql").map(({ content }) => content.replaceAll("``", "`"));
 
 /**
  * Returns a table without transactions (MyISAM, Aria, MEMORY) that a MySQL statement may change, either directly or through a trigger, view
  * or function. Only names are compared, so a table with the same name in another database counts, too.
  */
 export async function lastingTableIn(session: EngineSession, text: string, sink: Sink): Promise<string | undefined> {
-    const lasting = await askRows(session, { text: withoutTransactions }, sink);
+    const lasting = await askRows(session, { text: withoutTransactions(text) }, sink);
     if (!lasting) {
         throw new Error("The server didn't say which tables don't support transactions, so the statement was not run.");
     }
@@ -40,7 +51,7 @@ export async function lastingTableIn(session: EngineSession, text: string, sink:
     if (names.size === 0) {
         return undefined;
     }
-    const rows = (await askRows(session, { text: code }, sink)) ?? [];
+    const rows = (await askRows(session, { text: code(text) }, sink)) ?? [];
     const reached = new Set(namesIn(text));
     // A loop over a set also visits items that are added during the loop.
     for (const name of reached) {

@@ -174,6 +174,7 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
                       "delete from taken_back.slips",
                       // The table's trigger writes to a table without transactions.
                       "insert into taken_back.bills values (1)",
+                      "delete from mysql.help_relation",
                   ];
         const counts = ["select count(*) from orders"];
         if (engine === "mysql") {
@@ -185,7 +186,11 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
             ]) {
                 expect(await recordRun(session, text), text).toMatchObject({ worked: true });
             }
-            counts.push("select count(*) from taken_back.slips", "select count(*) from taken_back.bills");
+            counts.push(
+                "select count(*) from taken_back.slips",
+                "select count(*) from taken_back.bills",
+                "select count(*) from mysql.help_relation",
+            );
         }
         const rows = async (): Promise<unknown[]> => {
             const told: unknown[] = [];

@@ -9,10 +9,13 @@ import { hasRealPlans } from "./realPlans.ts";
 
 type WithPlan = Pick<RunStatement, "withPlan" | "takenBack">;
 
+const whatElseStays: Partial<Record<EngineId, string>> = {
+    mysql: ", and changes to temporary tables stay if these don't support transactions",
+    oracle: ", and triggers with a transaction of their own keep what they wrote",
+};
+
 const whatGoesBack = (engine: EngineId): string =>
-    `Its changes can be rolled back as soon as the plan has been read. Numbers drawn from sequences stay used${
-        engine === "oracle" ? ", and triggers with a transaction of their own keep what they wrote" : ""
-    }.`;
+    `Its changes can be rolled back as soon as the plan has been read. Numbers drawn from sequences stay used${whatElseStays[engine] ?? ""}.`;
 
 /**
  * How to run the steps if the tab asks for real plans. Asks the user first if data would be changed for a plan; returns undefined if the
