@@ -95,10 +95,10 @@ test.each(["mssql", "oracle"] as const)(
             expect(await errorsIn(engine, text), text).toEqual([]);
         }
         expect([...pages, ...changes].filter((text) => text.includes("drop table"))).toEqual([]);
-        for (const [, select = ""] of pages.map((text) => / FROM \(SELECT (.*?) FROM /s.exec(text) ?? [])) {
-            const names = select.replaceAll(/\([^()]*\)/g, "").split(", ");
-            const shown = names.map((name) => name.replace(/^.* AS /, ""));
-            expect(shown, "Oracle refuses two columns with the same name here").toEqual([...new Set(shown)]);
+        for (const text of pages) {
+            const [, select] = /SELECT (?:\/.*?\/ |TOP \(\d+\) )?([^*]*?) FROM (?!\()/s.exec(text)!;
+            const names = select!.split(/, (?![^(]*\))/).map((name) => name.replace(/^.* AS /, ""));
+            expect(names, "these servers refuse two columns with the same name").toEqual([...new Set(names)]);
         }
     },
 );

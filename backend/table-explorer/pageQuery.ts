@@ -56,8 +56,8 @@ export class TableQueries {
             ...places.map(({ placing }) => uncut(placing.value)),
             ...(this.engine === "sqlite" ? places.map(({ name }) => `typeof(${name})`) : []),
         ]
-            // Oracle refuses two columns with the same name in a subquery.
-            .map((value, at) => (this.engine === "oracle" ? `${value} AS "value ${at + 1}"` : value))
+            // Oracle refuses two columns with the same name in a subquery, and SQL Server can't sort by either of them.
+            .map((value, at) => (this.engine === "oracle" || this.engine === "mssql" ? `${value} AS "pelquin ${at + 1}"` : value))
             .join(", ");
         const stretches = after ? this.stretchesBehind(terms, after) : [{ order: terms, where: undefined }];
         return {
