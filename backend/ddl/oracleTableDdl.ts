@@ -43,9 +43,9 @@ const partsText = ({ parts }: Index): string =>
     parts.map(({ column, isExpression, descending }) => `${isExpression ? column : name(column)}${descending ? " DESC" : ""}`).join(", ");
 
 /** Only a plain literal is allowed here. */
-export const commentText = (table: TableName, column: string | undefined, comment: string): string =>
+export const commentText = (table: TableName & { kind?: string }, column: string | undefined, comment: string): string =>
     column === undefined
-        ? `COMMENT ON TABLE ${path(table)} IS ${quotedText("oracle", comment)}`
+        ? `COMMENT ON ${table.kind === "materialized view" ? "MATERIALIZED VIEW" : "TABLE"} ${path(table)} IS ${quotedText("oracle", comment)}`
         : `COMMENT ON COLUMN ${path(table)}.${name(column)} IS ${quotedText("oracle", comment)}`;
 
 export const oracleTableDdl: TableDdl = {

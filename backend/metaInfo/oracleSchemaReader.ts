@@ -152,7 +152,9 @@ class OracleStructure {
             const columns = columnsOf(rowsIn);
             const names = columns.map((column) => column.name);
             const definition = viewText(kind, this.schema, name, names, text);
-            const described = describe(kind, this.schema, name, { comment: this.comments.get(`${name} `) });
+            // Oracle itself gives each materialized view a comment.
+            const comment = this.comments.get(`${name} `)?.replace(/^snapshot table for snapshot .*/, "");
+            const described = describe(kind, this.schema, name, { comment });
             const view = this.add({ ...described, columns, indexes: [], definition: text ? definition : "" });
             this.relations.set(rowsIn, view);
         };
@@ -358,6 +360,6 @@ export async function readOracleText(
 /** Reads the complete structure of the session's current schema. */
 export async function readOracleSchema(ask: AskRows): Promise<DatabaseSchema> {
     const rows = await askAll(ask);
-    const [{ service = "", version = "" } = {}] = rows.database;
-    return { engine: "oracle", version, options: { service }, objects: new OracleStructure(rows).read() };
+    const [{ schema = "", service = "", version = "" } = {}] = rows.database;
+    return { engine: "oracle", version, options: { schema, service }, objects: new OracleStructure(rows).read() };
 }

@@ -8,6 +8,7 @@ import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import { planChanges } from "./changePlan.ts";
 import { normalizeCompareOptions } from "./compareOptions.ts";
+import { inSchemaOf } from "./inSchemaOf.ts";
 import { compareSchemas } from "./schemaComparison.ts";
 
 const column = (name: string, type: string): Column => ({
@@ -128,4 +129,24 @@ test("a view of SQL Server that has to be recreated keeps its rights", async () 
     const taken = new Set(objects.filter(({ state }) => state !== "equal").map(({ key }) => key));
     const { steps } = await planChanges("mssql", { target: target as DatabaseSchema, source, sameness }, taken, server);
     expect(steps.map(({ sql }) => sql).slice(-2)).toEqual([definition, right]);
+});
+
+/** The same objects in the schema of another login. */
+const exampleOf = (owner: string): Promise<DatabaseSchema> =>
+    schemaReaders.oracle(async (statement) => {
+        const rows = await exampleOracleCatalog(statement);
+        return rows.map((row) =>
+            row.map((value) => (value === "HR" ? owner : String(value ?? "").replace("from employees", `from ${owner}.employees hr`))),
+        );
+    });
+
+test("the schemas of two Oracle logins can be equal, although their names differ", async () => {
+    const [target, hr] = await Promise.all([exampleOf("HR_TEST"), exampleOf("HR")]);
+    const statesWith = async (source: DatabaseSchema): Promise<string[]> => {
+        const { objects } = await compareSchemas("oracle", { schema: target }, { schema: source }, normalizeCompareOptions());
+        return [...new Set(objects.map(({ state }) => state))];
+    };
+    // The trigger has no text.
+    expect(await statesWith(inSchemaOf(target, hr))).toEqual(["equal", "unseen"]);
+    expect(inSchemaOf({ ...target, objects: [] }, hr).objects).toEqual(target.objects);
 });

@@ -9,6 +9,7 @@ import { readStructure } from "../metaInfo/structureFile.ts";
 import { job } from "../processes/job.ts";
 import { grantsOn, planChanges } from "./changePlan.ts";
 import type { ChangePlan, PlanInBrief } from "./compareTypes.ts";
+import { inSchemaOf } from "./inSchemaOf.ts";
 import { openDatabase, readingCatalog } from "./openedDatabase.ts";
 import { createSameness } from "./sameness.ts";
 import { readSchema } from "./schemaReading.ts";
@@ -85,7 +86,7 @@ export default job(async ({ plan, database, files, settled }: ChangesOrder, _, s
     const session = await openDatabase(plan.taken ? database : readingCatalog(database), signal, countingTime);
     try {
         if (plan.taken) {
-            const source = await structureOf(files.source);
+            const source = inSchemaOf(target, await structureOf(files.source));
             const sameness = createSameness(engine, [target, source], new Map(settled));
             const planned = await planChanges(engine, { target, source, sameness }, new Set(plan.taken), session);
             await writeFile(plan.file, JSON.stringify(planned), { mode: 0o600 });

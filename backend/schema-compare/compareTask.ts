@@ -7,6 +7,7 @@ import type { SchemaCompareOptions } from "./compareOptions.ts";
 import type { CompareTimings } from "./compareTimings.ts";
 import type { ComparedObject, CompareProgress } from "./compareTypes.ts";
 import { openDatabase, readingCatalog, type OpenedDatabase } from "./openedDatabase.ts";
+import { inSchemaOf } from "./inSchemaOf.ts";
 import { compareSchemas } from "./schemaComparison.ts";
 import { readSchema } from "./schemaReading.ts";
 import { shownTexts, writeTexts, type TextPlaces } from "./shownTexts.ts";
@@ -65,11 +66,12 @@ export default job(
             return { schema: reading.schema, ask: session.ask };
         }
 
-        const [own, other] = await Promise.all([take("target", target), source && take("source", source)]);
-        if (!other) {
+        const [own, read] = await Promise.all([take("target", target), source && take("source", source)]);
+        if (!read) {
             await Promise.all(opened.map((session) => session.close()));
             return { objects: [], places: [], settled: [], timings, isPartial: false };
         }
+        const other = { ...read, schema: inSchemaOf(own.schema, read.schema) };
         const { engine } = own.schema;
         const { objects, settled, sameness, isPartial } = await compareSchemas(engine, own, other, options);
         await Promise.all(opened.map((session) => session.close()));
