@@ -29,12 +29,12 @@ const mustBeRecreated = ({ before, after }: ColumnChange): boolean =>
 const isOther = ({ before, after }: ColumnChange): boolean =>
     before.type !== after.type || before.nullable !== after.nullable || before.options.collate !== after.options.collate;
 
-/** Columns of keys, indexes and checks can't be changed. The only exception is a text that becomes longer. */
-const isInTheWay = (change: ColumnChange): boolean => {
-    const { before, after } = change;
-    const isLonger = /^n?var/.test(before.type) && keepsRows("mssql", before.type, after.type) && before.nullable === after.nullable;
-    return isOther(change) && !(isLonger && before.options.collate === after.options.collate);
-};
+/** Whether the new type only allows longer texts or bytes, which the server accepts in an index, a unique key or a check. */
+const isLonger = ({ before, after }: ColumnChange): boolean =>
+    /^n?var/.test(before.type)
+    && keepsRows("mssql", before.type, after.type)
+    && before.nullable === after.nullable
+    && before.options.collate === after.options.collate;
 
 function verify({ keptColumns }: TableChanges): void {
     for (const { before, after } of keptColumns) {
@@ -53,10 +53,13 @@ const rename = (from: string, to: string, kind: string): string => `EXEC sp_rena
 
 export async function mssqlPlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const { ask, count } = server;
-    const inTheWay = found.keptColumns.filter(isInTheWay).map(({ after }) => after.name);
+    const changed = found.keptColumns.filter(isOther);
+    const names = changed.map(({ after }) => after.name);
+    const primaryKey = found.after.indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column);
+    // Parts of the table that use a changed column must be dropped first, and columns that are computed from it.
     const changes = withPartsMadeAnew(
-        withColumnsMadeAnew(found, (change) => mustBeRecreated(change) || computesFrom("mssql", change, inTheWay)),
-        inTheWay,
+        withColumnsMadeAnew(found, (change) => mustBeRecreated(change) || computesFrom("mssql", change, names)),
+        changed.flatMap((change) => (isLonger(change) && !primaryKey?.includes(change.after.name) ? [] : change.after.name)),
     );
     verify(changes);
     const { before, after } = changes;

@@ -39,11 +39,15 @@ const mssqlStyle = ({ type, kind }: ValueColumn): string =>
 
 const toMssqlText = (name: string, column: ValueColumn): string => `CONVERT(nvarchar(max), ${name}${mssqlStyle(column)})`;
 
-/** SQL Server can't compare the long types. In a sql_variant, it sorts every number after every text. */
-const asMssqlText = (name: string, column: ValueColumn): StandIn | undefined =>
-    /^(?:n?text|xml|sql_variant)$/i.test(column.type)
+/** SQL Server can't compare the old long types, XML and shapes. In a sql_variant, it sorts every number after every text. */
+function comparableInMssql(name: string, column: ValueColumn): StandIn | undefined {
+    if (/^(?:image|geometry|geography)$/i.test(column.type)) {
+        return { name: `CONVERT(varbinary(max), ${name})`, column: { type: "varbinary(max)", kind: "binary" } };
+    }
+    return /^(?:n?text|xml|sql_variant)$/i.test(column.type)
         ? { name: toMssqlText(name, column), column: { type: "nvarchar(max)", kind: "text" } }
         : undefined;
+}
 
 /**
  * By default, a session sorts by the rules of the server's language but compares by bytes. Then the next page would leave rows out or repeat
@@ -265,14 +269,20 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             return isKept ? parameter : `CONVERT(${mssqlType(type)}, ${parameter}${mssqlStyle(column)})`;
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
-        placing: placedBy(asMssqlText),
+        placing: placedBy(comparableInMssql),
         beginning: (name, column, letters) =>
             /^n?(?:text|varchar\(max\))$/i.test(column.type)
                 ? // In the old types, SUBSTRING returns no more than 8000 bytes.
                   `SUBSTRING(${/^n?text$/i.test(column.type) ? toMssqlText(name, column) : name}, 1, ${letters})`
                 : undefined,
-        asShown: asMssqlText,
-        textOf: (name, column) => (column.kind === "text" ? name : toMssqlText(name, column)),
+        asShown: comparableInMssql,
+        textOf(name, column) {
+            if (column.kind === "binary") {
+                // Style 1 writes bytes as the table shows them.
+                return `CONVERT(nvarchar(max), CONVERT(varbinary(max), ${name}), 1)`;
+            }
+            return /char|text/i.test(column.type) ? name : toMssqlText(name, column);
+        },
         hasLetterChoices: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         begin: "BEGIN TRANSACTION",
