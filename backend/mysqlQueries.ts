@@ -3,6 +3,12 @@
 import { catalogQuery } from "./catalogQuery.ts";
 
 /**
+ * A name from the catalog that can be in one column with names of other kinds. If MySQL ignores the case of table names, as on Windows, they
+ * have a collation of their own, and a UNION would fail.
+ */
+export const comparable = (column: string): string => `convert(${column} using utf8mb4)`;
+
+/**
  * The checks of the session's database. Servers that don't list them return no rows. MySQL runs the first comment, and MariaDB the others, both
  * only from that version on. The first SELECT names the columns.
  */
@@ -70,8 +76,8 @@ export const mysqlQueries = {
     /** Enough to show the tree. */
     names: catalogQuery(
         "kind schema name",
-        `select table_type, '', table_name from information_schema.tables where table_schema = database()
-        union all select routine_type, '', routine_name from information_schema.routines where routine_schema = database() order by 3`,
+        `select table_type, '', ${comparable("table_name")} from information_schema.tables where table_schema = database()
+        union all select routine_type, '', ${comparable("routine_name")} from information_schema.routines where routine_schema = database() order by 3`,
     ),
     ...tableQueries(""),
     routines: catalogQuery(

@@ -11,9 +11,14 @@ const plainDefault = /^(?:'|[bx]'|[-+]?\.?\d|(?:null|true|false)$|(?:current_tim
 
 const isSpatial = /point|line|polygon|geom/i;
 
-/** Only these types accept the current time without parentheses in MySQL. */
+/** In MySQL, these types only accept a default in parentheses. */
+const isLong = /^(?:(?:tiny|medium|long)?(?:text|blob)|json|(?:multi)?(?:point|linestring|polygon)|geom)/i;
+
+/** Only the types of times accept the current time without parentheses in MySQL. */
 const isPlain = ({ type }: Column, expression: string): boolean =>
-    plainDefault.test(expression) && (/^(?:datetime|timestamp)/i.test(type) || !/^(?:current_timestamp|now|local)/i.test(expression));
+    plainDefault.test(expression)
+    && (!isLong.test(type) || /^(?:null$|\()/i.test(expression))
+    && (/^(?:datetime|timestamp)/i.test(type) || !/^(?:current_timestamp|now|local)/i.test(expression));
 
 function valueText(column: Column): string {
     const { value, options } = column;

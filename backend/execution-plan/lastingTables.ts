@@ -1,4 +1,5 @@
 import { wordsIn } from "../../language/reader/index.ts";
+import { comparable } from "../mysqlQueries.ts";
 import type { EngineSession, Sink } from "../sessions/engineSession.ts";
 import { askRows } from "./askPlan.ts";
 
@@ -32,9 +33,9 @@ const withoutTransactions = (text: string): string => `
 
 /** Code that a statement may run without naming it: triggers, views and functions, with the names that lead to them. */
 const code = (text: string): string => `
-    select event_object_table as name, action_statement as text from information_schema.triggers where ${isNear("trigger_schema", text)}
-    union all select table_name, view_definition from information_schema.views where ${isNear("table_schema", text)}
-    union all select routine_name, routine_definition from information_schema.routines where ${isNear("routine_schema", text)}`;
+    select ${comparable("event_object_table")} as name, action_statement as text from information_schema.triggers where ${isNear("trigger_schema", text)}
+    union all select ${comparable("table_name")}, view_definition from information_schema.views where ${isNear("table_schema", text)}
+    union all select ${comparable("routine_name")}, routine_definition from information_schema.routines where ${isNear("routine_schema", text)}`;
 
 const namesIn = (text: string): string[] => wordsIn(text, "mysql").map(({ content }) => content.replaceAll("``", "`"));
 

@@ -50,8 +50,9 @@ export async function connectMysql(target: Target): Promise<{ client: Connection
             : { allowPublicKeyRetrieval: true }),
         connectTimeout: signInLimit,
         charset: "utf8mb4",
-        // The server can't request files of this machine. For an UPDATE, it counts the rows found, as other engines do.
-        flags: ["-LOCAL_FILES", "FOUND_ROWS"],
+        // The server can't request files of this machine. For an UPDATE, it counts the rows found, as other engines do. With IGNORE_SPACE, it would
+        // refuse `INSERT INTO position (id)`, since a function has that name.
+        flags: ["-LOCAL_FILES", "FOUND_ROWS", "-IGNORE_SPACE"],
         multipleStatements: target.takesSeveral === true,
         connectAttributes: { program_name: "Pelquin" },
         typeCast: false,

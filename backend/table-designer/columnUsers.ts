@@ -2,6 +2,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 import { usesIn } from "../dependencies/usesIn.ts";
+import { comparable } from "../mysqlQueries.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import { mentions } from "./columnsInSql.ts";
 import type { TableDesign } from "./designTypes.ts";
@@ -12,10 +13,10 @@ type Named = Pick<TableDesign, "schema" | "name">;
 /** Returns the kind, name and text of everything that may name the table's columns, and "1" for the table's own triggers. */
 const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
     mysql: ({ name }) => ({
-        text: `select 'view', table_name, view_definition, '0' from information_schema.views where table_schema = database()
-            union all select 'trigger', trigger_name, action_statement, event_object_table = ? from information_schema.triggers
+        text: `select 'view', ${comparable("table_name")}, view_definition, '0' from information_schema.views where table_schema = database()
+            union all select 'trigger', ${comparable("trigger_name")}, action_statement, event_object_table = ? from information_schema.triggers
                 where trigger_schema = database()
-            union all select lower(routine_type), routine_name, routine_definition, '0' from information_schema.routines
+            union all select lower(routine_type), ${comparable("routine_name")}, routine_definition, '0' from information_schema.routines
                 where routine_schema = database()`,
         parameters: [name],
     }),
