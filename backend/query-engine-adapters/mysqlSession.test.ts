@@ -63,11 +63,12 @@ describe.runIf(server)("a MySQL session", () => {
             cases.map((case_) => case_.slice(1, 3)),
         );
 
+        // The space keeps the name from being that of a function.
         await run(
-            "create table kinds (a tinyint(1), b bit(1), c bit(10), d enum('x', 'y'), e text, f blob, g year, h binary(2), i char(3), j timestamp(3))",
+            "create table position (a tinyint(1), b bit(1), c bit(10), d enum('x', 'y'), e text, f blob, g year, h binary(2), i char(3), j timestamp(3))",
         );
-        await run("insert into kinds values (1, 1, b'1010101010', 'y', 'e', 'f', 2024, 'h', 'i', '2024-01-01 00:00:00.5')");
-        const kinds = await run("select * from kinds");
+        await run("insert into position values (1, 1, b'1010101010', 'y', 'e', 'f', 2024, 'h', 'i', '2024-01-01 00:00:00.5')");
+        const kinds = await run("select * from position");
         expect("columns" in kinds.told[0]! && kinds.told[0].columns.map(({ type }) => type).join()).toBe(
             "tinyint(1),bit(1),bit(10),enum,text,blob,year,binary(2),char(3),timestamp(3)",
         );
