@@ -1,7 +1,7 @@
 import { useEffect, useState, type ClipboardEvent, type ReactNode } from "react";
 import type { Remedy } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 import { readAddress, type Address } from "../../backend/connections/readAddress.ts";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { ConnectionSecrets, SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
 import { AssistantRows } from "../assistant/AssistantRows.tsx";
 import { Icon } from "../pieces/Icon.tsx";
@@ -143,14 +143,25 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
     const { engine } = draft;
     const isFile = engine === "sqlite";
     const title = saved?.name ?? "New connection";
+    /** The test result is now outdated. A problem stays visible while the user fixes it. */
+    const outdateTrial = (): void => {
+        if (trial && !trial.diagnosis?.problem) {
+            stopTrial(id);
+        }
+    };
     const change = (changes: Partial<ConnectionDraft>): void => {
         setState({ draft: { ...draft, ...changes }, base: saved });
         // Closed tabs can only be reopened if they have a text.
         writeTabText(id, () => title);
-        // The test result is now outdated. A problem stays visible while the user fixes it.
-        if (trial && (!trial.diagnosis?.problem || (changes.engine ?? engine) !== engine)) {
+        if ((changes.engine ?? engine) === engine) {
+            outdateTrial();
+        } else {
             stopTrial(id);
         }
+    };
+    const changeSecrets = (changed: ConnectionSecrets): void => {
+        setSecrets(id, changed);
+        outdateTrial();
     };
     useEffect(() => setTabSubject(id, title), [id, title]);
     const part = { draft, change };
@@ -226,7 +237,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                 label="Password"
                                 typed={secrets.password}
                                 isKept={saved?.hasPassword}
-                                onValue={(password) => setSecrets(id, { ...secrets, password })}
+                                onValue={(password) => changeSecrets({ ...secrets, password })}
                                 whyNoKeyring={whyNoKeyring}
                             />
                         </>
@@ -241,7 +252,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                     <AssistantRows
                         {...part}
                         secrets={secrets}
-                        onSecrets={(changed) => setSecrets(id, changed)}
+                        onSecrets={changeSecrets}
                         hasPassword={saved?.hasAssistantPassword}
                         whyNoKeyring={whyNoKeyring}
                         test={() => void tryDraft(id, draft, { isAssistant: true })}
@@ -300,7 +311,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                     tunnel={draft.tunnel}
                                     onTunnel={(tunnel) => change({ tunnel })}
                                     secrets={secrets}
-                                    onSecrets={(changed) => setSecrets(id, changed)}
+                                    onSecrets={changeSecrets}
                                     whyNoKeyring={whyNoKeyring}
                                 />
                                 <ProxyRow />

@@ -82,8 +82,10 @@ function Steps({ tab, editor, databases }: { tab: string; editor: JobEditor; dat
         });
     const drop = (): void => {
         const at = job.steps.indexOf(step!);
-        editJob(tab, (now) => dropStep(now, step!.key));
-        changeEditor(tab, { step: (job.steps[at + 1] ?? job.steps[at - 1])?.key });
+        editJob(tab, (now) => {
+            changeEditor(tab, { step: (job.steps[at + 1] ?? job.steps[at - 1])?.key });
+            return dropStep(now, step!.key);
+        });
     };
     return (
         <>

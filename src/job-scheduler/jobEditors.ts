@@ -189,7 +189,7 @@ export async function saveJob(tab: string): Promise<boolean> {
                 changeEditor(tab, { isSaving: false, news: leadsElsewhere });
                 return false;
             }
-            const chosen = job.steps.find(({ key }) => key === editor.step)?.name;
+            const chosen = job.steps.find(({ key }) => key === editorIn(tab)?.step)?.name;
             changeEditor(
                 tab,
                 rebased
@@ -217,7 +217,8 @@ export async function saveJob(tab: string): Promise<boolean> {
             });
             return true;
         }
-        const at = job.steps.findIndex(({ key }) => key === editor.step);
+        // The user may have selected another step in the meantime.
+        const at = job.steps.findIndex(({ key }) => key === editorIn(tab)?.step);
         setTabState(tab, { connection, job: saved.id } satisfies JobState);
         changeEditor(tab, { isSaving: false, before: saved.job, job: saved.job, step: saved.job.steps[at]?.key });
         tell(`${saved.job.name} has been saved.`);

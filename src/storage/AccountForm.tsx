@@ -79,13 +79,17 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
     }, [draft]);
     useEffect(() => setTabSubject(id, title), [id, title]);
 
+    function outdateTrial(): void {
+        if (trial) {
+            stopTrial(id);
+        }
+    }
+
     function put(next: AccountDraft): void {
         setState({ draft: next, base: saved });
         // A closed tab can only be reopened if it has a text.
         writeTabText(id, () => title);
-        if (trial) {
-            stopTrial(id);
-        }
+        outdateTrial();
     }
     const change = (changes: Partial<AccountDraft>): void => put({ ...draft, ...changes });
 
@@ -179,7 +183,10 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
                                     label="Key"
                                     typed={secrets.key}
                                     isKept={saved?.access === "key" && saved.hasSecret}
-                                    onValue={(key) => setSecrets(id, key === undefined ? {} : { key })}
+                                    onValue={(key) => {
+                                        setSecrets(id, key === undefined ? {} : { key });
+                                        outdateTrial();
+                                    }}
                                     whyNoKeyring={whyNoKeyring}
                                 />
                             )}

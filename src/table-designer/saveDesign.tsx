@@ -193,7 +193,7 @@ export async function saveDesign(tab: string): Promise<boolean> {
         told.set(tab, tell(why, { failed: true }));
     }
     const refuseOther = (): false => {
-        told.set(tab, tell("Nothing was saved, because you have changed the design since. Save it again.", { failed: true }));
+        told.set(tab, tell("Nothing was saved, because the design has changed since. Save it again.", { failed: true }));
         return false;
     };
     // A question would interrupt the user's typing.

@@ -43,11 +43,57 @@ export function focusArrived(element: HTMLElement): void {
     }, wait);
 }
 
-/** Releases the focus whenever another tab is activated, so that its content can take it once it is there. Menus and dialogs keep it. */
+/** When the user last typed a letter into a field of a tab (ms). Any other key and any click reset it. */
+let lastTyped = -Infinity;
+
+const stopTyping = (): void => {
+    lastTyped = -Infinity;
+};
+
+const isTyping = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
+    !ctrlKey && !metaKey && !altKey && !/^(?:F\d+|Escape|Tab)$/.test(key);
+
+function watchTyping(event: KeyboardEvent): void {
+    const isInTab = (event.target as Element).matches(`main [role="tabpanel"] :is(${typedInto})`);
+    lastTyped = isInTab && isTyping(event) && event.key.length === 1 ? event.timeStamp : -Infinity;
+}
+
+/** Ignores what the user types until they pause, click or use a command. */
+function ignoreTyping(): void {
+    const over = new AbortController();
+    const options = { capture: true, signal: over.signal };
+    const end = (): void => over.abort();
+    let pause = setTimeout(end, typingPause);
+    const ignore = (event: KeyboardEvent): void => {
+        if (isTyping(event)) {
+            event.preventDefault();
+            event.stopImmediatePropagation();
+            clearTimeout(pause);
+            pause = setTimeout(end, typingPause);
+        } else {
+            end();
+        }
+    };
+    addEventListener("keydown", ignore, options);
+    addEventListener("pointerdown", end, options);
+}
+
+/**
+ * Releases the focus whenever another tab is activated, so that its content can take it once it is there. Menus and dialogs keep it. If a
+ * tab closes while the user is typing in it, for example once it has been saved, the rest of the text isn't typed into the next tab.
+ */
 export function freeKeysForNextTab(): void {
-    useWorkspaceStore.subscribe(({ activeId }, before) => {
+    addEventListener("keydown", watchTyping, { capture: true });
+    addEventListener("pointerdown", stopTyping, { capture: true });
+    useWorkspaceStore.subscribe(({ activeId, tabs }, before) => {
         const holder = document.activeElement as HTMLElement | null;
-        if (activeId !== before.activeId && !holder?.closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
+        if (activeId === before.activeId) {
+            return;
+        }
+        if (performance.now() - lastTyped < typingPause && !tabs.some(({ id }) => id === before.activeId)) {
+            ignoreTyping();
+        }
+        if (!holder?.closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
             holder?.blur();
         }
     });
