@@ -23,7 +23,7 @@ const state = (options: Options): string => `${wordsText(options, "deferrable")}
 
 export function identityText({ always, options }: { always: boolean; options: Options }): string {
     const counting = `${optionText(options, "start with")}${optionText(options, "increment by")}`.trim();
-    return `GENERATED ${always ? "ALWAYS" : "BY DEFAULT"}${optionText(options, "on null")} AS IDENTITY${counting && ` (${counting})`}`;
+    return `GENERATED ${always ? "ALWAYS" : `BY DEFAULT${optionText(options, "on null")}`} AS IDENTITY${counting && ` (${counting})`}`;
 }
 
 export function columnText({ name: called, type, nullable, value, options }: Column): string {

@@ -117,7 +117,8 @@ class OracleStructure {
             if (isVirtual === "YES") {
                 return { from: "expression", expression: expression ?? "", stored: false };
             }
-            return expression ? { from: "default", expression } : { from: "nothing" };
+            // This default also replaces a NULL that is given explicitly.
+            return expression ? { from: "default", expression: `${isOnNull === "YES" ? "ON NULL " : ""}${expression}` } : { from: "nothing" };
         }
 
         return (table) =>
