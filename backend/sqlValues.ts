@@ -1,5 +1,5 @@
 import type { EngineId } from "../language/engines.ts";
-import { quotedText, textInSql } from "../language/sqlTexts.ts";
+import { nationalInSql, quotedText, textInSql } from "../language/sqlTexts.ts";
 import { binaryValueSql } from "./binary-value/binaryValueSql.ts";
 import type { Cell, ResultColumn, ValueKind } from "./sessions/engineSession.ts";
 
@@ -59,8 +59,15 @@ const mssqlTime = (text: string, kind: ValueKind): string => quotedText("mssql",
 const isOracleShape = (text: string): boolean =>
     text.startsWith("MDSYS.SDO_GEOMETRY(") && /^[(), ]+$/.test(text.replaceAll(/MDSYS\.SDO_\w+|NULL|-?[\d.]+(?:E[-+]?\d+)?/gi, ""));
 
+/**
+ * Oracle converts statements and parameters to the database's own character set, which may not have all letters of an NVARCHAR2. They would
+ * be stored as question marks.
+ */
+export const isNationalText = (engine: EngineId, type: string, text: string): boolean =>
+    engine === "oracle" && /^n(?:char|varchar2)\b/i.test(type) && /[\u0080-\uFFFF]/.test(text);
+
 /** Returns an expression in the engine's SQL that has the same value. */
-export function valueSql(engine: EngineId, { kind }: Pick<ResultColumn, "kind">, value: Cell): string {
+export function valueSql(engine: EngineId, { kind, type = "" }: Pick<ResultColumn, "kind"> & { type?: string }, value: Cell): string {
     if (value === null) {
         return "NULL";
     }
@@ -83,6 +90,6 @@ export function valueSql(engine: EngineId, { kind }: Pick<ResultColumn, "kind">,
         case "spatial":
             return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:
-            return textInSql(engine, value);
+            return isNationalText(engine, type, value) ? nationalInSql(value) : textInSql(engine, value);
     }
 }

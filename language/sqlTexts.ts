@@ -20,6 +20,16 @@ const hexOf = (text: string): string => Array.from(new TextEncoder().encode(text
  */
 const oracleLiteral = (text: string): string => quotedText("oracle", text).replaceAll("\n", "' || chr(10)\n|| '");
 
+/** Writes a text for Oracle's UNISTR, with all other characters than those of ASCII as codes. */
+export const oracleCodes = (text: string): string =>
+    text.replaceAll(/[^ -~]|\\/g, (character) =>
+        character === "\\" ? character + character : `\\${character.charCodeAt(0).toString(16).padStart(4, "0")}`,
+    );
+
+/** Returns an expression for a text in an NCHAR or NVARCHAR2 column. A literal can have 4000 bytes, and a code has five. */
+export const nationalInSql = (text: string): string =>
+    (text.match(/[^]{1,400}/g) ?? [""]).map((part) => `UNISTR(${quotedText("oracle", oracleCodes(part))})`).join("\n|| ");
+
 /** Returns an expression for exactly this text, of any length and with any characters. */
 export function textInSql(engine: EngineId, text: string): string {
     switch (engine) {

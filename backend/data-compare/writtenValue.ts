@@ -44,7 +44,7 @@ function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
 /** Writes a value from a column of the same engine as an SQL expression. */
 export function ownValue(engine: EngineId, { kind, type }: Pick<ResultColumn, "kind" | "type">, value: Cell): string {
     if (engine !== "sqlite" || typeof value !== "string") {
-        return valueSql(engine, { kind }, value);
+        return valueSql(engine, { kind, type }, value);
     }
     const affinity = sqliteAffinity(type);
     return (
@@ -56,7 +56,8 @@ export function ownValue(engine: EngineId, { kind, type }: Pick<ResultColumn, "k
 const truths: Record<string, string> = { true: "1", false: "0" };
 
 /** Writes a value of one type for a column of another. Times without a time zone are in UTC. */
-export function convertedValue(engine: EngineId, { kind }: ResultColumn, type: CanonicalType, value: Cell): string {
+export function convertedValue(engine: EngineId, column: ResultColumn, type: CanonicalType, value: Cell): string {
+    const { kind } = column;
     if (typeof value !== "string") {
         // SQLite's text columns store bytes as they are.
         const isShown = type.kind === "uuid" || (type.kind === "text" && engine !== "sqlite");
@@ -75,6 +76,6 @@ export function convertedValue(engine: EngineId, { kind }: ResultColumn, type: C
         case "binary":
             return valueSql(engine, { kind: "binary" }, Buffer.from(value));
         default:
-            return valueSql(engine, { kind }, value);
+            return valueSql(engine, column, value);
     }
 }

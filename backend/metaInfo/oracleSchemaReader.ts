@@ -118,7 +118,9 @@ class OracleStructure {
                 return { from: "expression", expression: expression ?? "", stored: false };
             }
             // This default also replaces a NULL that is given explicitly.
-            return expression ? { from: "default", expression: `${isOnNull === "YES" ? "ON NULL " : ""}${expression}` } : { from: "nothing" };
+            return expression
+                ? { from: "default", expression: `${isOnNull === "YES" ? "ON NULL " : ""}${expression}` }
+                : { from: "nothing" };
         }
 
         return (table) =>

@@ -3,7 +3,7 @@ import { quotedText, textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { booleanSql, isSqliteNumber, valueSql } from "../sqlValues.ts";
+import { booleanSql, isNationalText, isSqliteNumber, valueSql } from "../sqlValues.ts";
 import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 const clauses = ({ select, from, where, order }: QueryParts): string =>
@@ -300,8 +300,12 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             if (/^n?char\b/i.test(type) && !isAssigned && typeof value === "string") {
                 return quotedText("oracle", value);
             }
-            if (typeof value !== "string" || (kind !== "text" && kind !== "json" && kind !== "xml")) {
-                const written = valueSql("oracle", { kind }, value);
+            if (
+                typeof value !== "string"
+                || (kind !== "text" && kind !== "json" && kind !== "xml")
+                || isNationalText("oracle", type, value)
+            ) {
+                const written = valueSql("oracle", { kind, type }, value);
                 // If a DATE column were compared with a timestamp, its index couldn't be used.
                 return /^date$/i.test(type) ? `CAST(${written} AS DATE)` : written;
             }

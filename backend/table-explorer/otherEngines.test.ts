@@ -116,6 +116,8 @@ test("Oracle gets complete times, and texts that equal a CHAR", () => {
         "timestamp '2027-01-02 10:30:00 Europe/Berlin'",
     );
     expect(oracleSql("CHAR(5)", "text", "a'b")).toBe("'a''b'");
+    // A parameter would lose letters that the database's own character set doesn't have.
+    expect(oracleSql("NVARCHAR2(9)", "text", String.raw`Ł\'`)).toBe(String.raw`UNISTR('\0141\\''')`);
 });
 
 test("on SQL Server, what triggers change and return is not taken for the row itself", async () => {

@@ -1,4 +1,5 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { oracleCodes } from "../../../language/sqlTexts.ts";
 import type { OracleValue } from "../../query-engine-adapters/oraclePort.ts";
 import { openOracleSession, type OracleSession } from "../../query-engine-adapters/oracleSession.ts";
 import { openSession } from "../../sessions/openEngineSession.ts";
@@ -24,6 +25,9 @@ interface Binding {
 
 const asItIs = (text: string): OracleValue => text;
 
+/** With codes for all characters, a longer text might not fit into a parameter. */
+const mostCodes = 800;
+
 /** A format with a fraction requires one in the value. */
 const withFraction = (text: string): string =>
     text.replace(/(:\d\d)(\.\d+)? ?(?=$|[-+]\d\d:?\d\d$)/, (_, seconds, fraction = ".0") => `${seconds}${fraction}`);
@@ -47,6 +51,11 @@ function bindingOf({ type }: ImportColumn): Binding {
                         : `TO_TIMESTAMP(${place}, 'YYYY-MM-DD HH24:MI:SS.FF')`,
                 value: withFraction,
             };
+        case "text":
+            // The database's own character set may not have all characters of an NVARCHAR2.
+            return type.unit === "utf16" && type.length !== undefined && type.length <= mostCodes
+                ? { expression: (place) => `UNISTR(${place})`, value: oracleCodes }
+                : { expression: (place) => place, value: asItIs };
         default:
             return { expression: (place) => place, value: asItIs };
     }
