@@ -46,7 +46,7 @@ function endText(end: NonNullable<Debugged["end"]>): string {
         ].join("\n");
     }
     return [
-        "The program has ended. Its changes have been rolled back.",
+        "The program has ended. Its uncommitted changes have been rolled back.",
         ...end.messages.map(({ type, content }) => `${type}: ${content}`),
     ].join("\n");
 }

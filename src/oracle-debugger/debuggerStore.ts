@@ -218,7 +218,7 @@ function follow(tab: string, { debugState, stops, callStack, variables, conditio
 const changesWords = {
     none: undefined,
     kept: "Its changes have been committed.",
-    "taken back": "Its changes have been rolled back.",
+    "taken back": "Its uncommitted changes have been rolled back.",
     unknown: "The connection ended during the commit, so its changes may have stayed. Check the data before you continue.",
 };
 

@@ -106,7 +106,7 @@ test("a package can be debugged with the margin, the keyboard and the table of v
     await page.getByText("0 breakpoints").waitFor();
     await page.keyboard.press("F5");
     await page.getByText("Booked 3581.5").waitFor();
-    await page.getByText("Its changes have been rolled back.").waitFor();
+    await page.getByText("Its uncommitted changes have been rolled back.").waitFor();
 });
 
 test("missing rights are shown with the statements that grant them, and are checked again", async () => {
