@@ -10,7 +10,7 @@ import { hasRealPlans } from "./realPlans.ts";
 type WithPlan = Pick<RunStatement, "withPlan" | "takenBack">;
 
 const whatElseStays: Partial<Record<EngineId, string>> = {
-    mysql: ", and changes to temporary tables stay if these don't support transactions",
+    mysql: ", and tables that don't support transactions keep their changes",
     oracle: ", and triggers with a transaction of their own keep what they wrote",
 };
 
