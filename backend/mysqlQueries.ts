@@ -3,6 +3,12 @@
 import { catalogQuery } from "./catalogQuery.ts";
 
 /**
+ * By default, MySQL 8 refuses to compare a column with 0000-00-00, and to change a table that has it as a default. Many old tables contain such
+ * dates.
+ */
+export const withZeroDates = "SET SESSION sql_mode = REPLACE(REPLACE(@@sql_mode, 'NO_ZERO_IN_DATE', ''), 'NO_ZERO_DATE', '')";
+
+/**
  * A name from the catalog that can be in one column with names of other kinds. If MySQL ignores the case of table names, as on Windows, they
  * have a collation of their own, and a UNION would fail.
  */

@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { withZeroDates } from "../mysqlQueries.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { isTransactional } from "./designerOffers.ts";
@@ -64,6 +65,9 @@ export async function runSteps(
     const limit = lockLimits[engine];
     if (limit) {
         await session.query(limit.set);
+    }
+    if (engine === "mysql") {
+        await session.query(withZeroDates);
     }
     if (strictly) {
         await session.query(strictly);

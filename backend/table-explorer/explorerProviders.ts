@@ -1,6 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { quotedText, textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
+import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { booleanSql, isNationalText, isSqliteNumber, valueSql } from "../sqlValues.ts";
@@ -224,8 +225,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         asShown: mysqlAsShown,
         textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
-        // Otherwise MySQL 8 would refuse to compare a column with 0000-00-00, which many old tables contain.
-        reads: "SET SESSION sql_mode = REPLACE(REPLACE(@@sql_mode, 'NO_ZERO_IN_DATE', ''), 'NO_ZERO_DATE', '')",
+        reads: withZeroDates,
         // Also keeps a 0 that the user enters, instead of replacing it with the next number.
         strictly: "SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO')",
         begin: "START TRANSACTION",
