@@ -4,6 +4,7 @@ import { ScriptReader, simpleStatements, statementStarts, wordsIn, type Span, ty
 import { routineText } from "../checks/routineText.ts";
 import { attributesBehind, membersOf } from "./attributes.ts";
 import type { ExpectationFinder, Expectations } from "./expectations.ts";
+import { fitOf, ofRows } from "./fittingFunctions.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
@@ -359,21 +360,24 @@ export class Completer {
             add(mayCall ? keywords.functions : [], "function", 2);
             add(usualValues(engine), "keyword", 1);
             const isValue = new Set([...(expected?.words ?? []).map(({ word }) => word), ...usualValues(engine)]);
+            // REPLACE is both: it also follows CREATE OR.
+            const isCalled = (word: string): boolean => keywords.functions.has(word) || !keywords.keywords.has(word);
             const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
-            const usual = isAsked && isUsual ? this.usualAt(text, start, before) : [];
+            const usual = isAsked && isUsual ? this.usualAt(text, start, before, declared) : [];
             const last = before
                 .slice(-2)
                 .map(({ key }) => key)
                 .join(" ");
             // Nearly every HAVING begins with one of these.
             const isBest = (word: string): boolean => last.endsWith("HAVING") && ofRows.test(word.toUpperCase());
-            usual.unshift(...(isAsked ? (usualWordsBehind.find(([behind]) => behind.test(last))?.[1] ?? []) : []));
+            const usualWords = usualWordsBehind.find(([behind]) => behind.test(last))?.[1] ?? [];
+            usual.unshift(...(isAsked ? usualWords.filter((word) => isValue.has(word)) : []));
             offers.push(
                 ...usual
-                    .filter((word) => isValue.has(word.toUpperCase()) || !keywords.keywords.has(word.toUpperCase()))
+                    .filter((word) => isValue.has(word.toUpperCase()) || isCalled(word.toUpperCase()))
                     .map((word, index) => ({
                         text: word,
-                        kind: keywords.keywords.has(word) ? ("keyword" as const) : ("function" as const),
+                        kind: isCalled(word) ? ("function" as const) : ("keyword" as const),
                         score: nameScore - (isBest(word) ? -0.6 : 0.6) - index / 1000,
                     })),
             );
@@ -404,6 +408,7 @@ export class Completer {
                     offers.push(...ofTable.map((column) => offerOf(column, "column", nameScore - 1)));
                 }
             }
+            const hasOneSource = readable.flat().length === 1;
             for (const [distance, sources] of readable.entries()) {
                 for (const source of sources) {
                     const score = nameScore - distance;
@@ -411,8 +416,9 @@ export class Completer {
                     const of = { name: source.written ?? source.name, distance };
                     offers.push(...(columns ?? []).map((column) => ({ ...offerOf(column, "column", score), of })));
                     if (!defined) {
-                        // Nobody needs help with one or two letters.
-                        offers.push({ text: source.name, kind: "table", score: score - (source.name.length > 2 ? 0.5 : 0.7) });
+                        // Nobody needs help with one or two letters, or puts the name of the only table in front of its columns.
+                        const isNeeded = source.name.length > 2 && !(hasOneSource && source.table?.at(-1) === source.name);
+                        offers.push({ text: source.name, kind: "table", score: score - (isNeeded ? 0.5 : 0.75) });
                     }
                     if (!columns && source.table) {
                         columnsOf.push({ table: source.table, score, of });
@@ -443,7 +449,7 @@ export class Completer {
     }
 
     /** Returns what people write in place of a value, most likely first: common functions, and those already in the text. */
-    private usualAt(text: string, place: number, before: readonly Word[]): string[] {
+    private usualAt(text: string, place: number, before: readonly Word[], declared: readonly Column[]): string[] {
         const { engine, keywords } = this.knowledge;
         const usual = usualFunctions[engine];
         const weights = new Map(usual.map((word, index) => [word, mostUsual * lessUsual ** index]));
@@ -451,14 +457,17 @@ export class Completer {
         for (const [key, { name, count }] of callsAround(text, place, engine)) {
             const isCall = weights.has(key) || keywords.functions.has(key) || !(keywords.keywords.has(key) || this.types.has(key));
             if (count > 0 && isCall) {
-                weights.set(key, (weights.get(key) ?? 0) + Math.log2(1 + count));
+                // A single call says little about a common function.
+                const weight = weights.get(key);
+                weights.set(key, weight === undefined ? Math.log2(1 + count) : weight + Math.log2(count));
                 names.set(key, /[A-Z].*[a-z]|[a-z].*[A-Z]/.test(name) ? name : key);
             }
         }
         const isOfRows = mayAggregate(before);
-        const isWanted = wantedFunctions(before);
+        const isInQuery = beginsQuery.test(before[lastStatement(before)]?.key ?? "");
+        const { isWanted, isOdd } = fitOf(before, { engine, clause: clauseBefore(before, clause), isInQuery, declared });
         const weightOf = ([key, weight]: [string, number]): number =>
-            !isOfRows && ofRows.test(key) ? 0 : weight + (isWanted(key) ? mostUsual : 0);
+            isOdd(key) || (!isOfRows && ofRows.test(key)) ? 0 : weight + (isWanted(key) ? mostUsual : 0);
         return [...weights].toSorted((one, other) => weightOf(other) - weightOf(one)).map(([key]) => names.get(key) ?? key);
     }
 
@@ -610,10 +619,6 @@ function lastHead(before: readonly Word[]): string {
     return "";
 }
 
-/** Window functions. A query that has one often has others. */
-const ofWindows = /^(?:DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|NTILE|RANK|ROW_NUMBER)$/;
-/** Functions over several rows. */
-const ofRows = /^(?:AVG|COUNT|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|MAX|MIN|NTILE|RANK|ROW_NUMBER|SUM|\w+_?AGG|GROUP_CONCAT)$/;
 const clause = /^(?:HAVING|SELECT|ORDER|DEFAULT|EXEC|GROUP|IF|ON|PRINT|RETURN|SET|VALUES|WHERE|WHILE|;|:=)$/;
 
 /** Returns the last of the wanted words before a position, ignoring those in closed parentheses. */
@@ -683,47 +688,14 @@ const farthestCall = 10_000;
 
 /** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [
-    [/\($/, ["SELECT"]],
+    // Not an argument of a function.
+    [/(?:^|\W |\b(?:AND|AS|ELSE|OR|SELECT|THEN|WHERE) )\($/, ["SELECT"]],
     [/SELECT$/, ["DISTINCT", "TOP"]],
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],
 ];
 
 /** After these, a word before a parenthesis isn't a function: `DBCC x (`, `GROUPING SETS (`, `FOR XML PATH (`. */
 const noFunction = /^(?:AS|DBCC|FUNCTION|GROUPING|INDEX|INTO|KEY|ON|PRAGMA|PROC|PROCEDURE|REFERENCES|TABLE|VIEW|WITH|XML)$/;
-
-/** Functions that return or process strings. */
-const ofTexts =
-    /^(?:CASE|CAST|CHA?R|CHARACTER_LENGTH|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NCHAR|NVL|QUOTENAME|QUOTE_\w+|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|\w+_NAME|\w+_MESSAGE)$/;
-
-/** Functions that return or process dates. */
-const ofDates =
-    /^(?:ADD_MONTHS|CURDATE|DATE|DATE_ADD|DATE_SUB|DATE_TRUNC|DATEADD|DATEFROMPARTS|EOMONTH|GETDATE|GETUTCDATE|LAST_DAY|NOW|STR_TO_DATE|SYSDATE|SYSDATETIME|SYSTIMESTAMP|SYSUTCDATETIME|TO_DATE|TO_TIMESTAMP|TRUNC|CURRENT_\w+)$/;
-
-/**
- * Returns which functions fit the previous words: those for strings or dates, ranking functions, or the counterpart of a comparison, as in
- * `schema_id = SCHEMA_ID(`.
- */
-function wantedFunctions(before: readonly Word[]): (name: string) => boolean {
-    const [third, second, last] = [before.at(-3), before.at(-2), before.at(-1)];
-    const start = before.findLastIndex(({ key }) => /^(?:SELECT|;)$/.test(key));
-    if (last?.key === "," && before.some(({ key }, at) => at > start && key === "OVER")) {
-        return (name) => ofWindows.test(name);
-    }
-    const isJoined = last?.key === "+" ? second?.kind === "string" : last?.key === "|" && second?.key === "|";
-    if (isJoined) {
-        return (name) => ofTexts.test(name);
-    }
-    if (last?.key === "/") {
-        // NULLIF prevents a division by zero.
-        return (name) => name === "NULLIF";
-    }
-    if (!last || !/^(?:[<=>]|DEFAULT)$/.test(last.key)) {
-        return () => false;
-    }
-    const compared = (/^[<>!:]$/.test(second?.key ?? "") ? third : second)?.content ?? "";
-    const isDate = /(?:DATE|DATETIME2?|TIMESTAMP|TIME|_AT|_ON)$/.test(compared);
-    return (name) => name === compared || (isDate && ofDates.test(name));
-}
 
 /** Returns how often the text around a position calls each function. */
 function callsAround(text: string, place: number, engine: EngineId): Map<string, { name: string; count: number }> {
@@ -732,7 +704,8 @@ function callsAround(text: string, place: number, engine: EngineId): Map<string,
     const calls = new Map<string, { name: string; count: number }>();
     for (const [index, { key, kind, start, end }] of words.entries()) {
         const before = words[index - 1]?.key ?? "";
-        if (kind === "word" && words[index + 1]?.key === "(" && before !== "." && !noFunction.test(before)) {
+        // A call that is a statement returns nothing.
+        if (kind === "word" && words[index + 1]?.key === "(" && !/^(?:[.;]|BEGIN|LOOP)$/.test(before) && !noFunction.test(before)) {
             const known = calls.get(key) ?? { name: text.slice(start, end), count: 0 };
             known.count += 1;
             calls.set(key, known);

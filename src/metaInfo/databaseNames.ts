@@ -281,7 +281,7 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
         // Where a column is possible, functions come after it, since users mostly want a column.
         offers.push(...own(names.score + 1, ["table"]), ...own(names.score + (wanted.has("column") ? -1 : 1), ["function", "procedure"]));
         if (wanted.has("table") || wanted.has("procedure")) {
-            offers.push(...schemaOffers(place, typed, names.score + 1));
+            offers.push(...schemaOffers(place, typed, names.score + (wanted.has("column") ? -1 : 1)));
         }
         if (precedesTables && typed !== "") {
             // One letter rather begins a function.

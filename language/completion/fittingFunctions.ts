@@ -1,0 +1,228 @@
+import type { EngineId } from "../engines.ts";
+import type { Word } from "../reader/index.ts";
+import type { Column } from "./queryNames.ts";
+
+/** Window functions. A query that has one often has others. */
+const ofWindows = /^(?:CUME_DIST|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|NTILE|PERCENT_RANK|RANK|ROW_NUMBER)$/;
+
+/** Functions over several rows. */
+export const ofRows =
+    /^(?:AVG|COUNT|CUME_DIST|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|MAX|MIN|NTILE|PERCENT_RANK|RANK|ROW_NUMBER|SUM|\w+_?AGG|GROUP_CONCAT)$/;
+
+/** Functions that return or process strings. */
+const ofTexts =
+    /^(?:CASE|CAST|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NVL|QUOTENAME|QUOTE_\w+|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|STUFF|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|(?:DB|OBJECT|SCHEMA|USER)_NAME|ERROR_MESSAGE)$/;
+
+/** Functions that are mostly used to put a sign between strings. */
+const ofSigns = /^(?:CHR|N?CHAR)$/;
+
+/** Functions that return or process dates. */
+const ofDates =
+    /^(?:ADD_MONTHS|CURDATE|DATE|DATE_ADD|DATE_SUB|DATE_TRUNC|DATEADD|DATEFROMPARTS|EOMONTH|GETDATE|GETUTCDATE|LAST_DAY|NOW|STR_TO_DATE|SYSDATE|SYSDATETIME|SYSTIMESTAMP|SYSUTCDATETIME|TO_DATE|TO_TIMESTAMP|TRUNC|CURRENT_\w+)$/;
+
+/** Functions that find a place in a string or measure it. */
+const ofPlaces = /^(?:CHARINDEX|CHAR_LENGTH|INSTR|LEN|LENGTH|LOCATE|PATINDEX|POSITION|REGEXP_INSTR|STRPOS)$/;
+
+/** Functions that identify a row. */
+const ofKeys = /^(?:CURRVAL|IDENT_CURRENT|LAST_INSERT_ID|LASTVAL|LAST_INSERT_ROWID|NEXTVAL|SCOPE_IDENTITY)$/;
+
+/** Functions that name the user. */
+const ofUsers = /^(?:CURRENT_USER|ORIGINAL_LOGIN|SESSION_USER|SUSER_S?NAME|SYS_CONTEXT|SYSTEM_USER|USER)$/;
+
+const takesDates =
+    /^(?:ADD_MONTHS|AGE|DATE_ADD|DATE_FORMAT|DATE_SUB|DATEADD|DATEDIFF|DATENAME|DATEPART|DAY|EOMONTH|LAST_DAY|MONTH|MONTHS_BETWEEN|TIMESTAMPDIFF|YEAR)$/;
+const takesTexts =
+    /^(?:CHARINDEX|INITCAP|INSTR|LEFT|LEN|LENGTH|LOWER|LPAD|LTRIM|QUOTENAME|REPLACE|RIGHT|RPAD|RTRIM|STUFF|SUBSTR|SUBSTRING|TRIM|UPPER)$/;
+const takesSigns = /^(?:LISTAGG|REPLACE|STRING_AGG)$/;
+const takesPlaces = /^(?:LEFT|RIGHT|STUFF|SUBSTR|SUBSTRING)$/;
+/** These return their first argument, or another one of the same type. */
+const takesAlternatives = /^(?:COALESCE|IFNULL|ISNULL|NVL)$/;
+
+/** These tell something about the session or the server, which is the same for all rows. */
+const ofServer = /^(?:APP_NAME|ERROR_\w+|HOST_NAME|ORIGINAL_LOGIN|SCOPE_IDENTITY|SERVERPROPERTY|XACT_STATE)$/;
+/** Without an argument, these do the same. */
+const mayBeOfServer = /^(?:DB_ID|DB_NAME|SUSER_S?NAME|USER_NAME)$/;
+const judgesRows = /^(?:GROUP|ORDER|WHERE)$/;
+
+/** In SQL Server and Oracle, only a condition begins with one of these. The others have boolean values. */
+const ofConditions = /^(?:EXISTS|NOT|REGEXP_LIKE)$/;
+const beginsCondition = /^(?:!|AND|CHECK|ELSEIF|ELSIF|HAVING|IF|NOT|ON|OR|WHEN|WHERE|WHILE)$/;
+
+/** PL/SQL has these, but its queries don't. */
+const ofHandlers = /^SQL(?:CODE|ERRM)$/;
+
+/** A word before a parenthesis that isn't the name of a function. */
+const noCaller =
+    /^(?:ALL|AND|ANY|AS|BY|CHECK|ELSE|ELSEIF|ELSIF|EXISTS|FROM|HAVING|IF|IN|JOIN|NOT|ON|OR|OVER|SELECT|SET|SOME|THEN|USING|VALUES|WHEN|WHERE|WHILE)$/;
+
+const startsList = /^(?:[;(]|SELECT)$/;
+
+/** The list around a position: the place of its opening parenthesis, and the start of each of its items. */
+interface List {
+    open: number;
+    items: number[];
+}
+
+/** Returns the list that a position belongs to: arguments, the values of a row, or the columns of a SELECT. */
+function listAround(before: readonly Word[], end = before.length): List {
+    const items: number[] = [];
+    let depth = 0;
+    for (let at = end - 1; at >= 0; at--) {
+        const { key } = before[at]!;
+        if (depth === 0 && startsList.test(key)) {
+            return { open: at, items: [at + 1, ...items.toReversed()] };
+        }
+        depth += key === ")" ? 1 : key === "(" ? -1 : 0;
+        if (depth === 0 && key === ",") {
+            items.push(at + 1);
+        }
+    }
+    return { open: -1, items: [0, ...items.toReversed()] };
+}
+
+/** Returns the column that gets the next value: `INSERT INTO t (a, b) VALUES (1, `. */
+function insertedColumn(before: readonly Word[], { open, items }: List): string | undefined {
+    const close = open - 2;
+    if (before[open - 1]?.key !== "VALUES" || before[close]?.key !== ")") {
+        return undefined;
+    }
+    const columns = listAround(before, close);
+    return before[columns.items[items.length - 1] ?? -1]?.content;
+}
+
+/** Returns the functions whose results suit a column or variable. */
+function functionsFor(name: string, declared: readonly Column[]): (name: string) => boolean {
+    const type = declared.findLast((one) => one.name.toUpperCase() === name)?.type ?? "";
+    if (/^(?:date|timestamp|smalldate)/i.test(type) || /(?:DATE|DATETIME2?|TIMESTAMP|TIME|(?:ED|_)(?:AT|ON))$/.test(name)) {
+        return (other) => ofDates.test(other);
+    }
+    if (/(?:USER|USER_?NAME|LOGIN|(?:ED|_)BY)$/.test(name)) {
+        return (other) => ofUsers.test(other);
+    }
+    if (/char|text|clob|^sysname/i.test(type)) {
+        return (other) => ofTexts.test(other);
+    }
+    // `database_id = DB_ID()`, `@OrderID = SCOPE_IDENTITY()`.
+    return (other) => other === name || (name.endsWith("ID") && (other.endsWith("_ID") || ofKeys.test(other)));
+}
+
+/** Returns the functions that suit an argument of a call. */
+function functionsWithin(before: readonly Word[], { open, items }: List, declared: readonly Column[]): (name: string) => boolean {
+    const caller = before[open - 1]?.key ?? "";
+    if (takesPlaces.test(caller) && items.length > 1) {
+        return (name) => ofPlaces.test(name);
+    }
+    if (takesSigns.test(caller) && items.length > 1) {
+        return (name) => ofSigns.test(name);
+    }
+    if (takesAlternatives.test(caller) && items.length > 1) {
+        return functionsFor(before[items[1]! - 2]?.content ?? "", declared);
+    }
+    const wanted = takesDates.test(caller) ? ofDates : takesTexts.test(caller) ? ofTexts : undefined;
+    return (name) => wanted?.test(name) ?? false;
+}
+
+/** Returns what a position is compared with or assigned to: the name before the sign, or before BETWEEN. */
+function counterpart(before: readonly Word[]): string | undefined {
+    const last = before.at(-1)?.key ?? "";
+    if (/^(?:[<=>]|DEFAULT)$/.test(last)) {
+        return before.at(/^[<>!:]$/.test(before.at(-2)?.key ?? "") ? -3 : -2)?.content ?? "";
+    }
+    const previous = before.findLastIndex(({ key }, at) => at < before.length - 1 && /^(?:AND|BETWEEN|ON|OR|WHEN|WHERE)$/.test(key));
+    const between = last === "BETWEEN" ? before.length - 1 : last === "AND" && before[previous]?.key === "BETWEEN" ? previous : -1;
+    return between < 0 ? undefined : before[between - 1]?.content;
+}
+
+/** Whether a SELECT follows a statement that inserted a row. People then ask for the key of that row. */
+const isBehindInsert = (before: readonly Word[]): boolean =>
+    before.at(-1)?.key === "SELECT"
+    && before.findLast(({ key }, at) => at < before.length - 1 && /^(?:DELETE|GO|SELECT|UPDATE|VALUES)$/.test(key))?.key === "VALUES";
+
+/** How well functions fit a position. */
+export interface Fit {
+    /** Whether the previous words ask for the function. */
+    isWanted: (name: string) => boolean;
+    /** Whether the function is allowed, but makes no sense. */
+    isOdd: (name: string) => boolean;
+}
+
+/** The surroundings of a position. */
+export interface Surroundings {
+    engine: EngineId;
+    /** The first word of the clause. */
+    clause: string | undefined;
+    isInQuery: boolean;
+    /** The variables. */
+    declared: readonly Column[];
+}
+
+/** Judges functions by the previous words: by the types of what surrounds them, and by the functions that were used beside them. */
+export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery, declared }: Surroundings): Fit {
+    const [second, last] = [before.at(-2), before.at(-1)];
+    const compared = counterpart(before);
+    const list = listAround(before);
+    const isInCall = before[list.open]?.key === "(" && before[list.open - 1]?.kind === "word" && !noCaller.test(before[list.open - 1]!.key);
+    const isSelected = before[list.open]?.key === "SELECT";
+    const items = list.items
+        .slice(0, -1)
+        .map((at) => ({ key: before[at]!.key, isBare: before[at + 1]?.key === "(" && before[at + 2]?.key === ")" }));
+    // Nobody selects the same value twice.
+    const selected = new Set(isSelected ? items.filter(({ isBare }) => isBare).map(({ key }) => key) : []);
+    const caller = isInCall ? before[list.open - 1]!.key : "";
+    const isDeep =
+        /^[(,]$/.test(last?.key ?? "")
+        && (takesTexts.test(caller) || takesDates.test(caller) || (ofRows.test(caller) && !ofWindows.test(caller)));
+    const mayBeCondition = last?.key === "(" ? !isInCall : beginsCondition.test(last?.key ?? "");
+    const isCondition = mayBeCondition && compared === undefined;
+    const hasBooleans = engine !== "mssql" && engine !== "oracle";
+    const isOfServer = isSelected && items.some(({ key }) => ofServer.test(key));
+    const isAboutRows = isSelected && items.length > 0 && !isOfServer;
+    const isJudged = judgesRows.test(clause);
+    const isFree = compared === undefined && !isInCall;
+    const isOdd = (name: string): boolean =>
+        selected.has(name)
+        || (isDeep && ofRows.test(name))
+        || (isInQuery && ofHandlers.test(name))
+        || (!isCondition && !hasBooleans && ofConditions.test(name))
+        || (isFree && (isAboutRows || isJudged) && ofServer.test(name))
+        || (isFree && isJudged && mayBeOfServer.test(name));
+
+    const isText = before.slice(list.items.at(-1)).some(({ kind }) => kind === "string");
+    const isJoined = last?.key === "+" ? isText : last?.key === "|" && second?.key === "|";
+    if (isJoined) {
+        // CONCAT would do the same, and SQL Server adds no numbers to strings.
+        const isOther = (name: string): boolean => name === "CONCAT" || (last!.key === "+" && /^(?:AVG|COUNT|SUM)$/.test(name));
+        return { isOdd: (name) => isOther(name) || isOdd(name), isWanted: (name) => ofTexts.test(name) || ofSigns.test(name) };
+    }
+    if (last?.key === "/") {
+        // NULLIF prevents a division by zero.
+        return { isOdd, isWanted: (name) => name === "NULLIF" };
+    }
+    if (compared !== undefined) {
+        return { isOdd, isWanted: functionsFor(compared, declared) };
+    }
+    if (last?.key !== "," && last?.key !== "(") {
+        const isKeyWanted = isBehindInsert(before);
+        return { isOdd, isWanted: (name) => (isCondition && name === "REGEXP_LIKE") || (isKeyWanted && ofKeys.test(name)) };
+    }
+    const column = insertedColumn(before, list);
+    if (column !== undefined) {
+        return { isOdd, isWanted: functionsFor(column, declared) };
+    }
+    if (isInCall) {
+        return { isOdd, isWanted: functionsWithin(before, list, declared) };
+    }
+    // ERROR_NUMBER is followed by ERROR_MESSAGE, JSON_VALUE by JSON_QUERY, and YEAR by MONTH.
+    const previous = items.at(-1)?.key ?? "";
+    const [family] = /^(?:ERROR|JSONB?|REGEXP|XML)_?/.exec(previous) ?? [];
+    const hasWindow = isSelected && before.some(({ key }, at) => at > list.open && key === "OVER");
+    return {
+        isOdd,
+        isWanted: (name) =>
+            (hasWindow && ofWindows.test(name))
+            || (takesDates.test(previous) && takesDates.test(name))
+            || (family === undefined
+                ? isOfServer && !name.startsWith("ERROR") && (ofServer.test(name) || mayBeOfServer.test(name))
+                : name.startsWith(family)),
+    };
+}
