@@ -57,15 +57,25 @@ const activity = (seesOthers: boolean): Question => ({
     }),
 });
 
-/** An idle replica that has caught up returns no delay, which counts as zero. */
+/**
+ * An idle replica that has caught up returns no delay, which counts as zero. A replica that has lost its primary looks the same, although
+ * its data gets older and older.
+ */
 const replica = (isReplica: boolean): Question => ({
     figures: ["replica"],
-    ask: oneRow(
-        isReplica
-            ? `select case when pg_last_wal_receive_lsn() = pg_last_wal_replay_lsn() then 0
-                   else extract(epoch from clock_timestamp() - pg_last_xact_replay_timestamp()) end as delay`
-            : "select max(coalesce(extract(epoch from replay_lag), 0)) as delay from pg_stat_replication where state = 'streaming'",
-    ),
+    async ask(ask) {
+        const numbers = await oneRow(
+            isReplica
+                ? `select case when pg_last_wal_receive_lsn() = pg_last_wal_replay_lsn() then 0
+                       else extract(epoch from clock_timestamp() - pg_last_xact_replay_timestamp()) end as delay,
+                       (not exists (select from pg_stat_wal_receiver))::int as alone`
+                : "select max(coalesce(extract(epoch from replay_lag), 0)) as delay from pg_stat_replication where state = 'streaming'",
+        )(ask);
+        if (numbers.alone === 1 && numbers.delay === 0) {
+            throw new Error("The replica isn't connected to its primary and receives no changes.");
+        }
+        return numbers;
+    },
     values: ({ now }) => ({ replicaDelay: now("delay") }),
 });
 
@@ -114,7 +124,7 @@ export const pgsqlPerformance: PerformanceProvider = {
             text: "Your login can't see what other sessions are doing.",
             mend: `GRANT pg_monitor TO ${quotedName("pgsql", user)};`,
         };
-        const hidden: Topic[] = seesOthers ? [] : ["processor", "waits", "replica", "dearest"];
+        const hidden: Topic[] = seesOthers ? [] : ["processor", "waits", "dearest", ...(isReplica ? [] : (["replica"] as const))];
         const view = `${schema}.pg_stat_statements`;
         const time = version >= 130_000 ? "total_exec_time" : "total_time";
         const statements: Questions["statements"] = {
