@@ -90,7 +90,8 @@ export async function createServerReader(
 
     async function readQuestion(name: string, question: Question): Promise<void> {
         const numbers = await question.ask(ask);
-        const at = performance.now();
+        // Unlike `performance.now`, this includes the time while the computer was asleep.
+        const at = Date.now();
         const clock = numbers.clock ?? at / 1000;
         const last = before.get(name);
         before.set(name, { at, clock, numbers });
