@@ -138,6 +138,7 @@ test.each<[EngineId, string, string]>([
     ["mssql", "INSERT INTO t (a) VALUES (1); SELECT s‸", "SCOPE_IDENTITY"],
     ["mssql", "SELECT a FROM t WHERE DATEDIFF(day, a, s‸", "SYSDATETIME"],
     ["mssql", "SELECT SUBSTRING(a, c‸", "CHARINDEX"],
+    ["mssql", "SELECT a FROM t WHERE NOT EXISTS (s‸", "SELECT"],
     ["oracle", "select r‸ from t", "REPLACE"],
     ["pgsql", "SELECT r‸ FROM t", "REPLACE"],
     ["mssql", "SELECT * FROM t GROUP BY a HAVING c‸", "COUNT"],

@@ -458,8 +458,8 @@ export class Completer {
             const isCall = weights.has(key) || keywords.functions.has(key) || !(keywords.keywords.has(key) || this.types.has(key));
             if (count > 0 && isCall) {
                 // A single call says little about a common function.
-                const weight = weights.get(key);
-                weights.set(key, weight === undefined ? Math.log2(1 + count) : weight + Math.log2(count));
+                const weight = weights.get(key) ?? 0;
+                weights.set(key, Math.max(Math.log2(1 + count), weight + Math.log2(count)));
                 names.set(key, /[A-Z].*[a-z]|[a-z].*[A-Z]/.test(name) ? name : key);
             }
         }
@@ -689,7 +689,7 @@ const farthestCall = 10_000;
 /** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [
     // Not an argument of a function.
-    [/(?:^|\W |\b(?:AND|AS|ELSE|OR|SELECT|THEN|WHERE) )\($/, ["SELECT"]],
+    [/(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|ELSE|EXISTS|FROM|IN|JOIN|LATERAL|OR|SELECT|SOME|THEN|USING|WHERE) )\($/, ["SELECT"]],
     [/SELECT$/, ["DISTINCT", "TOP"]],
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],
 ];

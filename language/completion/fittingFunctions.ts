@@ -11,7 +11,7 @@ export const ofRows =
 
 /** Functions that return or process strings. */
 const ofTexts =
-    /^(?:CASE|CAST|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NVL|QUOTENAME|QUOTE_\w+|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|STUFF|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|(?:DB|OBJECT|SCHEMA|USER)_NAME|ERROR_MESSAGE)$/;
+    /^(?:CASE|CAST|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NVL|QUOTENAME|QUOTE_\w+|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|STUFF|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|(?:DB|OBJECT|SCHEMA|USER)_NAME|SUSER_S?NAME|ERROR_MESSAGE)$/;
 
 /** Functions that are mostly used to put a sign between strings. */
 const ofSigns = /^(?:CHR|N?CHAR)$/;
@@ -138,6 +138,9 @@ const isBehindInsert = (before: readonly Word[]): boolean =>
     before.at(-1)?.key === "SELECT"
     && before.findLast(({ key }, at) => at < before.length - 1 && /^(?:DELETE|GO|SELECT|UPDATE|VALUES)$/.test(key))?.key === "VALUES";
 
+/** `IF OBJECT_ID('t') IS NOT NULL` */
+const findsObjects = /^(?:COL_LENGTH|DB_ID|OBJECT_ID)$/;
+
 /** How well functions fit a position. */
 export interface Fit {
     /** Whether the previous words ask for the function. */
@@ -169,9 +172,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     // Nobody selects the same value twice.
     const selected = new Set(isSelected ? items.filter(({ isBare }) => isBare).map(({ key }) => key) : []);
     const caller = isInCall ? before[list.open - 1]!.key : "";
-    const isDeep =
-        /^[(,]$/.test(last?.key ?? "")
-        && (takesTexts.test(caller) || takesDates.test(caller) || (ofRows.test(caller) && !ofWindows.test(caller)));
+    const isDeep = /^[(,]$/.test(last?.key ?? "") && (takesTexts.test(caller) || takesDates.test(caller));
     const mayBeCondition = last?.key === "(" ? !isInCall : beginsCondition.test(last?.key ?? "");
     const isCondition = mayBeCondition && compared === undefined;
     const hasBooleans = engine !== "mssql" && engine !== "oracle";
@@ -203,7 +204,13 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     }
     if (last?.key !== "," && last?.key !== "(") {
         const isKeyWanted = isBehindInsert(before);
-        return { isOdd, isWanted: (name) => (isCondition && name === "REGEXP_LIKE") || (isKeyWanted && ofKeys.test(name)) };
+        return {
+            isOdd,
+            isWanted: (name) =>
+                (isCondition && name === "REGEXP_LIKE")
+                || (last?.key === "IF" && findsObjects.test(name))
+                || (isKeyWanted && ofKeys.test(name)),
+        };
     }
     const column = insertedColumn(before, list);
     if (column !== undefined) {
