@@ -15,6 +15,7 @@ import { SqlText } from "../tables/SqlText.tsx";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { jobListOf } from "./agentStore.ts";
 import { TextField } from "./fields.tsx";
+import { refuseTyping } from "../workspace/focus.ts";
 import { addSchedule, addStep, dropStep, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
 import { callsOf, changeEditor, editJob, openEditor, useJobEditors, type JobEditor, type JobState } from "./jobEditors.ts";
 import { AboutFields, NotificationFields } from "./JobFields.tsx";
@@ -237,7 +238,7 @@ export default function JobPage(props: TabProps<JobState>): ReactNode {
         }
     }, [open, id]);
     return (
-        <div className="job-page" data-job={id}>
+        <div className="job-page" data-job={id} onKeyDownCapture={(event) => void (editor?.isSaving && refuseTyping(event))}>
             <div className="bar" data-region="bar">
                 {connection && (
                     <>

@@ -2,7 +2,7 @@ import { useEffect, useId, useLayoutEffect, useRef, type KeyboardEvent, type Mou
 import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { focusArrived, mayTakeKeys } from "../workspace/focus.ts";
+import { focusArrived, mayTakeKeys, refuseTyping } from "../workspace/focus.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { CellField } from "./CellField.tsx";
 import { changeOf, droppedWith } from "./designDraft.ts";
@@ -12,6 +12,8 @@ import { dragRow } from "./dragRow.ts";
 import { addEntry, dropIfEmpty, dropOrKeep, goTo, isInKey, moveEntry, toggleKey, undoEntry, whyStays, writeCell } from "./editing.ts";
 import { finishField } from "./openField.ts";
 import { missing, sections, type Entry, type Section, type Surroundings } from "./sections.ts";
+
+const whileSaving = "The table is being changed.";
 
 const isInField = ({ target }: { target: EventTarget }): boolean => target instanceof HTMLInputElement;
 
@@ -66,7 +68,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     /** Returns why the active cell can't be edited. */
     function whyFixed({ list, row }: Entry): string | undefined {
         if (design.saving) {
-            return "The table is being changed.";
+            return whileSaving;
         }
         const column = droppedWith(draft, list, row);
         if (column && !row.isDropped) {
@@ -285,7 +287,9 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
                     }
                 }}
                 onKeyDown={(event) => {
-                    if (event.target === table.current && obey(event)) {
+                    if (design.saving && refuseTyping(event)) {
+                        refuse(whileSaving);
+                    } else if (event.target === table.current && obey(event)) {
                         event.preventDefault();
                         event.stopPropagation();
                     }

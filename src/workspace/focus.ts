@@ -50,7 +50,9 @@ const stopTyping = (): void => {
     lastTyped = -Infinity;
 };
 
-const isTyping = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
+type TypedKey = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey">;
+
+const isTyping = ({ key, ctrlKey, metaKey, altKey }: TypedKey): boolean =>
     !ctrlKey && !metaKey && !altKey && !/^(?:F\d+|Escape|Tab)$/.test(key);
 
 function watchTyping(event: KeyboardEvent): void {
@@ -76,6 +78,20 @@ function ignoreTyping(): void {
     };
     addEventListener("keydown", ignore, options);
     addEventListener("pointerdown", end, options);
+}
+
+/**
+ * Ignores a typed key in a page that can't be changed while it is being saved, and what follows without a pause. Otherwise the rest of a word
+ * would be accepted once the save has ended.
+ */
+export function refuseTyping(event: Pick<KeyboardEvent, "preventDefault" | "stopPropagation"> & TypedKey): boolean {
+    const isRefused = isTyping(event);
+    if (isRefused) {
+        event.preventDefault();
+        event.stopPropagation();
+        ignoreTyping();
+    }
+    return isRefused;
 }
 
 /**
