@@ -163,13 +163,17 @@ test.runIf(postgresql)("data that a login can't see is listed with the statement
     expect(third.seen.problems).toEqual({});
 });
 
+/** A server that gives the same row as its answer to everything. */
+const rowAnswer = (names: string[], row: (string | null)[]) => async () => ({
+    results: [{ columns: names.map((name) => ({ name, type: "", kind: "number" as const })), rows: [row] }],
+    changed: 0,
+    messages: [],
+});
+
 /** The statement that is suggested if the server loads these libraries (each with a comma), but not the required one. */
 const fixFor = async (libraries: string | null): Promise<string | undefined> => {
     const row = ["180000", "0", "0", "100", "8192", "anna", "shop", "0", "1", null, libraries];
-    const { problemOf } = await pgsqlPerformance.learn(
-        async () => ({ results: [{ columns: [], rows: [row] }], changed: 0, messages: [] }),
-        "",
-    );
+    const { problemOf } = await pgsqlPerformance.learn(rowAnswer([], row), "");
     return problemOf(Object.assign(new Error("not loaded"), { code: "55000" }), "dearest").mend;
 };
 
@@ -179,6 +183,15 @@ test("PostgreSQL: libraries that the server already loads stay in the suggested 
         "ALTER SYSTEM SET shared_preload_libraries = 'timescaledb', 'auto_explain', 'pg_stat_statements';",
     );
     expect(await fixFor(null)).toBeUndefined();
+});
+
+test("PostgreSQL: a replica that has lost its primary doesn't count as up to date", async () => {
+    const { questions } = await pgsqlPerformance.learn(rowAnswer([], ["180000", "0", "0", "100", "8192", "anna", "shop", "1", "1"]), "");
+    const ask = (delay: string, alone: string) => questions.replica!.ask(rowAnswer(["delay", "alone"], [delay, alone]));
+    expect(await ask("0", "0")).toMatchObject({ delay: 0 });
+    // It may also get its changes from an archive.
+    expect(await ask("12", "1")).toMatchObject({ delay: 12 });
+    await expect(ask("0", "1")).rejects.toThrow("isn't connected to its primary");
 });
 
 test.runIf(postgresql)("everyone watching is notified when the connection is lost", async () => {
