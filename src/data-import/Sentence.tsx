@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { useConnection } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { counted, shownSecond } from "../pieces/shownTimes.ts";
@@ -50,15 +50,19 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
     if (openNumber) {
         const number = openNumber.guess.openNumber!;
         const [whole] = /^-?\d+/.exec(number)!;
-        const choose = (isThousands: boolean): void =>
-            setState({ ...state, known: { ...state.known, decimalComma: isThousands === number.includes(".") } });
+        /** The second half of a double click was meant for the previous question, whose buttons were in the same place. */
+        const choose = (isThousands: boolean, { detail }: MouseEvent): void => {
+            if (detail < 2) {
+                setState({ ...state, known: { ...state.known, decimalComma: isThousands === number.includes(".") } });
+            }
+        };
         return (
             <h1 className="sentence asks">
                 Is {number} in {openNumber.column!.name} about {whole} thousand or about {whole}?
-                <button type="button" className="plain-button" onClick={() => choose(true)}>
+                <button type="button" className="plain-button" onClick={(event) => choose(true, event)}>
                     About {whole} thousand
                 </button>
-                <button type="button" className="plain-button" onClick={() => choose(false)}>
+                <button type="button" className="plain-button" onClick={(event) => choose(false, event)}>
                     About {whole}
                 </button>
                 <small className="muted">No number in the file shows whether it has decimal commas or decimal points.</small>
