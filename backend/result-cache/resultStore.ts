@@ -139,6 +139,8 @@ export function createResultStore(processes: Processes, folder: () => string): R
                 const found = await whileKept(ofId, () =>
                     doJob(processes, "arrangement", { result: path, arrangement: arrangement.path, kinds, order, filters }, signal),
                 );
+                // The job may have been done before it was told to stop.
+                signal.throwIfAborted();
                 // The result may have been removed in the meantime.
                 get(ofId);
                 results.set(newId, {
