@@ -129,6 +129,7 @@ test("typed text survives a crash of the window and of the back end", async () =
     await expect.poll(scriptText).toBe("SELECT 'Grüße 🐘'");
     await window.page.keyboard.press("Control+End");
     await window.page.keyboard.type(";");
+    await expect.poll(scriptText).toBe("SELECT 'Grüße 🐘';");
     await window.app.end("SIGKILL");
     await window.page.getByText("Pelquin has stopped.").waitFor();
     await window.page.close();
