@@ -1,6 +1,6 @@
 import { counted } from "../pieces/shownTimes.ts";
 import type { Place } from "./cellSelection.ts";
-import { GridModel } from "./gridModel.ts";
+import { GridModel, type Arrangement } from "./gridModel.ts";
 import type { GridSource } from "./gridSource.ts";
 import { REPLACED, type Busy } from "./works.ts";
 
@@ -20,10 +20,18 @@ export interface PagedSource extends GridSource {
     more(signal: AbortSignal, count?: number): Promise<void>;
 }
 
-/** A grid that loads more rows as the user scrolls. */
+export interface WantedRows extends Arrangement {
+    where: string;
+}
+
+/** A grid whose source sorts and filters the rows. It loads more of them as the user scrolls. */
 export abstract class PagedModel extends GridModel {
     /** Whether the first rows have been requested. */
     public hasBegun = false;
+    /** A condition that the user has written in the source's own language. */
+    public where = "";
+    public showsWhere = false;
+    declare protected coming: WantedRows | undefined;
     private readonly pages: PagedSource;
     /** The message that explains why further pages aren't loaded automatically. Loading resumes when the user closes it. */
     private whyStopped: string | undefined;
@@ -33,10 +41,54 @@ export abstract class PagedModel extends GridModel {
         this.pages = pages;
     }
 
+    public override get wanted(): WantedRows {
+        return this.coming ?? this;
+    }
+
+    public get isFiltered(): boolean {
+        return this.filters.size > 0 || this.where !== "";
+    }
+
     /** The page that is being loaded, if any. */
     public get growing(): Busy | undefined {
         return this.works.latest("grows");
     }
+
+    public async setWhere(where: string): Promise<void> {
+        await this.read({ where });
+    }
+
+    /** Hiding the condition also disables it. */
+    public toggleWhere(): void {
+        this.showsWhere = !this.showsWhere;
+        this.changed();
+        if (!this.showsWhere && this.where !== "") {
+            void this.setWhere("");
+        }
+    }
+
+    /** Removes all filters, and sets another order if one is given. */
+    public async showAll(order = this.wanted.order): Promise<void> {
+        if (await this.read({ order, filters: new Map(), where: "" })) {
+            this.showsWhere = false;
+            this.changed();
+        }
+    }
+
+    /** Reads rows with some changed settings. The others stay as last requested. Returns whether the rows have arrived. */
+    protected async read(change: Partial<WantedRows>, atLeast?: number): Promise<boolean> {
+        const { order, filters, where } = this.wanted;
+        const coming = { order, filters, where, ...change };
+        this.coming = coming;
+        const hasCome = await this.readWanted(coming, atLeast);
+        if (this.coming === coming) {
+            this.coming = undefined;
+        }
+        return hasCome;
+    }
+
+    /** Reads the first rows, or at least as many as given. Returns whether they have arrived. */
+    protected abstract readWanted(wanted: WantedRows, atLeast?: number): Promise<boolean>;
 
     /** Notifies the grid that the rows have changed. */
     public takeRows(): void {

@@ -1,8 +1,7 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
 import type { TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
 import type { Order } from "../../backend/sessions/requests.ts";
-import type { Arrangement } from "../grid/gridModel.ts";
-import { PagedModel } from "../grid/pagedModel.ts";
+import { PagedModel, type WantedRows } from "../grid/pagedModel.ts";
 import { tableFilters } from "./tableFilters.ts";
 import { tableRequests, until } from "./tableRequests.ts";
 import { TableRows } from "./tableRows.ts";
@@ -11,18 +10,11 @@ import type { TableStep } from "./tableState.ts";
 /** How many rows below the user's position are read again during a refresh. */
 const rowsBelow = 1000;
 
-interface WantedRows extends Arrangement {
-    where: string;
-}
-
 /** The rows of a table in a grid. The server sorts and filters them, and returns them page by page as the user scrolls. */
 export class TableModel extends PagedModel {
     public readonly tableRows: TableRows;
     public readonly place: TablePlace;
     public readonly shape: TableShape;
-    /** A condition written by the user in SQL. */
-    public where: string;
-    public showsWhere: boolean;
     /** The number of all matching rows, once the user has asked for it. */
     public total: number | undefined;
     /** Called when the filters or the order change, so that they can be restored after a restart. */
@@ -31,7 +23,6 @@ export class TableModel extends PagedModel {
     public readonly missing: readonly string[];
     /** The values that columns can have, if their definitions list them. */
     public listedValues: ReadonlyMap<number, string[]> = new Map();
-    declare protected coming: WantedRows | undefined;
     private readonly tab: string;
 
     public constructor(tab: string, place: TablePlace, shape: TableShape, mayChange: boolean, { filters, where, order }: TableStep) {
@@ -49,10 +40,6 @@ export class TableModel extends PagedModel {
             this.numberOf(column).map((number): Order => ({ column: number, descending })),
         );
         this.showsFilters = true;
-    }
-
-    public override get wanted(): WantedRows {
-        return this.coming ?? this;
     }
 
     /** The query that requests the current rows from the back end. */
@@ -77,31 +64,6 @@ export class TableModel extends PagedModel {
         await this.read({}, Math.min(this.tableRows.count, this.lastUsed + rowsBelow));
     }
 
-    /** Hiding the condition also disables it. */
-    public toggleWhere(): void {
-        this.showsWhere = !this.showsWhere;
-        this.changed();
-        if (!this.showsWhere && this.where !== "") {
-            void this.setWhere("");
-        }
-    }
-
-    public async setWhere(where: string): Promise<void> {
-        await this.read({ where });
-    }
-
-    public get isFiltered(): boolean {
-        return this.filters.size > 0 || this.where !== "";
-    }
-
-    /** Removes all filters, and sets another order if one is given. */
-    public async showAll(order = this.wanted.order): Promise<void> {
-        if (await this.read({ order, filters: new Map(), where: "" })) {
-            this.showsWhere = false;
-            this.changed();
-        }
-    }
-
     public async count(): Promise<void> {
         this.total = await this.work("Counting all rows", (signal) =>
             until(signal, tableRequests.count(this.tab, this.place, this.queryOf())),
@@ -118,19 +80,7 @@ export class TableModel extends PagedModel {
         return number < 0 ? [] : [number];
     }
 
-    /** Reads rows with some changed settings. The others stay as last requested. Returns whether the rows have arrived. */
-    private async read(change: Partial<WantedRows>, atLeast?: number): Promise<boolean> {
-        const { order, filters, where } = this.wanted;
-        const coming = { order, filters, where, ...change };
-        this.coming = coming;
-        const hasCome = await this.readWanted(coming, atLeast);
-        if (this.coming === coming) {
-            this.coming = undefined;
-        }
-        return hasCome;
-    }
-
-    private async readWanted({ order, filters, where }: WantedRows, atLeast?: number): Promise<boolean> {
+    protected override async readWanted({ order, filters, where }: WantedRows, atLeast?: number): Promise<boolean> {
         const query = this.queryOf(order, filters, where);
         const by = order[0] && this.shape.columns[order[0].column]!;
         const asked = atLeast === undefined ? this.asking : undefined;

@@ -1,8 +1,8 @@
 import type { EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
 import type { TableAddress } from "../../../backend/azure-storage/tables/requests.ts";
 import type { Order } from "../../../backend/sessions/requests.ts";
-import type { Arrangement, GridModel } from "../../grid/gridModel.ts";
-import { PagedModel } from "../../grid/pagedModel.ts";
+import type { GridModel } from "../../grid/gridModel.ts";
+import { PagedModel, type WantedRows } from "../../grid/pagedModel.ts";
 import { entityFilter } from "./entityFilter.ts";
 import type { EntityState } from "./entityState.ts";
 import { EntityRows, TIMESTAMP } from "./entityRows.ts";
@@ -10,23 +10,15 @@ import { EntityRows, TIMESTAMP } from "./entityRows.ts";
 /** How many entities below the user's position are read again during a refresh. */
 const entitiesBelow = 1000;
 
-interface WantedEntities extends Arrangement {
-    where: string;
-}
-
 /** The entities of a table in a grid. The service filters them, and returns them page by page as the user scrolls. */
 export class EntityModel extends PagedModel {
     public readonly entities: EntityRows;
     public readonly account: string;
     public readonly table: string;
-    /** A condition in the service's syntax. */
-    public where: string;
-    public showsWhere: boolean;
     /** The etags of changed entities from when the change began, by row name. */
     public etags: ReadonlyMap<string, string> = new Map();
     /** Called when the filters change, so that they can be restored after a restart. */
     public onWanted: (wanted: Pick<EntityState, "filters" | "where">) => void = () => {};
-    declare protected coming: WantedEntities | undefined;
 
     public constructor({ account, table, filters, where }: EntityState) {
         const entities = new EntityRows(account, table);
@@ -46,10 +38,6 @@ export class EntityModel extends PagedModel {
         return { account: this.account, table: this.table };
     }
 
-    public override get wanted(): WantedEntities {
-        return this.coming ?? this;
-    }
-
     /** Returns the filter for the service. Throws an error if a filter is invalid. */
     public filterText(filters: GridModel["filters"] = this.filters, where = this.where): string {
         const conditions = [...filters].map(([column, typed]) => entityFilter(this.entities.columns[column]!, typed));
@@ -63,36 +51,12 @@ export class EntityModel extends PagedModel {
         await this.read({}, Math.min(this.entities.count, this.lastUsed + entitiesBelow));
     }
 
-    public async setWhere(where: string): Promise<void> {
-        await this.read({ where });
-    }
-
-    /** Hiding the condition also disables it. */
-    public toggleWhere(): void {
-        this.showsWhere = !this.showsWhere;
-        this.changed();
-        if (!this.showsWhere && this.where !== "") {
-            void this.setWhere("");
-        }
-    }
-
     /** Returns the column's number. */
     public addColumn(name: string, type: EntityType): number {
         const column = this.entities.columnNamed(name, type);
         this.takeColumns();
         this.columns.unhide(column);
         return column;
-    }
-
-    public get isFiltered(): boolean {
-        return this.filters.size > 0 || this.where !== "";
-    }
-
-    public async showAll(): Promise<void> {
-        if (await this.read({ filters: new Map(), where: "" })) {
-            this.showsWhere = false;
-            this.changed();
-        }
     }
 
     protected override async arrange(order: Order[], filters: GridModel["filters"]): Promise<void> {
@@ -104,19 +68,7 @@ export class EntityModel extends PagedModel {
         }
     }
 
-    /** Reads entities with some changed settings. The others stay as last requested. Returns whether the entities have arrived. */
-    private async read(change: Partial<WantedEntities>, atLeast?: number): Promise<boolean> {
-        const { order, filters, where } = this.wanted;
-        const coming = { order, filters, where, ...change };
-        this.coming = coming;
-        const hasCome = await this.readWanted(coming, atLeast);
-        if (this.coming === coming) {
-            this.coming = undefined;
-        }
-        return hasCome;
-    }
-
-    private async readWanted({ filters, where }: WantedEntities, atLeast?: number): Promise<boolean> {
+    protected override async readWanted({ filters, where }: WantedRows, atLeast?: number): Promise<boolean> {
         const asked = atLeast === undefined ? this.asking : undefined;
         const hasCome = await this.work(
             "Reading entities",
