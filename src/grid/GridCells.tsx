@@ -10,12 +10,9 @@ import { cellMenu, columnMenu } from "./gridMenus.ts";
 import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
 import { EmptyGrid, GridNote } from "./GridNote.tsx";
 import { listenToPointer } from "./gridPointer.ts";
-import { GridView } from "./gridView.ts";
+import { GridView, HEAD_HEIGHT } from "./gridView.ts";
 import { useGrid } from "./useGrid.ts";
 import "./grid.css";
-
-/** As in the stylesheet (pixels). */
-const titleHeight = 28;
 
 function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasViewer: boolean): GridActions {
     const { root } = view;
@@ -38,7 +35,7 @@ function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasView
     return {
         openColumnMenu(place) {
             const { left } = view.box({ row: 0, column: place });
-            open(Math.max(0, left) + corner().left, corner().top, columnMenu(model, view, place), titleHeight);
+            open(Math.max(0, left) + corner().left, corner().top, columnMenu(model, view, place), HEAD_HEIGHT);
         },
         openCellMenu(clientX, clientY) {
             const { left, top } = view.box(model.selection.active);

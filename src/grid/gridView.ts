@@ -10,7 +10,7 @@ import type { RowChange } from "./rowChanges.ts";
 import { shapeText } from "./shapeText.ts";
 import { TallScroll } from "./tallScroll.ts";
 
-const HEAD_HEIGHT = 28;
+export const HEAD_HEIGHT = 28;
 const FILTERS_HEIGHT = 32;
 /** Columns this close to the visible area (pixels) are drawn as well, so that fast scrolling shows no gaps. */
 const spare = 200;

@@ -166,8 +166,9 @@ function objectOffers(
     const farther = ({ schema }: ObjectName): number => (usual === undefined || schema === usual ? 0 : 0.1);
     return names
         .filter((object) => kindOffered[object.kind] && fits(object))
-        .map((object) => ({ object, far: distance(object.name, typed) + (isNear(object) ? 0 : 0.3) + farther(object) }))
+        .map((object) => ({ object, far: distance(object.name, typed) }))
         .filter(({ far }) => far < Infinity)
+        .map(({ object, far }) => ({ object, far: far + (isNear(object) ? 0 : 0.3) + farther(object) }))
         .toSorted((one, other) => one.far - other.far)
         .slice(0, mostNames)
         .map(({ object: { kind, schema, name }, far }) => ({
