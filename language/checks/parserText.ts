@@ -61,22 +61,7 @@ const knownTSql = (text: string): string =>
         .replace(currency, "$")
         .replaceAll("||=", " +=");
 
-/** The connection allows a space before the parentheses of these functions, but the grammar doesn't. */
-const spacedFunction =
-    /\b(adddate|avg|bit_and|bit_or|bit_xor|cast|count|date_add|date_sub|extract|group_concat|max|mid|min|position|std|stddev|stddev_pop|stddev_samp|subdate|substr|substring|sum|trim|var_pop|var_samp|variance)(\s+)(?=\()/gi;
-/** What comes before a value. Anything else is a name, as in `CREATE TABLE position (id INT)`. */
-const beforeValue =
-    /(?:[(,=<>!+\-*/%&|^~]|\b(?:all|and|between|by|case|distinct|div|else|having|in|interval|like|mod|not|on|or|return|select|then|when|where))\s*$/i;
-/** In characters, including white space. */
-const longestBeforeValue = 40;
-
-/** Moves the spaces to the other side of the functions. */
-const knownMySql = (text: string): string =>
-    text.replace(spacedFunction, (written, name: string, space: string, at: number) =>
-        beforeValue.test(text.slice(Math.max(0, at - longestBeforeValue), at)) ? space + name : written,
-    );
-
-const readable: Partial<Record<EngineId, (text: string) => string>> = { oracle: listenedTo, mssql: knownTSql, mysql: knownMySql };
+const readable: Partial<Record<EngineId, (text: string) => string>> = { oracle: listenedTo, mssql: knownTSql };
 
 export function parserText(script: string, engine: EngineId, statement: Statement, closing: string): ParserText {
     const parts = consoleParts(script, engine, statement);

@@ -39,7 +39,6 @@ alter database a upgrade data directory name;
 delimiter //
 create procedure p() begin if(a=1)then select 1;elseif(a=2)then select 2;end if;while(a=1)do set a=1;end while;insert into t values (1) returning a;end//
 delimiter ;
-select count (*), sum (distinct a), date_add (a, interval 1 day), group_concat (a order by b), cast (a as char), trim (both 'x' from a) from t;
 create table position (id int);
 kill soft 5;
 show count(*) warnings;
