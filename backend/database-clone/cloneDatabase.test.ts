@@ -307,12 +307,14 @@ test.runIf(testedEngines.includes("mysql"))(
 test.runIf(testedEngines.includes("mysql"))("rights on a database of MariaDB and its routines come along", async () => {
     const source = await original("mysql", "our_rights", [
         "create procedure count_all() select 1",
+        "create procedure clean() begin prepare built from 'delete from our_rights.log'; execute built; end",
+        "create procedure clean_other() begin prepare built from 'delete from our_rights_2.log'; execute built; end",
         "create or replace user copy_reader@localhost",
         "grant select on `our\\_rights`.* to copy_reader@localhost",
         "grant execute on procedure our_rights.count_all to copy_reader@localhost",
     ]);
     const { notes } = await clone(source, "our_copy", { withRights: true });
-    expect(notes).toEqual([]);
+    expect(notes).toEqual(["The procedure clean names the database our_rights, so it may still use the original."]);
     expect((await ask(source, "show grants for copy_reader@localhost")).flat()).toEqual(
         expect.arrayContaining([
             "GRANT SELECT ON `our_copy`.* TO `copy_reader`@`localhost`",

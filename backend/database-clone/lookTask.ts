@@ -11,6 +11,7 @@ import type { Table } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
+import { namingOriginal } from "./namingOriginal.ts";
 import { isActiveEvent, pausedText } from "./pausedEvents.ts";
 import type { SeenDatabase, SeenTable } from "./requests.ts";
 
@@ -63,6 +64,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
     const sizes = await readSizes(engine, ask, tables);
     const { file = "" } = target.connection;
     const unwritten = await unwrittenObjects(engine, ask);
+    const naming = engine === "mysql" || engine === "mssql" ? await namingOriginal(engine, ask, objects) : [];
     await session.close();
     return {
         tables: tables.map(({ schema, name, foreignKeys }) => ({
@@ -74,7 +76,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
                 .filter((other) => other.schema !== schema || other.name !== name),
         })),
         missing: [...schemaDdl(engine, objects).missing, ...unwritten],
-        paused: objects.filter(isActiveEvent).map(pausedText),
+        warnings: [...objects.filter(isActiveEvent).map(pausedText), ...naming],
         ...(engine === "sqlite" && { copies: await copiesBeside(file) }),
         at: Date.now(),
     };

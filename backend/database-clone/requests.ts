@@ -32,8 +32,8 @@ export interface SeenDatabase {
     tables: SeenTable[];
     /** Objects that can't be copied, each with its reason, as sentences. */
     missing: string[];
-    /** Events that don't run in a clone, as sentences. */
-    paused: string[];
+    /** Objects that behave differently in a clone, or would use the original, as sentences. */
+    warnings: string[];
     /** For SQLite: files in the same folder that are named like copies of the database. */
     copies?: string[];
     /** When it was read, in milliseconds since 1970. */

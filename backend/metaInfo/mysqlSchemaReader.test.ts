@@ -90,7 +90,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             "create table item (id int, other int)",
             "create table other (id int)",
             "create function f(a int) returns int deterministic return a",
-            "create procedure p() begin insert into Item.other select item.other from item.item, item.other; end",
+            "create procedure p() begin insert Item.other select item.other from item.item, item . other where trim('0' from item.other) > 1; end",
             "create view v as select item.f(item.id), trim(leading '0' from item.other) from item.item join item.other o",
         ]) {
             await ask({ text });
@@ -119,7 +119,10 @@ describe.runIf(server)("the structure of a MySQL database", () => {
                 definition: expect.stringMatching(/ `f`\(`item`\.`id`\).* from `item`\.`other`\).* from \(`item` join `other` `o`\)$/),
             },
             { name: "f" },
-            { name: "p", definition: expect.stringContaining("insert into other select item.other from item, other;") },
+            {
+                name: "p",
+                definition: expect.stringContaining("insert other select item.other from item, other where trim('0' from item.other) > 1;"),
+            },
         ]);
     });
 

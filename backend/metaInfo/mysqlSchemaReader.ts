@@ -21,64 +21,9 @@ import {
     type Table,
     type View,
 } from "./schemaModel.ts";
+import { withoutDatabase } from "./withoutDatabase.ts";
 
 const quote = (name: string): string => quotedName("mysql", name);
-
-/** Texts, comments, names with the dot behind them, and everything between those. */
-const pieces =
-    /'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"\.?|--(?=\s)[^\n]*|#[^\n]*|\/\*.*?\*\/|`(?:[^`]|``)*`\.?|[\w$\u0080-\uffff]+\.?|[^'"`#/\w$\u0080-\uffff-]+|[^]/gs;
-
-/** Some servers ignore the case of names. */
-const plainName = (piece: string): string => {
-    const name = piece.replace(/\.$/, "");
-    // In some SQL modes, names are in double quotes.
-    const [, quotes, inner = ""] = /^(["`])([^]*)\1$/.exec(name) ?? [];
-    return (quotes === undefined ? name : inner.replaceAll(quotes + quotes, quotes)).toLowerCase();
-};
-
-/** Words before a dot that have a meaning of their own, even if the database has such a name. */
-const qualifiers = /^(?:old|new|global|session|local)$/;
-
-/** Words and signs in routines and triggers after which tables are listed, and those that end such a list. */
-const beginsTables = /^(?:into|from|join|update|delete|table|call)$/i;
-const endsTables = /^(?:set|where|on|select|values?|group|order|having|limit|\W*;\W*)$/i;
-
-/** For each part of a text, whether it is in a list of tables. */
-function inTables(tokens: readonly string[]): boolean[] {
-    let isInside = false;
-    return tokens.map((token, at) => {
-        // "before insert on" comes before a trigger's table.
-        const isOfTrigger = /^on$/i.test(token) && /^(?:insert|update|delete)$/i.test(tokens[at - 2] ?? "");
-        isInside = isOfTrigger || beginsTables.test(token) || (isInside && !endsTables.test(token));
-        return isInside;
-    });
-}
-
-/**
- * Removes the database's name from a text. Otherwise, databases with the same structure would have different texts, and the routines of a
- * copy would change the original. If a table, an alias or a column has that name, too, it is only removed before a function, before a table
- * and its column, or before another one of the database's `objects`. If one of the objects has it, that name could also be a column's, so
- * the rest of the text decides.
- */
-function withoutDatabase(text: string, database: string, objects: ReadonlySet<string>, isView: boolean): string {
-    const tokens = [...text.matchAll(pieces)].map(([token]) => token);
-    const own = database.toLowerCase();
-    // Digits before a dot are part of a number.
-    const isOwn = (token: string): boolean => token.endsWith(".") && !/^\d+\.$/.test(token) && plainName(token) === own;
-    const isShared = qualifiers.test(own) || tokens.some((token) => !token.endsWith(".") && plainName(token) === own);
-    // The server writes the database before all tables of a view, or before none.
-    const isFull = tokens.some((token, at) => isOwn(token) && tokens[at + 1]?.endsWith("."));
-    const areTables = !objects.has(own) ? [] : isView ? tokens.map(() => isFull) : inTables(tokens);
-    return tokens
-        .filter((token, at) => {
-            const [next = "", behind = ""] = tokens.slice(at + 1, at + 3);
-            const isOfObject = (): boolean => objects.has(plainName(next)) && (areTables[at] ?? true);
-            // In archive.shop.id, shop is a table of another database.
-            const isTableElsewhere = tokens[at - 1]?.endsWith(".");
-            return !isOwn(token) || isTableElsewhere || (isShared && !next.endsWith(".") && !behind.startsWith("(") && !isOfObject());
-        })
-        .join("");
-}
 
 const escapes: Record<string, string> = { 0: "\0", n: "\n", r: "\r", t: "\t", b: "\b", Z: "\x1a" };
 const unescaped = (text: string): string =>
@@ -137,8 +82,6 @@ class MysqlStructure {
     private readonly isMariadb: boolean;
     private readonly withDefinitions: boolean;
     private readonly database: string;
-    /** The names of all objects, in lower case. */
-    private readonly names: ReadonlySet<string>;
     private readonly objects: SchemaObject[] = [];
     /** Results that have already arrived, by their queries. */
     private readonly texts = new Map<string, Cell[][]>();
@@ -151,7 +94,6 @@ class MysqlStructure {
         this.isMariadb = isMariadb;
         this.withDefinitions = withDefinitions;
         this.database = rows.database[0]?.name ?? "";
-        this.names = new Set([...rows.tables, ...rows.routines, ...rows.triggers, ...rows.events].map(({ name }) => name.toLowerCase()));
     }
 
     async read(): Promise<SchemaObject[]> {
@@ -173,8 +115,8 @@ class MysqlStructure {
         return object;
     }
 
-    private inner(text: string, isView = false): string {
-        return withoutDatabase(text, this.database, this.names, isView);
+    private inner(text: string): string {
+        return withoutDatabase(text, this.database);
     }
 
     /** MySQL puts a backslash before each quote and each backslash of an expression. */
@@ -215,7 +157,7 @@ class MysqlStructure {
         const text = withoutDefiner(String(row[textColumns[kind]] ?? ""));
         // MySQL 8 refuses this mode, which only matters for GRANT. Older servers and MariaDB report it for most programs.
         const mode = String(row[1] ?? "").replace(/,NO_AUTO_CREATE_USER\b|^NO_AUTO_CREATE_USER(?:,|$)/, "");
-        return { text: this.inner(text, kind === "view"), mode };
+        return { text: this.inner(text), mode };
     }
 
     /** Tables, views and sequences, which the server returns in one list. */

@@ -90,7 +90,7 @@ const sumOf = (tables: readonly SeenTable[]): number => tables.reduce((sum, { by
 
 function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: SeenDatabase }): ReactNode {
     const { tables, at } = seen;
-    const missing = [...seen.missing, ...seen.paused];
+    const missing = [...seen.missing, ...seen.warnings];
     const [chosen, choose] = useState<string>();
     // The list of the server's databases shows which names are available.
     useMetaInfoStore();

@@ -13,8 +13,8 @@ function useCloneSigns(id: string, state: CloneState): TabSigns {
     const server = useConnection(serverOf(state));
     const shown = useClone(id);
     // What the page said before the start doesn't count as a failure.
-    const { missing = [], paused = [] } = seenIn(id).database ?? {};
-    const announced = new Set([...missing, ...paused]);
+    const { missing = [], warnings = [] } = seenIn(id).database ?? {};
+    const announced = new Set([...missing, ...warnings]);
     const hasFailed =
         shown
         && (shown.run.status === "failed" || differing(shown.tables).length > 0 || shown.run.notes.some((note) => !announced.has(note)));

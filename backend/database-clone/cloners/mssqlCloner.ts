@@ -1,9 +1,9 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { textInSql } from "../../../language/sqlTexts.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
+import { namingOriginal } from "../namingOriginal.ts";
 import { madeDatabase } from "../newDatabase.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
-import { usesIn, type Use } from "../../dependencies/usesIn.ts";
 import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
 import type { Column, Options, SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
@@ -104,16 +104,6 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /** Tables that have received rows. */
     const filled = new Set<string>();
-
-    /** Such objects would change the original. Only their authors know whether that is meant. */
-    async function namingOriginal(objects: readonly SchemaObject[]): Promise<string[]> {
-        const [[database] = []] = await original.ask({ text: "SELECT DB_NAME()" });
-        const isOriginal = ({ path: [named, ...rest] }: Use): boolean =>
-            rest.length === 2 && named!.toLowerCase() === String(database).toLowerCase();
-        return objects
-            .filter((object) => "definition" in object && usesIn(object.definition, "mssql").some(isOriginal))
-            .map((object) => `The ${object.kind} ${path(object)} names the database ${String(database)}, so it still uses the original.`);
-    }
 
     /** Runs all statements, even if one fails, since the last ones reset the settings. */
     async function runAll(texts: readonly string[]): Promise<StatementError | undefined> {
@@ -246,7 +236,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
         },
         async finish(objects) {
             return [
-                ...(await namingOriginal(objects)),
+                ...(await namingOriginal("mssql", original.ask, objects)),
                 ...(hasSnapshot
                     ? []
                     : ["The original doesn't allow snapshots, so rows that changed during the clone may not match each other."]),

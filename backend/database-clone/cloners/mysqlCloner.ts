@@ -4,6 +4,7 @@ import type { Column, Table } from "../../metaInfo/schemaModel.ts";
 import { valueSql } from "../../sqlValues.ts";
 import { compareSides, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { unwrittenObjects } from "../../ddl/unwrittenObjects.ts";
+import { namingOriginal } from "../namingOriginal.ts";
 import { isActiveEvent, pausedText } from "../pausedEvents.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import type { Cell, ResultColumn } from "../../sessions/engineSession.ts";
@@ -201,6 +202,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
             const versioned = objects.filter((object): object is Table => object.kind === "table" && historyColumns(object) !== undefined);
             return [
                 ...objects.filter(isActiveEvent).map(pausedText),
+                ...(await namingOriginal("mysql", original.ask, objects)),
                 ...(await unwrittenObjects("mysql", original.ask)),
                 ...(takesHistory
                     ? []
