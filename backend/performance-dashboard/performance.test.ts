@@ -15,7 +15,7 @@ import { createPerformanceWatch } from "./performanceWatch.ts";
 import { mssqlPerformance } from "./providers/mssqlPerformance.ts";
 import { mysqlPerformance } from "./providers/mysqlPerformance.ts";
 import { pgsqlPerformance } from "./providers/pgsqlPerformance.ts";
-import type { PerformanceNews } from "./requests.ts";
+import { cutMark, type PerformanceNews } from "./requests.ts";
 import { createSizeHistory } from "./sizeHistory.ts";
 
 // A server of its own, since other tests also run expensive statements.
@@ -221,8 +221,12 @@ test.runIf(mariadb)("MariaDB is read while others wait for locks, with the figur
     for (const { mend } of Object.values(guest.seen.problems!)) {
         await admin.query(mend!);
     }
+    // The server only keeps the beginning of a long statement.
+    await admin.query(`select sleep(1) from dual where ${Array.from({ length: 300 }, (_, at) => `1 = ${at}`).join(" or ")}`);
     const again = follow("mysqlGuest", mysqlPerformance);
     await expect.poll(() => again.seen.problems).toEqual({});
+    const texts = again.seen.dearest!.everSince!.statements.map(({ text }) => text);
+    expect(texts.filter((text) => text.endsWith(cutMark))).toEqual([expect.stringMatching(/^SELECT `?sleep`? /i)]);
 });
 
 const answer = (columns: string[], ...rows: (string | null)[][]): Buffer =>

@@ -23,9 +23,12 @@ export interface WatchedServer {
     mostSessions?: number;
 }
 
+/** The end of a statement's text if the server has only kept its beginning. */
+export const cutMark = " …";
+
 export interface DearStatement {
     id: string;
-    /** With a placeholder for each value. */
+    /** With a placeholder for each value. May end with `cutMark`. */
     text: string;
     /** A text that can be explained, if the server stores one. */
     sample?: string;

@@ -1,6 +1,6 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { EXECUTION_PLAN_CHANNELS, type ExecutionPlanRequests } from "../../backend/execution-plan/requests.ts";
-import type { DearStatement } from "../../backend/performance-dashboard/requests.ts";
+import { cutMark, type DearStatement } from "../../backend/performance-dashboard/requests.ts";
 import { backend } from "../backend/index.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import type { WrittenPlan } from "../plan/planDocument.ts";
@@ -21,6 +21,9 @@ async function estimate(
     { text, sample, database }: DearStatement,
     signal: AbortSignal,
 ): Promise<WrittenPlan[]> {
+    if (sample === undefined && text.endsWith(cutMark)) {
+        throw new Error("The server only keeps the beginning of long statements. Get the plan in a script, with the complete text.");
+    }
     const sql = sample ?? (engine === "mysql" ? withNumbers(text) : text);
     const session = createExplorerExecutionId();
     try {

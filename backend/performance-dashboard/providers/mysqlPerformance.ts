@@ -10,7 +10,7 @@ import {
     type Question,
     type StatementSource,
 } from "../performanceProvider.ts";
-import type { Problem, Topic } from "../requests.ts";
+import { cutMark, type Problem, type Topic } from "../requests.ts";
 
 const names = [
     "Threads_connected",
@@ -72,6 +72,16 @@ const sizes = catalogQuery(
     where table_type = 'BASE TABLE' and table_schema not in ('mysql', 'sys', 'performance_schema', 'information_schema') order by 4 desc`,
 );
 
+/**
+ * The server only keeps the beginning of long statements. What is left may still be a valid statement, so it would have a plan, but a wrong
+ * one. Each word takes two bytes of the server's limit, and a name its own length, too. A name that doesn't fit is usually shorter than this.
+ */
+const longestLeftOut = 70;
+
+const isCut = (text: string, limit: number): boolean =>
+    (text.match(/`(?:[^`]|``)*`|\S+/g) ?? []).reduce((sum, word) => sum + (word.startsWith("`") ? Buffer.byteLength(word) : 0) + 2, 0)
+    > limit - longestLeftOut;
+
 /** `hasSamples` is whether the server stores an original text next to the one without values, as MySQL does. */
 const statementSource = (since: number, hasSamples: boolean): StatementSource => ({
     since,
@@ -81,15 +91,20 @@ const statementSource = (since: number, hasSamples: boolean): StatementSource =>
         from performance_schema.events_statements_summary_by_digest order by sum_timer_wait desc limit 5000`,
     ),
     async texts(ask, ids) {
+        const sample = "if(length(query_sample_text) > @@performance_schema_max_sql_text_length - 16, '', query_sample_text)";
         const text = `
-            select concat_ws('.', digest, schema_name), digest_text, ${hasSamples ? "query_sample_text" : "''"}, schema_name
+            select concat_ws('.', digest, schema_name), digest_text, ${hasSamples ? sample : "''"}, schema_name, @@max_digest_length
             from performance_schema.events_statements_summary_by_digest where concat_ws('.', digest, schema_name) in (${ids.map(() => "?").join(", ")})`;
         const rows = await rowsOf(ask, { text, parameters: ids });
         return new Map(
-            rows.map(([id = "", text = "", sample, database]) => [
+            rows.map(([id = "", text = "", sample, database, limit]) => [
                 id,
-                // Statements that no longer fit into the server's list are counted together.
-                { text: text || "All other statements", ...(sample && { sample }), ...(database && { database }) },
+                {
+                    // Statements that no longer fit into the server's list are counted together.
+                    text: isCut(text, Number(limit)) ? `${text.trimEnd()}${cutMark}` : text || "All other statements",
+                    ...(sample && { sample }),
+                    ...(database && { database }),
+                },
             ]),
         );
     },
