@@ -186,8 +186,11 @@ test("PostgreSQL: libraries that the server already loads stay in the suggested 
 });
 
 test("PostgreSQL: a replica that has lost its primary doesn't count as up to date", async () => {
-    const { questions } = await pgsqlPerformance.learn(rowAnswer([], ["180000", "0", "0", "100", "8192", "anna", "shop", "1", "1"]), "");
-    const ask = (delay: string, alone: string) => questions.replica!.ask(rowAnswer(["delay", "alone"], [delay, alone]));
+    const questionsOf = async (isReplica: string) =>
+        (await pgsqlPerformance.learn(rowAnswer([], ["180000", "0", "0", "100", "8192", "anna", "shop", isReplica, "1"]), "")).questions;
+    const [onPrimary, onReplica] = [await questionsOf("0"), await questionsOf("1")];
+    await expect(onPrimary.replica!.ask(rowAnswer(["delay", "missed"], ["0", "1"]))).rejects.toThrow("receives no changes");
+    const ask = (delay: string, alone: string) => onReplica.replica!.ask(rowAnswer(["delay", "alone"], [delay, alone]));
     expect(await ask("0", "0")).toMatchObject({ delay: 0 });
     // It may also get its changes from an archive.
     expect(await ask("12", "1")).toMatchObject({ delay: 12 });

@@ -59,7 +59,7 @@ const activity = (seesOthers: boolean): Question => ({
 
 /**
  * An idle replica that has caught up returns no delay, which counts as zero. A replica that has lost its primary looks the same, although
- * its data gets older and older.
+ * its data gets older and older. The primary only remembers a lost replica if that has a slot.
  */
 const replica = (isReplica: boolean): Question => ({
     figures: ["replica"],
@@ -69,8 +69,15 @@ const replica = (isReplica: boolean): Question => ({
                 ? `select case when pg_last_wal_receive_lsn() = pg_last_wal_replay_lsn() then 0
                        else extract(epoch from clock_timestamp() - pg_last_xact_replay_timestamp()) end as delay,
                        (not exists (select from pg_stat_wal_receiver))::int as alone`
-                : "select max(coalesce(extract(epoch from replay_lag), 0)) as delay from pg_stat_replication where state = 'streaming'",
+                : `select max(coalesce(extract(epoch from replay_lag), 0)) as delay, exists (select from pg_replication_slots
+                       where slot_type = 'physical' and not active and restart_lsn is not null)::int as missed
+                   from pg_stat_replication where state = 'streaming'`,
         )(ask);
+        if (numbers.missed === 1) {
+            throw new Error(
+                "A replica isn't connected to this server and receives no changes. Until it is, the server's log keeps growing.",
+            );
+        }
         if (numbers.alone === 1 && numbers.delay === 0) {
             throw new Error("The replica isn't connected to its primary and receives no changes.");
         }
