@@ -58,7 +58,7 @@ async function look(
         }
     }
     if (left.length === 0) {
-        return { saved: [], unclear: added };
+        return { saved: [], unclear: added, isUnknown: true };
     }
     if (begin) {
         await session.query(begin, { signal });
@@ -83,13 +83,13 @@ export async function findOutcome(
 ): Promise<SaveOutcome> {
     // Even if there is nothing to check, the lost session may still lock the rows.
     if (!sent || (sent.left.length === 0 && sent.session === undefined)) {
-        return { saved, unclear: sent?.added ?? [] };
+        return { saved, unclear: sent?.added ?? [], isUnknown: sent !== undefined };
     }
     const session = await open();
     try {
         return await look(session, table, sent);
     } catch {
-        return { saved, unclear: sent.added };
+        return { saved, unclear: sent.added, isUnknown: true };
     } finally {
         await session.close();
     }

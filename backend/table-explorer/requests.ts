@@ -128,6 +128,8 @@ export interface SaveOutcome {
      * either.
      */
     unclear: string[];
+    /** Whether the same is true of changed and deleted rows. They can be saved again, since they are compared first. */
+    isUnknown?: boolean;
 }
 
 /** How many rows refer to a row. Undefined if counting took too long. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode } from "react";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { CellEditor } from "./cellEditor.ts";
-import { copySelection } from "./copying.ts";
+import { copySelection, isCopying } from "./copying.ts";
 import { paste } from "./editing.ts";
 import { FindBar } from "./FindBar.tsx";
 import { findNext } from "./finding.ts";
@@ -87,10 +87,22 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
             }
         });
         root.addEventListener("paste", (event) => {
-            const text = event.clipboardData?.getData("text/plain");
-            if (event.target === root && model.source.key && text !== undefined) {
+            const copied = event.clipboardData;
+            if (event.target === root && model.source.key && copied) {
                 event.preventDefault();
-                void paste(model, text);
+                const text = copied.getData("text/plain");
+                // Without text, a picture or a file would be pasted as NULL.
+                const why = isCopying()
+                    ? "the cells are still being copied. Try again once they have been copied"
+                    : text === "" && copied.files.length > 0
+                      ? "the clipboard has no text"
+                      : undefined;
+                if (why === undefined) {
+                    void paste(model, text);
+                } else {
+                    model.problem = `Nothing was pasted, because ${why}.`;
+                    model.changed(0, 0);
+                }
             }
         });
         return () => {

@@ -28,6 +28,8 @@ export class CellEditor {
     /** The cell whose value is still loading, and the keys pressed for its field in the meantime. */
     private opening: { place: Place; keys: KeyboardEvent[] } | undefined;
     private end: (keeps: boolean) => void = () => {};
+    /** The cell that Tab has moved to from a field. There, Tab continues to the next cell instead of leaving the grid. */
+    private tabbedTo: Place | undefined;
 
     public constructor(view: GridView, model: GridModel) {
         this.view = view;
@@ -89,6 +91,23 @@ export class CellEditor {
             });
             model.show(place.row, place.row + 1, [model.columns.order[place.column]!]);
         });
+    }
+
+    /** Returns whether Tab moves to another cell because the user is filling in cells one after the other. */
+    public continueWithTab(isBackwards: boolean): boolean {
+        return this.tabbedTo === this.model.selection.active && this.moveOn(isBackwards);
+    }
+
+    /** Moves to the next or previous cell, which may be in another row. Returns whether there is one. */
+    private moveOn(isBackwards: boolean): boolean {
+        const { selection, columns, rowCount } = this.model;
+        const to = selection.active.row * columns.count + selection.active.column + (isBackwards ? -1 : 1);
+        const isThere = to >= 0 && to < rowCount * columns.count;
+        if (isThere) {
+            this.model.choose({ row: Math.floor(to / columns.count), column: to % columns.count }, "cell", "new");
+        }
+        this.tabbedTo = selection.active;
+        return isThere;
     }
 
     /** Writes what has been typed so far into the changes. */
@@ -311,7 +330,7 @@ export class CellEditor {
             model.choose({ row: row + 1, column }, "cell", "new");
         } else if (event.key === "Tab") {
             this.end(true);
-            model.choose({ row, column: column + (event.shiftKey ? -1 : 1) }, "cell", "new");
+            this.moveOn(event.shiftKey);
         } else {
             return;
         }

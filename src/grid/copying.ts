@@ -40,17 +40,28 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
     return parts;
 }
 
+let running = 0;
+
+/** Whether the clipboard still has its previous content, although the user has copied something else. */
+export const isCopying = (): boolean => running > 0;
+
 async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: string) => void) => Promise<string[]>): Promise<void> {
     let given: AbortSignal | undefined;
     const { edition } = model;
-    const copied = model.work("Copying", async (signal, say) => {
-        given = signal;
-        if (edition !== model.edition) {
-            // The rows have been replaced or reordered.
-            throw new Error("Nothing was copied, because the rows had just been replaced. Select them again.");
-        }
-        return parts(signal, say);
-    });
+    running += 1;
+    const copied = model.work(
+        "Copying",
+        async (signal, say) => {
+            given = signal;
+            const read = await parts(signal, say);
+            if (edition !== model.edition) {
+                // The rows have been replaced or reordered.
+                throw new Error("Nothing was copied, because the rows had just been replaced. Select them again.");
+            }
+            return read;
+        },
+        "copies",
+    );
     const text = copied.then((parts) => new Blob(parts, { type: "text/plain" }));
     try {
         // The browser only allows clipboard access in direct response to a key or click, so it is requested now and waits for the text.
@@ -65,6 +76,8 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
                 : "Nothing was copied, because other rows were requested in the meantime.";
             model.changed(0, 0);
         }
+    } finally {
+        running -= 1;
     }
 }
 

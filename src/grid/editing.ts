@@ -166,9 +166,10 @@ function isLocked(model: GridModel, whyLocked = model.source.whyLocked): boolean
     return whyLocked !== undefined;
 }
 
+const whyNotUndone = ({ source }: GridModel): string | undefined => (source.isSaving ? "the changes are being saved" : source.whyLocked);
+
 /** Whether changes can be undone. If not, the user is told why. */
-export const mayUndo = (model: GridModel): boolean =>
-    !isLocked(model, model.source.isSaving ? "the changes are being saved" : model.source.whyLocked);
+export const mayUndo = (model: GridModel): boolean => !isLocked(model, whyNotUndone(model));
 
 /** Undoes the latest step. */
 export function undo(model: GridModel): void {
@@ -256,6 +257,8 @@ export async function paste(model: GridModel, text: string): Promise<void> {
 
 /** Marks the selected rows as deleted, or removes the mark if all of them have it. */
 export async function deleteRows(model: GridModel): Promise<void> {
+    // A save that is requested later waits for this and includes it.
+    const whyDeleted = whyNotUndone(model);
     await changeChosen(model, "Marking the selected rows", async (found, signal) => {
         const ranges = await meantRanges(model, signal, mostCells + 1);
         const { rows } = tableOf(
@@ -269,7 +272,13 @@ export async function deleteRows(model: GridModel): Promise<void> {
         );
         const numbers = rows.flatMap(({ from, to }) => Array.from({ length: to - from }, (_, at) => from + at));
         const read = await readRows(model, numbers, [], found);
-        return () => model.changes.toggleDeleted(numbers.map((row) => ({ row: read.get(row)!.name, key: read.get(row)!.key })));
+        const marked = numbers.map((row) => ({ row: read.get(row)!.name, key: read.get(row)!.key }));
+        return () => {
+            const hasOthers = marked.some(({ row }) => !model.changes.rows.get(row)?.isDeleted);
+            if (hasOthers || whyDeleted === undefined || !isLocked(model, whyDeleted)) {
+                model.changes.toggleDeleted(marked);
+            }
+        };
     });
 }
 

@@ -207,7 +207,8 @@ test("unsaved changes stay with their row when the order changes", async () => {
     await page.keyboard.type("Bonn");
     await press("Enter", "F2", "End");
     await page.keyboard.type("!");
-    await press("Tab", "Delete");
+    // While cells are being filled in, Tab also passes over the others.
+    await press("Tab", "Tab", "Shift+Tab", "Delete");
     // Opening and closing the editor leaves a NULL as it is.
     await press("Control+Home", "ArrowRight", "ArrowDown", "ArrowDown", "ArrowDown", "F2", "Enter");
     await page.keyboard.type("given up");

@@ -95,6 +95,8 @@ function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: Ce
             return shiftKey && act(() => actions.openCellMenu());
         case "F3":
             return act(() => actions.search(shiftKey));
+        case "Tab":
+            return editor.continueWithTab(shiftKey);
         case "Enter":
         case "F2":
             return act(() => (canEdit ? editor.open() : actions.toggleValue()));

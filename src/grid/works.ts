@@ -4,8 +4,11 @@ export interface Busy {
     stop: () => void;
 }
 
-/** How an operation affects the rows. "looks" leaves them unchanged, and "grows" loads more of them in the background. */
-export type Does = "looks" | "grows" | "changes" | "saves" | "arranges";
+/**
+ * How an operation affects the rows. "looks" and "copies" leave them unchanged, and "grows" loads more of them in the background. A copy means
+ * the rows that are shown at that moment.
+ */
+export type Does = "looks" | "copies" | "grows" | "changes" | "saves" | "arranges";
 
 /**
  * The operations that must end before another can begin. Changes only wait for each other. Otherwise they would replace what the user has
@@ -13,6 +16,7 @@ export type Does = "looks" | "grows" | "changes" | "saves" | "arranges";
  */
 const waitsFor: Record<Does, readonly Does[]> = {
     looks: ["changes", "saves", "arranges"],
+    copies: ["changes"],
     grows: ["changes", "saves", "arranges"],
     changes: ["changes"],
     saves: ["changes", "saves", "arranges"],
@@ -21,10 +25,11 @@ const waitsFor: Record<Does, readonly Does[]> = {
 /** The operations that a new one makes unnecessary. All others continue. */
 const replaces: Record<Does, readonly Does[]> = {
     looks: [],
+    copies: [],
     grows: ["grows"],
     changes: [],
     saves: [],
-    arranges: ["looks", "grows", "arranges"],
+    arranges: ["looks", "copies", "grows", "arranges"],
 };
 
 /** The abort reason when a newer operation replaces this one. */

@@ -225,7 +225,8 @@ async function saveOnce(tab: string, model: TableModel, send: () => TableModel["
                 }
                 if (outcome.saved.length === 0) {
                     const [why] = (error as Error).message.split(" Nothing was saved.");
-                    throw new Error(`${why!.replace(/\.?$/, ".")} Nothing was saved.`, { cause: error });
+                    const known = outcome.isUnknown ? "Save again to find out whether the changes are there." : "Nothing was saved.";
+                    throw new Error(`${why!.replace(/\.?$/, ".")} ${known}`, { cause: error });
                 }
                 return { isDone: outcome.saved.length === edits.length, isUnseen: true };
             }

@@ -212,8 +212,11 @@ test("what is changed during a save applies to the saved rows, and is saved if t
     undo(model);
     const filling = fill(model, "three");
     choose(4);
+    const copying = copySelection(model, false);
     const changing = fill(model, "six");
     expect(await saving).toBe(true);
+    await copying;
+    expect(clipboard).toBe("five");
     await Promise.all([filling, changing]);
     expect(changedNames()).toEqual([{ name: "five" }, { name: "two" }]);
     expect([...model.changes.rows].map(([name, { isNew, before }]) => [name, isNew, before.get(1)])).toEqual([
@@ -231,6 +234,8 @@ test("what is changed during a save applies to the saved rows, and is saved if t
     choose(200);
     await deleteRows(model);
     const deleting = saveChanges("tab", model);
+    await deleteRows(model);
+    expect([model.problem, model.changeOf(200)?.isDeleted]).toEqual(["Nothing can be changed now: the changes are being saved.", true]);
     await fill(model, "four");
     expect([await deleting, model.changes.rows.size]).toEqual([true, 0]);
     expect(tell).toHaveBeenCalledWith(expect.stringContaining("wasn't kept"), { failed: true });
