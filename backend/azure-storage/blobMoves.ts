@@ -57,6 +57,18 @@ async function copiesLeft(port: BlobPort, container: string, from: string, to: s
     return left;
 }
 
+/** A request is repeated if its answer gets lost, and then refused because the blob is gone. */
+async function removeSurely(port: BlobPort, container: string, { name, etag }: Blob): Promise<void> {
+    try {
+        await port.remove(container, name, etag);
+    } catch (error) {
+        const isGone = port.look(container, name, new AbortController().signal).then((blob) => blob === undefined);
+        if (!(await isGone.catch(() => false))) {
+            throw error;
+        }
+    }
+}
+
 /**
  * Renames a blob, or everything in a folder. The service can't, so each blob is copied and its copy checked. The originals are deleted only
  * when all copies exist. If one fails before that, the copies are removed. If the program was closed in between, the same move continues.
@@ -101,7 +113,7 @@ export async function moveBlobs(
             onProgress(++done);
         });
     } catch (error) {
-        await each(copies, ({ name, etag }) => port.remove(container, name, etag)).catch(() =>
+        await each(copies, (copy) => removeSurely(port, container, copy)).catch(() =>
             refuse(`${(serviceError(error) as Error).message} Everything is still in ${from}, and some copies are in ${to}.`),
         );
         throw error;
@@ -109,20 +121,13 @@ export async function moveBlobs(
 
     const kept: string[] = [];
     let reason = "";
-    await each(originals, async ({ name, etag }) => {
+    await each(originals, async (original) => {
         try {
             signal.throwIfAborted();
-            await port.remove(container, name, etag);
+            await removeSurely(port, container, original);
         } catch (error) {
-            // A request is repeated if its answer gets lost, and then refused because the blob is gone.
-            const isThere = await port.look(container, name, signal).then(
-                (blob) => blob !== undefined,
-                () => true,
-            );
-            if (isThere) {
-                kept.push(name);
-                reason ||= (serviceError(error) as Error).message;
-            }
+            kept.push(original.name);
+            reason ||= (serviceError(error) as Error).message;
         }
     });
     if (kept.length > 0) {

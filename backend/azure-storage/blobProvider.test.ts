@@ -2,6 +2,7 @@ import { AccountSASPermissions, BlobServiceClient, newPipeline, StorageSharedKey
 import { beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
+import { startStorageFaults } from "../../tools/storageFaults.ts";
 import { startStorageHistory } from "../../tools/storageHistory.ts";
 import type { BlobPort } from "./blobPort.ts";
 import { createBlobProvider } from "./blobProvider.ts";
@@ -149,6 +150,18 @@ test("a failed move changes nothing, and one that can't delete the originals rep
 
     await move("parts/", "others/", { remove: repeated });
     expect(await provider.look(container, "parts/", signal)).toBeUndefined();
+});
+
+test("a move continues if the answers to some of its requests get lost", async () => {
+    await Promise.all(Array.from({ length: 40 }, (_, at) => write(`noisy/${at}`)));
+    const faults = await startStorageFaults(emulator, 1);
+    Object.assign(faults, { share: 0.1, kinds: ["lost"] });
+    const overFaults = createBlobProvider(createSdkBlobPort(await emulatorClients(faults).blob("shopfiles")));
+    await overFaults.rename.run(container, "noisy/", "quiet/", signal, () => {});
+    expect(faults.struck.lost).toBeGreaterThan(5);
+    await faults.end();
+    expect(await provider.look(container, "noisy/", signal)).toBeUndefined();
+    expect(await pathsOf(provider.list(container, "quiet/", signal))).toHaveLength(40);
 });
 
 /**

@@ -53,10 +53,11 @@ const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobIt
 });
 
 /** Returns nothing if the blob has none: some accounts and signatures don't support tags at all. */
-export async function tagsOf(blob: BlobClient, abortSignal?: AbortSignal): Promise<Record<string, string> | undefined> {
-    const { tagCount = 0 } = await blob.getProperties({ abortSignal });
-    return tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : undefined;
-}
+export const tagsOf = async (
+    blob: BlobClient,
+    { tagCount = 0 }: Pick<BlobGetPropertiesResponse, "tagCount">,
+    abortSignal?: AbortSignal,
+): Promise<Record<string, string> | undefined> => (tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : undefined);
 
 export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
     function blobOf(container: string, name: string): BlobClient {
@@ -126,28 +127,44 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
             });
             return bytesOf(readableStreamBody!, to - from, { signal, ...taking });
         },
-        async copy(container, { name, etag, tier }, target, abortSignal) {
+        async copy(container, { name, etag }, target, abortSignal) {
             const source = blobOf(container, name);
             const copy = blobOf(container, target);
-            // Starting the copy can't be aborted, since it would then be unclear whether it has started.
-            const poller = await copy.beginCopyFromURL(source.url, {
-                conditions: { ifNoneMatch: "*" },
-                sourceConditions: { ifMatch: etag },
-                tags: await tagsOf(source, abortSignal),
-                tier,
-            });
+            const known = await source.getProperties({ abortSignal });
             try {
-                for (await poller.poll({ abortSignal }); !poller.isDone(); await poller.poll({ abortSignal })) {
+                // Starting the copy can't be aborted, since it would then be unclear whether it has started.
+                await copy.beginCopyFromURL(source.url, {
+                    conditions: { ifNoneMatch: "*" },
+                    sourceConditions: { ifMatch: etag },
+                    tags: await tagsOf(source, known, abortSignal),
+                    // Append and page blobs have no tier of their own, and the service refuses to set the usual one.
+                    tier: known.accessTierInferred ? undefined : known.accessTier,
+                });
+            } catch (error) {
+                // The request is repeated if its answer gets lost, and then refused because the copy exists.
+                const { copySource = "" } = await copy.getProperties().catch(() => ({}) as BlobGetPropertiesResponse);
+                if (pathInContainer(client.getContainerClient(container).url, copySource) !== name) {
+                    throw error;
+                }
+            }
+            let copyId: string | undefined;
+            try {
+                for (;;) {
+                    const now = await copy.getProperties({ abortSignal });
+                    copyId = now.copyId;
+                    if (now.copyStatus === "success") {
+                        return { name: target, ...plainProperties(now) };
+                    }
+                    if (now.copyStatus !== "pending") {
+                        throw new StorageRefusal(
+                            storageError("unknown", `The service didn't finish the copy of ${name}: ${now.copyStatus}.`),
+                        );
+                    }
                     await wait(interval, undefined, { signal: abortSignal });
                 }
-                const copyStatus = poller.getResult()?.copyStatus;
-                if (copyStatus !== "success") {
-                    throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy of ${name}: ${copyStatus}.`));
-                }
-                return (await port.look(container, target, abortSignal))!;
             } catch (error) {
                 // The incomplete blob is ours. It can't be deleted before the service has stopped copying.
-                await poller.cancelOperation().catch(() => {});
+                await (copyId && copy.abortCopyFromURL(copyId).catch(() => {}));
                 await copy.deleteIfExists();
                 throw error;
             }

@@ -81,7 +81,7 @@ export async function createSdkCopySource(clients: StorageClients, holder: Stora
                 ...sumIn(found),
                 isArchived: tier === "Archive" || comingTier !== undefined,
                 ...(tier !== undefined && !found.accessTierInferred && { tier }),
-                ...((found.tagCount ?? 0) > 0 && { tags: await tagsOf(blob, abortSignal) }),
+                tags: await tagsOf(blob, found, abortSignal),
             };
         },
         async addressOf(path) {

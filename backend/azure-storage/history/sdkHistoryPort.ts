@@ -113,7 +113,7 @@ export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
             ).beginCopyFromURL(source.url, {
                 conditions: present ? { ifMatch: present.etag } : { ifNoneMatch: "*" },
                 // The service doesn't copy tags by itself.
-                tags: await tagsOf(source),
+                tags: await tagsOf(source, await source.getProperties()),
                 tier: present?.tier === "Archive" ? undefined : present?.tier,
                 intervalInMs,
                 onProgress({ copyProgress = "" }) {
