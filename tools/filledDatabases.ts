@@ -35,6 +35,7 @@ export const filled: Partial<Record<EngineId, Filled>> = {
 create schema app
 create type app.mood as enum ('sad', 'ok')
 create type app.place as (x double precision, mood app.mood)
+create type app.span as range (subtype = numeric)
 create domain app.email as text check (value like '%@%')
 create sequence app.free start 100 increment -5 minvalue -1000 maxvalue 100
 select nextval('app.free') from generate_series(1, 3)

@@ -6,6 +6,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
+import { inSchemaOf } from "../schema-compare/inSchemaOf.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { cloneDatabase } from "./cloneDatabase.ts";
 import type { ChosenTable, ClonePart, NewDatabase } from "./cloneTypes.ts";
@@ -13,10 +14,15 @@ import { removeDatabase } from "./removeDatabase.ts";
 
 const byName = (one: { name: string }, other: { name: string }): number => (one.name < other.name ? -1 : 1);
 
-async function structure(target: Target): Promise<unknown> {
+async function schemaIn(target: Target): Promise<DatabaseSchema> {
     const session = await openEngineSession(target, () => {});
-    const { objects, options }: DatabaseSchema = await schemaReaders[target.connection.engine](askSession(session));
+    const schema = await schemaReaders[target.connection.engine](askSession(session));
     await session.close();
+    return schema;
+}
+
+async function structure(target: Target): Promise<unknown> {
+    const { objects, options } = await schemaIn(target);
     return {
         options,
         objects: Object.fromEntries(
@@ -301,6 +307,9 @@ test.runIf(testedEngines.includes("mysql"))(
             "Your login isn't allowed to see all triggers or routines. If there are others, they are left out.",
         ]);
         expect(await ask(target, "select status from information_schema.events where event_schema = database()")).toEqual([["DISABLED"]]);
+        // A script that makes the original like its clone must not disable them there.
+        const [schema, copied] = [await schemaIn(source), await schemaIn(target)];
+        expect(inSchemaOf(schema, copied).objects).toEqual(schema.objects);
     },
 );
 
@@ -312,6 +321,9 @@ test.runIf(testedEngines.includes("mysql"))("rights on a database of MariaDB and
         "create or replace user copy_reader@localhost",
         "grant select on `our\\_rights`.* to copy_reader@localhost",
         "grant execute on procedure our_rights.count_all to copy_reader@localhost",
+        "create or replace role copy_role",
+        "grant insert on our_rights.* to copy_role",
+        "grant execute on procedure our_rights.count_all to copy_role",
     ]);
     const { notes } = await clone(source, "our_copy", { withRights: true });
     expect(notes).toEqual(["The procedure clean names the database our_rights, so it may still use the original."]);

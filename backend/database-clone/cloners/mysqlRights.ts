@@ -20,6 +20,9 @@ const routineRights = `
 
 const name = (text: string): string => nameInSql("mysql", text);
 
+/** The catalog writes "'shop'@'%'", exactly as the statement needs it, but a role of MariaDB as "'reader'@''", which names nobody. */
+const nameOf = (grantee: Cell | undefined): string => String(grantee).replace(/@''$/, "");
+
 /**
  * Returns the statements that grant the rights on single routines. Only one table of the server lists them, which not every login may read.
  * `before` is written before the routines' names.
@@ -31,7 +34,7 @@ export async function routineGrants(ask: AskRows, before = ""): Promise<{ kind: 
         return {
             kind: String(type).toLowerCase(),
             routine: String(routine),
-            sql: `grant ${String(privileges)} on ${where} to ${String(grantee)}${isGrantable === "1" ? " with grant option" : ""}`,
+            sql: `grant ${String(privileges)} on ${where} to ${nameOf(grantee)}${isGrantable === "1" ? " with grant option" : ""}`,
         };
     });
 }
@@ -42,11 +45,10 @@ export async function mysqlRights(original: Side, inCopy: AskRows, database: str
         () => true,
         () => false,
     );
-    // The catalog writes "'shop'@'%'", exactly as the statement needs it.
     const texts = (await original.ask({ text: rights })).map(([grantee, privilege, isGrantable, table, column]) => {
         const what = column === null ? String(privilege) : `${String(privilege)} (${name(String(column))})`;
         const where = `${name(database)}.${table === null ? "*" : name(String(table))}`;
-        return `grant ${what} on ${where} to ${String(grantee)}${isGrantable === "YES" ? " with grant option" : ""}`;
+        return `grant ${what} on ${where} to ${nameOf(grantee)}${isGrantable === "YES" ? " with grant option" : ""}`;
     });
     texts.push(...(await routineGrants(original.ask, `${name(database)}.`)).map(({ sql }) => sql));
     return [
