@@ -76,8 +76,16 @@ export const oracleQueries = {
         `select ${here}, sys_context('USERENV', 'SERVICE_NAME'),
             (select max(p.version) from product_component_version p) from dual`,
     ),
-    /** All users, with a mark for those that come with Oracle. */
-    schemas: catalogQuery("name isOfOracle", "select u.username, u.oracle_maintained from all_users u order by u.username"),
+    /**
+     * The schemas of which the login sees at least one object, and its own, which comes first. Those of Oracle itself are left out. With the
+     * hint, the server stops at the first object of each schema instead of reading the rights to all objects.
+     */
+    schemas: catalogQuery(
+        "name mayOpen",
+        `select u.username, 1 from all_users u where u.username = sys_context('USERENV', 'SESSION_USER') or (u.oracle_maintained = 'N'
+            and exists (select /*+ no_unnest */ null from all_objects o where o.owner = u.username))
+        order by case u.username when sys_context('USERENV', 'SESSION_USER') then 0 else 1 end, u.username`,
+    ),
     /** Enough to show the tree. A materialized view is also listed as the table that stores its rows. */
     names: catalogQuery(
         "kind schema name status",

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Ipc } from "../../desktop/ipc.ts";
 import { engines } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
+import { startDatabase } from "../connections/savedConnection.ts";
 import type { Caller, ToolTable } from "../mcp-server/toolTable.ts";
 import type { McpServerControl } from "../mcpServerIpc.ts";
 import type { AgentAdapter } from "./agent/types.ts";
@@ -24,7 +25,12 @@ export function registerAiChatIpcHandlers(ipc: Ipc, { userData, agent, connectio
         if (!connection) {
             return "";
         }
-        const place = { id, name: connection.name, engine: engines[connection.engine].name, database: database ?? connection.database };
+        const place = {
+            id,
+            name: connection.name,
+            engine: engines[connection.engine].name,
+            database: database ?? startDatabase(connection),
+        };
         return `(The user has chosen this connection in the chat, and means it unless they name another: ${JSON.stringify(place)})`;
     }
 

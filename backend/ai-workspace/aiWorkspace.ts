@@ -6,7 +6,7 @@ import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
-import type { SavedConnection } from "../connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../connections/savedConnection.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { MetaInfoState } from "../metaInfo/requests.ts";
 import { createSavedItems } from "../savedItems.ts";
@@ -56,9 +56,9 @@ interface Surroundings {
 /** If the server takes longer than this (in milliseconds), the numbers of rows are omitted. */
 const countPatience = 30_000;
 
-const keyOf = ({ id, database: usual }: SavedConnection, database: string | undefined): string =>
+const keyOf = (connection: SavedConnection, database: string | undefined): string =>
     createHash("sha256")
-        .update(JSON.stringify([id, database ?? usual ?? ""]))
+        .update(JSON.stringify([connection.id, database ?? startDatabase(connection) ?? ""]))
         .digest("hex")
         .slice(0, 16);
 
@@ -66,6 +66,7 @@ const keyOf = ({ id, database: usual }: SavedConnection, database: string | unde
 const currentDatabase: Partial<Record<EngineId, string>> = {
     mssql: "select db_name()",
     mysql: "select ifnull(database(), '')",
+    oracle: "select sys_context('USERENV', 'CURRENT_SCHEMA') from dual",
     pgsql: "select current_database()",
 };
 
@@ -76,8 +77,8 @@ const among = (tables: readonly SeenTableName[], objects: readonly RowsObject[])
     return objects.filter(({ schema, name }) => keys.has(rowsKey(schema, name)));
 };
 
-const titleOf = ({ name, engine, database: usual }: SavedConnection, database: string | undefined): string =>
-    `${name} (${[database ?? usual, engines[engine].name].filter(Boolean).join(", ")})`;
+const titleOf = (connection: SavedConnection, database: string | undefined): string =>
+    `${connection.name} (${[database ?? startDatabase(connection), engines[connection.engine].name].filter(Boolean).join(", ")})`;
 
 /** Renames files from an earlier start, when the connection may have had another name. */
 async function renameFiles(folder: string, title: string): Promise<void> {
@@ -238,12 +239,13 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
     }
 
     /** The caller may name the database that is the connection's default. */
-    async function nameOf({ id, engine, database: usual }: SavedConnection, database: string | undefined): Promise<string> {
-        const question = currentDatabase[engine];
-        if (database || usual || question === undefined) {
-            return database || usual || "";
+    async function nameOf(connection: SavedConnection, database: string | undefined): Promise<string> {
+        const known = database || startDatabase(connection);
+        const question = currentDatabase[connection.engine];
+        if (known || question === undefined) {
+            return known ?? "";
         }
-        const session = await open(id);
+        const session = await open(connection.id);
         try {
             const [[name] = []] = await session.rows(question);
             return String(name);

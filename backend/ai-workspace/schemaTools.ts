@@ -23,7 +23,10 @@ const tablesAtOnce = 100;
 
 export const placeInput = {
     connection: z.string().describe("The connection's id, from list_connections"),
-    database: z.string().optional().describe("Another database on the same server, if not the connection's own"),
+    database: z
+        .string()
+        .optional()
+        .describe("Another database on the same server, or another schema in Oracle, if not the connection's own"),
 };
 const tableInput = {
     ...placeInput,

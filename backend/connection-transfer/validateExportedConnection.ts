@@ -150,6 +150,7 @@ const readers = {
     user: text,
     hasPassword: yesOrNo,
     database: text,
+    schema: text,
     file: text,
     tls: fitting(/^(verify|encrypt|off)$/, "verify, encrypt or off"),
     authorities: certificates,

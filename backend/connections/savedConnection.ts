@@ -29,6 +29,8 @@ export interface SavedConnection {
     hasPassword?: boolean;
     /** The initial database of a session; for Oracle, the service name. */
     database?: string;
+    /** For Oracle: the schema in which sessions start, instead of the login's own. */
+    schema?: string;
     /** The path of a SQLite database. */
     file?: string;
     /** "verify", the default, checks the server's identity. "encrypt" accepts any certificate, and "off" sends everything unencrypted. */
@@ -72,17 +74,32 @@ export function tunnelServers(tunnel: SshTunnel | undefined): SshTunnel[] {
     return servers;
 }
 
-/** Identifies the database that a connection leads to, regardless of the user. */
-export const placeOf = ({ engine, host, port, database, file, tunnel }: SavedConnection): string =>
-    JSON.stringify([engine, host, port, database, file, tunnelServers(tunnel).map(({ host, port }) => [host, port])]);
-
 /**
- * The settings that an open session keeps when its connection is edited: the server, the login and whether it may write. The database is
- * only included for Oracle, whose sessions can't switch to another one.
+ * The setting with the database in which sessions start. An Oracle connection leads to a single database, whose schemas are used like the
+ * databases of other servers: wherever a place has a `database`, that is the schema.
  */
+export const startSetting = (engine: EngineId): "database" | "schema" => (engine === "oracle" ? "schema" : "database");
+
+/** The database in which the connection's sessions start. Undefined if the server chooses it. */
+export const startDatabase = (connection: Pick<SavedConnection, "engine" | "database" | "schema">): string | undefined =>
+    connection[startSetting(connection.engine)];
+
+/** Identifies the database that a connection leads to, regardless of the user. */
+export const placeOf = ({ engine, host, port, database, schema, file, tunnel }: SavedConnection): string =>
+    JSON.stringify([
+        engine,
+        host,
+        port,
+        database,
+        file,
+        tunnelServers(tunnel).map(({ host, port }) => [host, port]),
+        ...(schema ? [schema] : []),
+    ]);
+
+/** The settings that an open session keeps when its connection is edited: the server, the login and whether it may write. */
 export const termsOf = (connection: SavedConnection): string =>
     JSON.stringify([
-        placeOf(connection.engine === "oracle" ? connection : { ...connection, database: undefined }),
+        placeOf({ ...connection, [startSetting(connection.engine)]: undefined }),
         connection.user,
         connection.readOnly ?? false,
     ]);

@@ -9,7 +9,8 @@ const questions: Record<EngineId, string> = {
     mysql: `select null, event_object_table, trigger_name from information_schema.triggers where event_object_schema = database() order by 3`,
     mssql: `select object_schema_name(parent_id), object_name(parent_id), name from sys.triggers
         where is_disabled = 0 and parent_class = 1 order by 3`,
-    oracle: "select null, table_name, trigger_name from user_triggers where status = 'ENABLED' and table_name is not null order by 3",
+    oracle: `select null, table_name, trigger_name from all_triggers
+        where table_owner = sys_context('USERENV', 'CURRENT_SCHEMA') and status = 'ENABLED' and table_name is not null order by 3`,
     sqlite: "select null, tbl_name, name from sqlite_schema where type = 'trigger' order by 3",
 };
 

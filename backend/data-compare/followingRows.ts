@@ -14,8 +14,10 @@ const questions: Record<EngineId, string> = {
         where unique_constraint_schema = database() and delete_rule in ('CASCADE', 'SET NULL', 'SET DEFAULT')`,
     mssql: `select distinct object_schema_name(referenced_object_id), object_name(referenced_object_id), object_name(parent_object_id),
         delete_referential_action_desc from sys.foreign_keys where delete_referential_action > 0`,
-    oracle: `select distinct null, k.table_name, f.table_name, f.delete_rule from user_constraints f
-        join user_constraints k on k.constraint_name = f.r_constraint_name where f.constraint_type = 'R' and f.delete_rule <> 'NO ACTION'`,
+    oracle: `select distinct null, k.table_name, f.table_name, f.delete_rule from all_constraints f
+        join all_constraints k on k.owner = f.r_owner and k.constraint_name = f.r_constraint_name
+        where f.owner = sys_context('USERENV', 'CURRENT_SCHEMA') and k.owner = sys_context('USERENV', 'CURRENT_SCHEMA')
+            and f.constraint_type = 'R' and f.delete_rule <> 'NO ACTION'`,
     sqlite: `select distinct null, f."table", t.name, f.on_delete from sqlite_schema t join pragma_foreign_key_list(t.name) f
         where t.type = 'table' and f.on_delete in ('CASCADE', 'SET NULL', 'SET DEFAULT')`,
 };

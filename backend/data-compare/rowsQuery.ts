@@ -39,9 +39,9 @@ export const neverNull: Partial<Record<EngineId, (table: { schema: string; name:
         text: "select attname from pg_attribute where attrelid = $1::regclass and attnotnull",
         parameters: [pathInSql("pgsql", schema, name)],
     }),
-    oracle: ({ name }) => ({
-        text: "select column_name from user_tab_columns where table_name = :1 and nullable = 'N'",
-        parameters: [name],
+    oracle: ({ schema, name }) => ({
+        text: "select column_name from all_tab_columns where owner = :1 and table_name = :2 and nullable = 'N'",
+        parameters: [schema, name],
     }),
 };
 

@@ -29,7 +29,9 @@ async function mssqlUnseenKinds(ask: AskRows): Promise<readonly ObjectKind[]> {
 const oracleRights: readonly (readonly [right: string, kinds: readonly ObjectKind[]])[] = [
     ["SELECT ANY TABLE", relations],
     ["SELECT ANY SEQUENCE", ["sequence"]],
-    ["EXECUTE ANY PROCEDURE", ["function", "procedure", "package"]],
+    ["EXECUTE ANY PROCEDURE", ["function", "procedure"]],
+    // Those who may only run a package can't read its body.
+    ["DEBUG ANY PROCEDURE", ["package"]],
     ["EXECUTE ANY TYPE", ["type"]],
     ["CREATE ANY TRIGGER", ["trigger"]],
 ];

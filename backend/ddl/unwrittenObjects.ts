@@ -4,15 +4,18 @@ import { mysqlUnseen } from "./mysqlUnseen.ts";
 import { pgsqlUnwritten } from "./pgsqlUnwritten.ts";
 import { unseenKinds } from "./unseenKinds.ts";
 
-async function mssqlUnseen(ask: AskRows): Promise<string[]> {
-    const hidden = await unseenKinds("mssql", ask);
-    return hidden.length > 0 ? ["Your login can only see objects on which it has rights. All others are left out."] : [];
-}
+const unseenIn =
+    (engine: EngineId) =>
+    async (ask: AskRows): Promise<string[]> => {
+        const hidden = await unseenKinds(engine, ask);
+        return hidden.length > 0 ? ["Your login can only see objects on which it has rights. All others are left out."] : [];
+    };
 
 const finders: Partial<Record<EngineId, (ask: AskRows) => Promise<string[]>>> = {
     pgsql: pgsqlUnwritten,
     mysql: mysqlUnseen,
-    mssql: mssqlUnseen,
+    mssql: unseenIn("mssql"),
+    oracle: unseenIn("oracle"),
 };
 
 /** Describes the objects of the current database that aren't part of its structure as Pelquin reads it, as sentences. */

@@ -1,6 +1,7 @@
 import { basename, dirname } from "node:path";
 import { z } from "zod";
 import { placeInput } from "../ai-workspace/schemaTools.ts";
+import { startDatabase } from "../connections/savedConnection.ts";
 import { connectionBy } from "../mcp-server/connectionTools.ts";
 import { createAreaClient, type Areas } from "../areaClient.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
@@ -72,7 +73,7 @@ Returns how many files there are, what couldn't be written, and which older file
             const path = blueprintPath(given);
             const rows = withRows.map(({ schema, name }) => (schema === "" ? name : `${schema}.${name}`));
             const change = {
-                title: `Let the assistant write a blueprint of ${database ? asName(database) : (connection.database ?? connection.name)}?`,
+                title: `Let the assistant write a blueprint of ${database ? asName(database) : (startDatabase(connection) ?? connection.name)}?`,
                 where: `${connection.name} is only read from. This will be written:`,
                 button: "Write it",
                 shown: [

@@ -4,7 +4,7 @@ import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 import type { ChangedTable, QueryCode } from "../../language/statementIntent.ts";
-import { tunnelServers, type SavedConnection, type Target } from "../connections/savedConnection.ts";
+import { startDatabase, tunnelServers, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import { counted } from "../counted.ts";
 import { withoutValues } from "../mcp-audit/withoutValues.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -369,7 +369,8 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
             const saved = await targetOf(at.connection);
             const target = placedIn(saved, at.database);
             const place = { ...placeOf(target), target: leadsTo(saved.connection) };
-            const { name, engine, database } = target.connection;
+            const { name, engine } = target.connection;
+            const database = startDatabase(target.connection);
             const signal = withTimeLimit(call.signal, limits.seconds * 1000);
             if (!place.assistant) {
                 return gate.read(place, call, { text, database }, () => Promise.reject(new Error("It isn't open.")));

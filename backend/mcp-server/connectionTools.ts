@@ -1,6 +1,6 @@
 import { engines } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
-import type { SavedConnection } from "../connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../connections/savedConnection.ts";
 import type { ToolTable } from "./toolTable.ts";
 
 /** Returns the connection with the id that a tool was given. */
@@ -22,13 +22,13 @@ Returns the id of each one, which other tools require, its name, its engine, and
         reads: true,
         async run() {
             const open = (await connections.state()).connections.filter(({ assistant }) => assistant !== undefined);
-            const data = open.map(({ id, name, engine, database, assistant, readOnly, production }) => ({
-                id,
-                name,
-                engine: engines[engine].name,
-                database: database ?? null,
-                mayAskForChanges: assistant === "ask" && !readOnly,
-                isProduction: production ?? false,
+            const data = open.map((connection) => ({
+                id: connection.id,
+                name: connection.name,
+                engine: engines[connection.engine].name,
+                database: startDatabase(connection) ?? null,
+                mayAskForChanges: connection.assistant === "ask" && !connection.readOnly,
+                isProduction: connection.production ?? false,
             }));
             const lines = data.map(
                 ({ id, name, engine, mayAskForChanges }) =>

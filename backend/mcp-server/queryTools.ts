@@ -42,7 +42,10 @@ export function registerQueryTools(tools: ToolTable, { connections, queries }: S
 Returns the first rows with their columns, and how many rows were changed. ${dataNotice}`,
         input: {
             connection: z.string().describe("The connection's id, from list_connections"),
-            database: z.string().optional().describe("Another database on the same server, if not the connection's own"),
+            database: z
+                .string()
+                .optional()
+                .describe("Another database on the same server, or another schema in Oracle, if not the connection's own"),
             sql: z.string().min(1).describe("In the dialect of the connection's engine"),
             rows: z.number().int().min(1).max(mostRows).default(usualRows).describe("How many rows at most"),
             seconds: z.number().int().min(1).max(600).default(30).describe("How long it may take"),

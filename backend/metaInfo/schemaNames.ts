@@ -7,10 +7,11 @@ import { pgsqlQueries } from "../pgsqlQueries.ts";
 import { sqliteQueries } from "../sqliteQueries.ts";
 import type { ObjectKind, ObjectName } from "./schemaModel.ts";
 
-/** For engines whose connections can start in any of several databases. */
+/** For engines whose connections can start in any of several databases, or schemas in Oracle. */
 export const databaseQueries: Partial<Record<EngineId, CatalogQuery<"name" | "mayOpen">>> = {
     mssql: mssqlQueries.databases,
     mysql: mysqlQueries.databases,
+    oracle: oracleQueries.schemas,
     pgsql: pgsqlQueries.databases,
 };
 

@@ -153,7 +153,8 @@ export async function runDebugged(
         void send(progress);
     };
     tell({});
-    const lease = buildLease(await open(start.connection, undefined, cancelled));
+    // Names in the call that have no schema mean the program's own.
+    const lease = buildLease(await open(start.connection, start.unit.owner, cancelled));
     const { session } = lease;
     const over = new AbortController();
     const signal = AbortSignal.any([cancelled, over.signal]);

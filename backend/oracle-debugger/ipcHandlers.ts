@@ -1,6 +1,7 @@
 import type { Ipc } from "../../desktop/ipc.ts";
 import { askCatalog, type AskRows } from "../catalogQuery.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
 import type { DebuggedProgram } from "./debuggedProgram.ts";
 import { runDebugged, type DebugSurroundings } from "./debugRun.ts";
 import type { OracleDebuggerRequests } from "./ipcTypes.ts";
@@ -24,10 +25,14 @@ export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surr
     const runs = new Map<string, Run>();
 
     // An edited connection may lead to another database.
-    const ask = async <Answer>(connection: string, question: (ask: AskRows) => Promise<Answer>): Promise<Answer> =>
+    const ask = async <Answer>(
+        connection: string,
+        database: string | undefined,
+        question: (ask: AskRows) => Promise<Answer>,
+    ): Promise<Answer> =>
         sessions.within(
-            JSON.stringify((await surroundings.targetOf(connection)).connection),
-            () => surroundings.open(connection),
+            JSON.stringify(inDatabase(await surroundings.targetOf(connection), database).connection),
+            () => surroundings.open(connection, database),
             (session) => question((statement) => session.rows(statement, { signal: AbortSignal.timeout(patience) })),
         );
     function programOf(run: string): DebuggedProgram {
@@ -39,8 +44,8 @@ export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surr
     }
 
     ipc.handle<OracleDebuggerRequests>(ORACLE_DEBUGGER_CHANNELS, {
-        units: (connection) => ask(connection, (rows) => askCatalog(rows, unitQueries.units)),
-        source: (connection, unit) => ask(connection, (rows) => readUnitSource(rows, unit)),
+        units: (connection, database) => ask(connection, database, (rows) => askCatalog(rows, unitQueries.units)),
+        source: (connection, unit) => ask(connection, unit.owner, (rows) => readUnitSource(rows, unit)),
         debug: {
             async lasting(call, run, start) {
                 const own: Run = {};

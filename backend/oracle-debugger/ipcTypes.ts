@@ -17,8 +17,8 @@ export type DebugEnd =
  * (`DebugProgress.stops`). Requests with the number of an earlier stop are refused, since the places of variables are no longer valid.
  */
 export interface OracleDebuggerRequests {
-    /** The programs in the login's own schema that can be called. */
-    units: (connection: string) => UnitName[];
+    /** The programs in a schema that can be called. */
+    units: (connection: string, database?: string) => UnitName[];
     source: (connection: string, unit: UnitName) => UnitSource;
     /**
      * Debugs until the program has ended. Cancelling the request or closing the window stops the program. Its changes are rolled back

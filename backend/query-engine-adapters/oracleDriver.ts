@@ -327,10 +327,13 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         () => true,
         () => false,
     );
-    const { rows } = await connection.execute<string[]>("select sys_context('USERENV', 'SID') from dual");
+    const { rows } = await connection.execute<string[]>(
+        "select sys_context('USERENV', 'SID'), sys_context('USERENV', 'CURRENT_SCHEMA') from dual",
+    );
+    const [number = "", initialSchema] = rows?.[0] ?? [];
     const port: OraclePort = {
         version: connection.oracleServerVersionString,
-        number: rows?.[0]?.[0] ?? "",
+        number,
         async execute(text, parameters = []): Promise<OracleAnswer> {
             // From a list, the driver takes the values in the order of the places in the text, whatever their numbers.
             const byNumber = Object.fromEntries(parameters.map((value, at) => [String(at + 1), value]));
@@ -379,7 +382,8 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
             return lines;
         },
         inTransaction: () => connection.transactionInProgress === true,
-        schema: () => connection.currentSchema || undefined,
+        // The server reports the schema when a statement has changed it.
+        schema: () => connection.currentSchema || initialSchema,
         ping: () => connection.ping(),
         interrupt: () => connection.break(),
         close: () => connection.close(),

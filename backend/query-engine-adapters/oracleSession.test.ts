@@ -12,10 +12,12 @@ import { certifiedName, hasOpenssl, makeCertificate } from "../../tools/certific
 import { recordRun } from "../../tools/recordRun.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { Cell } from "../sessions/engineSession.ts";
+import { openSession } from "../sessions/openEngineSession.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
 import { Lifeline } from "./lifeline.ts";
 import { connectOracle } from "./oracleDriver.ts";
 import type { OracleAnswer, OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
-import { createOracleSession } from "./oracleSession.ts";
+import { createOracleSession, type OracleSession } from "./oracleSession.ts";
 import { daysText, jsonText, oracleNumberText, yearsText } from "./oracleValues.ts";
 
 const ends: (() => unknown)[] = [];
@@ -114,6 +116,28 @@ function sessionOf(answers: (text: string, parameters?: unknown[]) => Partial<Or
         new Lifeline((why) => expect.fail(why)),
     );
 }
+
+test("a session starts in the chosen schema, and says so if there is none of that name", async () => {
+    const target = { connection: { id: "a", engine: "oracle", name: "A", user: "hr", database: "SHOP" }, secrets: {} } as const;
+    const run: string[] = [];
+    let closed = 0;
+    const open = async (): Promise<OracleSession> =>
+        sessionOf(
+            (text) => {
+                run.push(text);
+                if (!text.endsWith('"APP"')) {
+                    throw failure("ORA-01435", "user does not exist");
+                }
+                return {};
+            },
+            { close: async () => void closed++ },
+        );
+    await openSession(open, inDatabase(target, "APP"), () => {});
+    await openSession(open, target, () => {});
+    expect([run, closed]).toEqual([['alter session set current_schema = "APP"'], 0]);
+    await expect(openSession(open, inDatabase(target, 'O"'), () => {})).rejects.toThrow('The server has no schema "O"".');
+    expect([run[1], closed]).toEqual(['alter session set current_schema = "O"""', 1]);
+});
 
 test("results, output and errors arrive in order, and errors have a position", async () => {
     const program = "create or replace procedure hr.pay is\nbegin\n  nope;\nend;";

@@ -10,6 +10,7 @@ import { planChanges } from "./changePlan.ts";
 import { normalizeCompareOptions } from "./compareOptions.ts";
 import { inSchemaOf } from "./inSchemaOf.ts";
 import { compareSchemas } from "./schemaComparison.ts";
+import { readSchema } from "./schemaReading.ts";
 
 const column = (name: string, type: string): Column => ({
     name,
@@ -149,4 +150,23 @@ test("the schemas of two Oracle logins can be equal, although their names differ
     // The trigger has no text.
     expect(await statesWith(inSchemaOf(target, hr))).toEqual(["equal", "unseen"]);
     expect(inSchemaOf({ ...target, objects: [] }, hr).objects).toEqual(target.objects);
+});
+
+test("what an Oracle login can't see in another schema isn't taken for missing, and a package isn't compared without its body", async () => {
+    const target = await exampleOf("HR");
+    const statesWith = async (...rights: string[]): Promise<string[]> => {
+        const { schema } = await readSchema(
+            "oracle",
+            async (statement) =>
+                statement.text.includes("session_privs")
+                    ? ["other", ...rights].map((right) => [right])
+                    : (await exampleOracleCatalog(statement)).filter((row) => !row.includes("PACKAGE BODY")),
+            () => {},
+        );
+        const source = { ...schema, objects: schema.objects.filter(({ kind }) => kind !== "table") };
+        const { objects } = await compareSchemas("oracle", { schema: target }, { schema: source }, normalizeCompareOptions());
+        return objects.filter(({ name }) => name === "EMPLOYEES" || name === "EMP_PKG").map(({ state }) => state);
+    };
+    expect(await statesWith()).toEqual(["unseen", "unseen"]);
+    expect(await statesWith("SELECT ANY TABLE", "DEBUG ANY PROCEDURE")).toEqual(["extra", "different"]);
 });

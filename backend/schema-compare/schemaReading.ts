@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import type { AskRows, CatalogQuery } from "../catalogQuery.ts";
 import { unseenKinds } from "../ddl/unseenKinds.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
-import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
+import type { DatabaseSchema, SchemaObject } from "../metaInfo/schemaModel.ts";
 import { mssqlBulkTableQueries, mssqlQueries, mssqlWithSystemSchemas } from "../mssqlQueries.ts";
 import { mysqlQueries } from "../mysqlQueries.ts";
 import { oracleQueries } from "../oracleQueries.ts";
@@ -68,6 +68,10 @@ const withSystemSchemas: Partial<Record<EngineId, (text: string) => string>> = {
     pgsql: pgsqlWithSystemSchemas,
 };
 
+/** A package whose body may be hidden has no text, so that it isn't compared by its specification alone. */
+const withoutPartOfPackage = (object: SchemaObject): SchemaObject =>
+    object.kind === "package" && !/^create or replace package body\b/im.test(object.definition) ? { ...object, definition: "" } : object;
+
 /** Reads a database's structure, and reports each part as it begins. */
 export async function readSchema(
     engine: EngineId,
@@ -108,5 +112,6 @@ export async function readSchema(
     const hidesRules = engine === "mysql" && counts.get("foreignKeys") !== 0 && counts.get("references") === 0;
     const hidden = await unseenKinds(engine, ask);
     const unseen = { ...(hidesRules && { [unseenRules]: "" }), ...(hidden.length > 0 && { [unseenObjects]: hidden.join(",") }) };
-    return { schema: { ...schema, options: { ...schema.options, ...unseen } }, timings };
+    const objects = engine === "oracle" && hidden.includes("package") ? schema.objects.map(withoutPartOfPackage) : schema.objects;
+    return { schema: { ...schema, objects, options: { ...schema.options, ...unseen } }, timings };
 }

@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { quotedName } from "../../language/sqlNames.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import { ConnectError } from "../network/connectError.ts";
 import type { EngineSession, OpenSession } from "./engineSession.ts";
@@ -11,18 +12,27 @@ const setTimeZone: Partial<Record<EngineId, (zone: string) => string>> = {
     oracle: (zone) => `alter session set time_zone = '${zone}'`,
 };
 
-async function apply(session: EngineSession, { engine, timeZone }: SavedConnection): Promise<void> {
-    const set = setTimeZone[engine];
-    if (!set || !timeZone) {
-        return;
-    }
-    // Allows "Europe/Berlin", "+02:00" and "America/Argentina/Buenos_Aires", but no character that could end the SQL string.
-    const isZone = /^[\w/+: -]{1,64}$/.test(timeZone);
+async function apply(session: EngineSession, { engine, timeZone, schema }: SavedConnection): Promise<void> {
     const sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
-    if (!isZone || !(await session.run({ text: set(timeZone) }, sink))) {
-        await session.close();
-        throw new ConnectError(
-            "database",
+    async function set(text: string | undefined, what: string, advice: string): Promise<void> {
+        if (text === undefined || !(await session.run({ text }, sink))) {
+            await session.close();
+            throw new ConnectError("database", what, advice);
+        }
+    }
+    if (engine === "oracle" && schema) {
+        await set(
+            `alter session set current_schema = ${quotedName("oracle", schema)}`,
+            `The server has no schema "${schema}".`,
+            "Choose another schema, or leave the field in the connection's settings empty to use the user's own.",
+        );
+    }
+    const zoneText = setTimeZone[engine];
+    if (zoneText && timeZone) {
+        // Allows "Europe/Berlin", "+02:00" and "America/Argentina/Buenos_Aires", but no character that could end the SQL string.
+        const isZone = /^[\w/+: -]{1,64}$/.test(timeZone);
+        await set(
+            isZone ? zoneText(timeZone) : undefined,
             `The server doesn't know the time zone "${timeZone}".`,
             "In the connection's settings, enter an offset such as +02:00, or leave the field empty to use the server's time zone.",
         );

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
-import { termsOf, type Target } from "../connections/savedConnection.ts";
+import { startSetting, termsOf, type Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { whatIsLost } from "./lostSession.ts";
@@ -54,7 +54,7 @@ interface Explaining {
 
 /** The same server with another database. */
 export const inDatabase = (target: Target, database: string | undefined): Target =>
-    database ? { ...target, connection: { ...target.connection, database } } : target;
+    database ? { ...target, connection: { ...target.connection, [startSetting(target.connection.engine)]: database } } : target;
 
 let runs = 0;
 

@@ -1,4 +1,4 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { MenuItem } from "../pieces/menus.tsx";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { SeenPlace } from "./seenSchemas.ts";
@@ -29,6 +29,6 @@ export const seenSchemaEntry = (connection: SavedConnection, database: string | 
     run: () =>
         openSeenSchema(
             { connection: connection.id, ...(database !== undefined && { database }) },
-            database ?? connection.database ?? connection.name,
+            database ?? startDatabase(connection) ?? connection.name,
         ),
 });

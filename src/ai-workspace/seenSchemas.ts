@@ -5,6 +5,7 @@ import {
     type SeenSchema,
     type SeenTableName,
 } from "../../backend/ai-workspace/requests.ts";
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { backend } from "../backend/index.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
@@ -45,7 +46,10 @@ function follow(): void {
 }
 
 /** Returns the name of the database, even if it is the connection's default one. */
-const nameOf = ({ connection, database }: SeenPlace): string => database ?? connectionOf(connection)?.database ?? "";
+function nameOf({ connection: id, database }: SeenPlace): string {
+    const connection = connectionOf(id);
+    return database ?? (connection && startDatabase(connection)) ?? "";
+}
 
 const isOf = (schema: SeenSchema, place: SeenPlace | undefined): boolean =>
     schema.connection === place?.connection && nameOf(schema) === nameOf(place);

@@ -240,6 +240,15 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                 onValue={(password) => changeSecrets({ ...secrets, password })}
                                 whyNoKeyring={whyNoKeyring}
                             />
+                            {engine === "oracle" && (
+                                <TextRow
+                                    label="Schema"
+                                    value={draft.schema}
+                                    placeholder="The user's own"
+                                    hint="Where scripts start"
+                                    onValue={(schema) => change({ schema: schema.toUpperCase() || undefined })}
+                                />
+                            )}
                         </>
                     )}
                     <TextRow

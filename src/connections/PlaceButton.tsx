@@ -1,4 +1,5 @@
 import { useEffect, type ReactNode } from "react";
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { listDatabases } from "../metaInfo/metaInfoStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
@@ -34,6 +35,7 @@ interface Props {
 export function PlaceButton({ place, hint, choose, writes, engine, serversOf, more, instead, disabled }: Props): ReactNode {
     const connection = useConnection(place?.connection);
     const id = connection?.id;
+    const database = connection && (place!.database ?? startDatabase(connection));
     useEffect(() => {
         if (id !== undefined) {
             void listDatabases(id);
@@ -51,9 +53,7 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
                     run: () => choose({ connection: other.id }),
                 })),
             ...(connection && !serversOf
-                ? databaseEntries(connection, place!.database ?? connection.database, (database) =>
-                      choose({ connection: connection.id, database }),
-                  )
+                ? databaseEntries(connection, database, (chosen) => choose({ connection: connection.id, database: chosen }))
                 : []),
             ...(more?.() ?? []),
         ];
@@ -66,9 +66,7 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
                         <>
                             <EngineSign engine={connection.engine} />
                             <span>{connection.name}</span>
-                            {!serversOf && (place!.database ?? connection.database) && (
-                                <small>{place!.database ?? connection.database}</small>
-                            )}
+                            {!serversOf && database && <small>{database}</small>}
                         </>
                     ) : (
                         (instead ?? <span>Choose a connection</span>)

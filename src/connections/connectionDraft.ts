@@ -34,7 +34,7 @@ export const isComplete = ({ engine, file }: ConnectionDraft): boolean => engine
 
 /** Returns the connection to save or test, without settings of other engines and empty values. */
 export function completed(draft: ConnectionDraft): SavedConnection {
-    const { id, engine, file, production, readOnly, assistant, host, ...server } = draft;
+    const { id, engine, file, production, readOnly, assistant, host, schema, ...server } = draft;
     const values = {
         id,
         engine,
@@ -45,6 +45,7 @@ export function completed(draft: ConnectionDraft): SavedConnection {
         ...(engine === "sqlite"
             ? { file: file?.trim() }
             : { ...server, host: host?.trim() || "localhost", tls: tlsOf(draft), name: nameOf(draft) }),
+        ...(engine === "oracle" && { schema: schema?.trim() }),
     };
     return Object.fromEntries(
         Object.entries(values).filter(([, value]) => value !== undefined && value !== ""),
@@ -80,7 +81,7 @@ export function withAddress(
     const changed = {
         ...draft,
         port: undefined,
-        ...(isOtherServer && { tls: undefined, serverName: undefined }),
+        ...(isOtherServer && { tls: undefined, serverName: undefined, schema: undefined }),
         ...address.connection,
     };
     const isElsewhere = isOtherServer || changed.port !== draft.port;

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import { encodings, type Encoding } from "../../backend/data-import/encodingNames.ts";
 import type { FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { ImportRun } from "../../backend/data-import/requests.ts";
@@ -145,7 +146,7 @@ export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): R
                     <span>{nameOfPath(plan.file)}</span>
                 </span>
                 <span className="muted">into</span>
-                {connection && <ConnectionLabel connection={connection} database={place.database ?? connection.database} />}
+                {connection && <ConnectionLabel connection={connection} database={place.database ?? startDatabase(connection)} />}
                 <b>{place.table}</b>
             </div>
             <Standing run={run} />

@@ -1,4 +1,4 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import type { MenuItem } from "../pieces/menus.tsx";
@@ -14,7 +14,7 @@ export function newBlueprint(place: DatabasePlace | undefined): void {
     };
     const tab = openTab("blueprint", "Blueprint", state);
     if (connection) {
-        setTabSubject(tab, database ?? connection.database ?? connection.name);
+        setTabSubject(tab, database ?? startDatabase(connection) ?? connection.name);
     }
 }
 

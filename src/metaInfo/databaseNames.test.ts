@@ -35,6 +35,7 @@ const databases: Partial<Record<EngineId, Record<string, SchemaObject[]>>> = {
             "sales.products: product",
         ].map(table),
     },
+    oracle: { shop: ["SHOP.ORDERS: ORDER_ID", "SHOP.ITEMS: ITEM"].map(table), hr: ["HR.STAFF: SALARY"].map(table) },
     mysql: { shop: ["orders: order_id"].map(table), hr: ["staff: salary", "orders: hr_order"].map(table) },
 };
 
@@ -80,6 +81,9 @@ test.each<[EngineId, string, string[]]>([
     // The query doesn't name its table yet.
     ["pgsql", "select pric‸", ["price"]],
     ["pgsql", "select a.* from app.settings a join public.settings p on p.‸", ["name"]],
+    ["oracle", "select * from O‸", ["ORDERS"]],
+    ["oracle", "select * from hr.‸", ["STAFF"]],
+    ["oracle", "select * from hr.staff s join orders o on s.‸", ["SALARY"]],
     ["mysql", "select * from h‸", ["hr"]],
     ["mysql", "select * from hr.‸", ["staff", "orders"]],
     ["mysql", "select * from hr.orders o join shop.orders s on o.‸", ["hr_order"]],

@@ -1,6 +1,7 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { Column, ObjectName, SchemaObject, Table, View } from "../../backend/metaInfo/schemaModel.ts";
 import type { Completion, Offer } from "../../language/parseClient.ts";
+import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
@@ -23,8 +24,11 @@ interface ScriptPlace extends DatabasePlace {
     isConnected: boolean;
 }
 
-/** Engines whose connections can start in any of several databases. The others have only one. */
-export const namesDatabase = ({ engine }: SavedConnection): boolean => engine === "mssql" || engine === "mysql" || engine === "pgsql";
+/** Whether the connection's sessions can start in any of several databases, or schemas in Oracle. A SQLite file is only one. */
+export const namesDatabase = ({ engine }: SavedConnection): boolean => engine !== "sqlite";
+
+/** How many names stand before a table if the first one is its database. In PostgreSQL, other databases can't be named. */
+const namesOfDatabase: Partial<Record<EngineId, number>> = { mysql: 1, oracle: 1, mssql: 2 };
 
 /** Returns undefined for a script without a connection. Starts to watch the database, which is only read if the tab is connected. */
 function placeOf(tabId: string): ScriptPlace | undefined {
@@ -38,7 +42,7 @@ function placeOf(tabId: string): ScriptPlace | undefined {
     const isOwn = session.connection === connection.id;
     const isConnected = isOwn && (session.phase === "idle" || session.phase === "running");
     const last = isOwn ? session.database : undefined;
-    const next = state?.database ?? connection.database;
+    const next = state?.database ?? startDatabase(connection);
     const database = namesDatabase(connection) ? (isConnected ? (last ?? next) : (next ?? last)) : undefined;
     followDatabase(connection.id, database, isConnected);
     return { connection, database, isConnected };
@@ -90,7 +94,7 @@ function databasesBeside({ connection, isConnected }: ScriptPlace): readonly str
  */
 function placeBehind(place: ScriptPlace, owners: readonly string[]): { place: ScriptPlace; schema?: string } | undefined {
     const { connection } = place;
-    const ownersOfDatabase = { mysql: 1, mssql: 2 }[connection.engine as string] ?? Infinity;
+    const ownersOfDatabase = namesOfDatabase[connection.engine] ?? Infinity;
     const schema = connection.engine === "mysql" ? undefined : owners.at(-1);
     const named = owners.at(-ownersOfDatabase);
     if (owners.length < ownersOfDatabase || named === undefined || isSame(named, place.database ?? "")) {
@@ -109,7 +113,7 @@ interface FoundTable {
     table: WithColumns;
 }
 
-/** The schema whose objects need no qualifier. */
+/** The schema whose objects need no qualifier, for engines whose databases have several. */
 const usualSchema = ({ engine }: SavedConnection): string | undefined => ({ mssql: "dbo", pgsql: "public" })[engine as string];
 
 /** Finds a table or view by its name in a statement, with or without a schema. */
@@ -174,7 +178,7 @@ function objectOffers(
         .map(({ object: { kind, schema, name }, far }) => ({
             text: name,
             written:
-                withSchema && schema !== "" && schema !== usual && namesDatabase(connection) && connection.engine !== "mysql"
+                withSchema && usual !== undefined && schema !== usual
                     ? `${nameInSql(connection.engine, schema)}.${nameInSql(connection.engine, name)}`
                     : nameInSql(connection.engine, name),
             kind: kindOffered[kind] === "table" ? "table" : "function",
@@ -183,11 +187,11 @@ function objectOffers(
         }));
 }
 
-/** The schemas of the database. In MySQL, these are the server's databases. */
+/** The schemas of the database. In MySQL and Oracle, these are what the window calls databases. */
 function schemaOffers(place: ScriptPlace, typed: string, score: number): Offer[] {
     const { connection, database } = place;
     const schemas =
-        connection.engine === "mysql"
+        namesOfDatabase[connection.engine] === 1
             ? databasesBeside(place)
             : new Set(databaseOf(connection.id, database).names.flatMap(({ kind, schema }) => (kindOffered[kind] ? schema : [])));
     return [...schemas]

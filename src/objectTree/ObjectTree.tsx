@@ -6,6 +6,7 @@ import { openScriptOn } from "../connections/connectionForms.ts";
 import { connectionMenu, openForm, removeConnection } from "../connections/connectionMenu.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { importInto } from "../data-import/openImport.ts";
+import { namesDatabase } from "../metaInfo/databaseNames.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { seenSchemaEntry } from "../ai-workspace/openSeenSchema.ts";
 import { blueprintEntry, buildEntry } from "../database-blueprint/openBlueprint.ts";
@@ -24,7 +25,7 @@ import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import { commandNow } from "../workspace/commands.ts";
-import { connectionNode, hasDatabases, type DatabaseNode } from "./databaseNodes.tsx";
+import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
 import { openDefinition } from "./openObject.ts";
 import { openPropertyGraphQuery } from "./propertyGraphQueryTemplate.ts";
 import { openRights } from "./rightsScript.ts";
@@ -42,6 +43,13 @@ const importEntry = (connection: SavedConnection, database: string | undefined, 
     run: () => importInto(connection, database, table),
 });
 
+const debuggerEntry = (connection: SavedConnection, database: string | undefined): MenuItem | false =>
+    hasDebugger(connection) && {
+        label: "Debug a stored program",
+        icon: "debugger",
+        run: () => openDebugger({ connection, database }),
+    };
+
 function menuOf({ meant }: DatabaseNode): MenuEntries {
     switch (meant.is) {
         case "connection":
@@ -50,28 +58,31 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 null,
                 { label: "New table", icon: "design", run: () => openNewTable({ connection: meant.connection, database: undefined }) },
                 importEntry(meant.connection, undefined),
-                hasDebugger(meant.connection) && {
-                    label: "Debug a stored program",
-                    icon: "debugger",
-                    run: () => openDebugger(meant.connection),
-                },
+                debuggerEntry(meant.connection, undefined),
                 ...structureEntries({ connection: meant.connection, database: undefined }),
-                // On other engines, each database has this entry in its own menu.
-                ...(meant.connection.engine === "sqlite"
-                    ? [cloneEntry(meant.connection, undefined), blueprintEntry(meant.connection, undefined)]
-                    : [buildEntry(meant.connection)]),
-                // On other engines, each database has this entry in its own menu.
-                (meant.connection.engine === "sqlite" || meant.connection.engine === "oracle")
-                    && seenSchemaEntry(meant.connection, undefined),
-                hasDatabases[meant.connection.engine]
-                    ? { label: "Refresh its databases", icon: "refresh", run: () => void listDatabases(meant.connection.id) }
-                    : { label: "Refresh", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, undefined) },
+                // On other engines, each database has the first entries in its own menu.
+                ...(namesDatabase(meant.connection)
+                    ? [
+                          buildEntry(meant.connection),
+                          { label: "Refresh its databases", icon: "refresh" as const, run: () => void listDatabases(meant.connection.id) },
+                      ]
+                    : [
+                          cloneEntry(meant.connection, undefined),
+                          blueprintEntry(meant.connection, undefined),
+                          seenSchemaEntry(meant.connection, undefined),
+                          {
+                              label: "Refresh",
+                              icon: "refresh" as const,
+                              run: () => void metaInfoRequests.renew(meant.connection.id, undefined),
+                          },
+                      ]),
             ];
         case "database":
             return [
                 { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(meant.connection, meant.database) },
                 { label: "New table", icon: "design", run: () => openNewTable(meant) },
                 importEntry(meant.connection, meant.database),
+                debuggerEntry(meant.connection, meant.database),
                 ...structureEntries(meant),
                 { label: "Compare the rows of its tables", icon: "comparison", run: () => compareAllRows(meant) },
                 cloneEntry(meant.connection, meant.database),
@@ -113,7 +124,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                     && isProgram(object.kind) && {
                         label: "Debug",
                         icon: "debugger",
-                        run: () => openDebugger(connection, { owner: object.schema, name: object.name }),
+                        run: () => openDebugger(meant, { owner: object.schema, name: object.name }),
                     },
                 object.kind !== "table" && { label: "Show its text", icon: "script", run: () => void openDefinition(meant, object) },
                 { label: "Dependencies", icon: "dependencies", run: () => openDependencies(connection, meant.database, object) },

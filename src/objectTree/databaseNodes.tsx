@@ -1,4 +1,4 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import {
     objectKey,
     type Column,
@@ -11,6 +11,7 @@ import {
 import type { Failure } from "../../desktop/requests.ts";
 import { prepareParser } from "../../language/parseClient.ts";
 import type { DatabasePlace } from "../connections/databasePlace.ts";
+import { namesDatabase } from "../metaInfo/databaseNames.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
@@ -22,7 +23,7 @@ import { rightsQueries } from "./rightsScript.ts";
 import { readIndexStates, readServerList, useServerLists } from "./serverLists.ts";
 import { serverPageNodes } from "./serverPages.tsx";
 import { isOfServer, serverQueries, type ServerList } from "./serverQueries.ts";
-import { stateLists } from "./stateLists.ts";
+import { serverStateLists, stateLists } from "./stateLists.ts";
 
 /** What a node of the tree represents. */
 export type Meant =
@@ -264,8 +265,8 @@ const serverListNodes = (place: DatabasePlace, id: string, isServer: boolean): D
             : [];
     });
 
-const stateListNodes = ({ connection }: DatabasePlace, id: string): DatabaseNode[] =>
-    (stateLists[connection.engine] ?? []).map(({ label, icon, queries, show }) =>
+const stateListNodes = ({ engine }: SavedConnection, id: string, isServer: boolean): DatabaseNode[] =>
+    ((isServer ? serverStateLists : stateLists)[engine] ?? []).map(({ label, icon, queries, show }) =>
         listNode(id, label, queries, (row, own) => {
             const { label: name, note } = show(row);
             // The ID needs the kind, because a package and its body have the same name. Columns that change between readings come later and
@@ -277,7 +278,7 @@ const stateListNodes = ({ connection }: DatabasePlace, id: string): DatabaseNode
 function contentsOf(place: DatabasePlace, id: string): Children | undefined {
     const known = databaseOf(place.connection.id, place.database);
     if (known.provenance) {
-        return [...groupsOf(place, id, known), ...serverListNodes(place, id, false), ...stateListNodes(place, id)];
+        return [...groupsOf(place, id, known), ...serverListNodes(place, id, false), ...stateListNodes(place.connection, id, false)];
     }
     return known.failure ? { failure: known.failure.message } : known.isReading ? "loading" : undefined;
 }
@@ -295,25 +296,18 @@ const databaseNode = (connection: SavedConnection, database: string): DatabaseNo
     };
 };
 
-/** Whether a session can start in any of several databases. */
-export const hasDatabases: Record<SavedConnection["engine"], boolean> = {
-    mssql: true,
-    mysql: true,
-    pgsql: true,
-    oracle: false,
-    sqlite: false,
-};
-
 function databasesOf(connection: SavedConnection, id: string): Children | undefined {
     const list = useMetaInfoStore.getState().lists.get(connection.id);
     const lists = [
         ...serverPageNodes(connection, nodeIdOf(id, "")),
         ...serverListNodes({ connection, database: undefined }, nodeIdOf(id, ""), true),
+        ...stateListNodes(connection, nodeIdOf(id, ""), true),
     ];
-    const own = connection.database ? [databaseNode(connection, connection.database)] : [];
+    const start = startDatabase(connection);
+    const own = start ? [databaseNode(connection, start)] : [];
     if (Array.isArray(list)) {
         // The connection's own database comes first.
-        const others = (list as string[]).filter((name) => name !== connection.database);
+        const others = (list as string[]).filter((name) => name !== start);
         return [...own, ...others.map((name) => databaseNode(connection, name)), ...lists];
     }
     if (own.length === 0) {
@@ -338,7 +332,7 @@ const otherDatabasesNode = (connection: SavedConnection, id: string): DatabaseNo
 export function connectionNode(connection: SavedConnection, isConnected: boolean): DatabaseNode {
     const id = nodeIdOf(undefined, connection.id);
     const place = { connection, database: undefined };
-    const isWhole = !hasDatabases[connection.engine];
+    const isWhole = !namesDatabase(connection);
     return {
         id,
         label: connection.name,

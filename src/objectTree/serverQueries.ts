@@ -4,7 +4,8 @@ import type { EngineId } from "../../language/engines.ts";
 export type ServerList = "users" | "property graphs" | "system objects";
 
 /** Whether a list belongs to the server, not to each of its databases. */
-export const isOfServer = (engine: EngineId, list: ServerList): boolean => engine === "mysql" || (engine === "pgsql" && list === "users");
+export const isOfServer = (engine: EngineId, list: ServerList): boolean =>
+    engine === "mysql" || engine === "oracle" || (engine === "pgsql" && list === "users");
 
 /**
  * Each query returns kind, schema and name. If there are several, the first one that the server answers is used. A login with few rights

@@ -7,7 +7,7 @@ import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTe
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { rightsLines, rightsQueries } from "./rightsScript.ts";
 import { serverQueries } from "./serverQueries.ts";
-import { stateLists } from "./stateLists.ts";
+import { serverStateLists, stateLists } from "./stateLists.ts";
 
 const [postgresql, mariadb] = [await databaseServer("postgresql"), await databaseServer("mariadb")];
 const place = { host: "127.0.0.1", tls: "off" } as const;
@@ -112,6 +112,6 @@ test.runIf(mariadb)("MariaDB's roles are among its users", async () => {
 });
 
 test.each(["mssql", "oracle"] as const)("the tree's queries for %s are valid SQL", async (engine) => {
-    const queries = stateLists[engine]!.flatMap((list) => list.queries);
+    const queries = [...stateLists[engine]!, ...(serverStateLists[engine] ?? [])].flatMap((list) => list.queries);
     expect(await errorsIn(engine, [...queries, rightsQueries[engine]!("x").text].map((text) => `${text};`).join("\n"))).toEqual([]);
 });

@@ -38,6 +38,7 @@ const stateList = <Row extends object>(
 const together = (...parts: (string | false)[]): string => parts.filter((part) => part !== false && part !== "").join(", ");
 const size = (bytes: number): string => `${Math.round(bytes / 1024 ** 2).toLocaleString("en")} MB`;
 
+/** Lists about each database, or about each schema in Oracle. */
 export const stateLists: Partial<Record<EngineId, readonly StateList[]>> = {
     mssql: [
         stateList<Filegroup>(
@@ -61,6 +62,29 @@ export const stateLists: Partial<Record<EngineId, readonly StateList[]>> = {
             }),
         ),
     ],
+    oracle: [
+        stateList<PackageState>(
+            "State of packages",
+            "function",
+            ["owner", "name", "specification", "body"],
+            [
+                `select o.owner, o.object_name, max(case o.object_type when 'PACKAGE' then o.status end), max(case o.object_type when 'PACKAGE BODY' then o.status end)
+                from all_objects o where o.object_type in ('PACKAGE', 'PACKAGE BODY') and o.owner = sys_context('USERENV', 'CURRENT_SCHEMA')
+                group by o.owner, o.object_name order by o.object_name`,
+            ],
+            ({ name, specification, body }) => ({
+                label: name,
+                note: together(
+                    specification.toLowerCase(),
+                    body === "" ? "no body" : body !== specification && `body ${body.toLowerCase()}`,
+                ),
+            }),
+        ),
+    ],
+};
+
+/** Lists about the whole server. */
+export const serverStateLists: Partial<Record<EngineId, readonly StateList[]>> = {
     oracle: [
         stateList<OracleInstance>(
             "Instance",
@@ -113,23 +137,6 @@ export const stateLists: Partial<Record<EngineId, readonly StateList[]>> = {
                     `${status.toLowerCase()} for ${seconds} s`,
                     program,
                     machine,
-                ),
-            }),
-        ),
-        stateList<PackageState>(
-            "State of packages",
-            "function",
-            ["owner", "name", "specification", "body"],
-            [
-                `select o.owner, o.object_name, max(case o.object_type when 'PACKAGE' then o.status end), max(case o.object_type when 'PACKAGE BODY' then o.status end)
-                from all_objects o where o.object_type in ('PACKAGE', 'PACKAGE BODY') and o.owner = sys_context('USERENV', 'CURRENT_SCHEMA')
-                group by o.owner, o.object_name order by o.object_name`,
-            ],
-            ({ name, specification, body }) => ({
-                label: name,
-                note: together(
-                    specification.toLowerCase(),
-                    body === "" ? "no body" : body !== specification && `body ${body.toLowerCase()}`,
                 ),
             }),
         ),

@@ -215,17 +215,20 @@ export default function PlSqlDebuggerTab({ id, state, ref }: TabProps<DebuggerSt
                 <span className="gap" />
                 <PlaceButton
                     place={state}
-                    serversOf="oracle"
+                    engine="oracle"
                     writes
-                    hint="Debug on another server"
-                    choose={({ connection: other }) => isIdle && other !== state.connection && chooseUnit(id, other)}
+                    hint="Debug in another schema, or on another server"
+                    choose={(other) =>
+                        isIdle && (other.connection !== state.connection || other.database !== state.database) && chooseUnit(id, other)
+                    }
                 />
                 {connection && (
                     <UnitButton
                         connection={connection.id}
+                        database={state.database}
                         unit={state.unit}
                         disabled={!isIdle}
-                        choose={(unit) => chooseUnit(id, connection.id, unit)}
+                        choose={(unit) => chooseUnit(id, state, unit)}
                     />
                 )}
             </div>

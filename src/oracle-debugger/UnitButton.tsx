@@ -8,18 +8,19 @@ import { debuggerRequests } from "./debuggerStore.ts";
 
 interface Props {
     connection: string;
+    database: string | undefined;
     unit: UnitName | undefined;
     disabled: boolean;
     choose: (unit: UnitName) => void;
 }
 
 /** The name of the program to debug, as a button that opens the list of all programs. */
-export function UnitButton({ connection, unit, disabled, choose }: Props): ReactNode {
+export function UnitButton({ connection, database, unit, disabled, choose }: Props): ReactNode {
     const [units, setUnits] = useState<UnitName[] | "reading">();
     async function open(): Promise<void> {
         setUnits("reading");
         try {
-            setUnits(await debuggerRequests.units(connection));
+            setUnits(await debuggerRequests.units(connection, database));
         } catch (error) {
             setUnits(undefined);
             tell((error as Error).message, { failed: true });

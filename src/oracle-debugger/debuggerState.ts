@@ -3,6 +3,8 @@ import type { Breakpoint, UnitName } from "../../backend/oracle-debugger/ipcType
 /** The state of a debugger tab that is saved for the next start. */
 export interface DebuggerState {
     connection: string;
+    /** The schema whose programs are offered. */
+    database?: string;
     /** The program to call. */
     unit?: UnitName;
     /** The program's routine to call, by `routineKey`. */
@@ -40,6 +42,7 @@ const listOf = (stored: unknown): unknown[] => (Array.isArray(stored) ? stored :
 export function restoreDebugger(stored: unknown): DebuggerState {
     const {
         connection,
+        database,
         unit: of,
         routine,
         values,
@@ -51,6 +54,7 @@ export function restoreDebugger(stored: unknown): DebuggerState {
     const unit = readUnit(of);
     return {
         connection: isText(connection) ? connection : "",
+        ...(isText(database) && { database }),
         ...(unit && { unit }),
         ...(isText(routine) && { routine }),
         values: Object.fromEntries(Object.entries(values ?? {}).filter(([, value]) => isText(value))),

@@ -138,9 +138,9 @@ async function attempt(work: () => Promise<unknown>): Promise<void> {
     }
 }
 
-/** Switches to another program, or to one on another server. */
-export function chooseUnit(tab: string, connection: string, unit?: UnitName): void {
-    changeState(tab, { connection, unit, routine: undefined, call: undefined, values: {} });
+/** Switches to another program, or to another schema or server. */
+export function chooseUnit(tab: string, { connection, database }: Pick<DebuggerState, "connection" | "database">, unit?: UnitName): void {
+    changeState(tab, { connection, database, unit, routine: undefined, call: undefined, values: {} });
     setTabSubject(tab, unit?.name ?? "");
     change(tab, idle);
 }

@@ -5,6 +5,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { useConnection } from "../connections/connectionStore.ts";
 import { askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import type { DatabasePlace } from "../connections/databasePlace.ts";
 import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabCommand, TabKind } from "../tabs/tabKind.ts";
 import { isSameUnit, restoreDebugger, toggleBreakpoint, type DebuggerState } from "./debuggerState.ts";
@@ -30,8 +31,8 @@ const handles = new Map<string, PlSqlDebuggerHandle>();
 
 export const hasDebugger = (connection: SavedConnection | undefined): boolean => connection?.engine === "oracle";
 
-export function openDebugger({ id }: SavedConnection, unit?: UnitName): void {
-    const tab = openTab("debugger", "Debugger", { ...restoreDebugger({ connection: id }), ...(unit && { unit }) });
+export function openDebugger({ connection, database }: DatabasePlace, unit?: UnitName): void {
+    const tab = openTab("debugger", "Debugger", { ...restoreDebugger({ connection: connection.id, database }), ...(unit && { unit }) });
     if (unit) {
         setTabSubject(tab, unit.name);
     }

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, type ReactNode } from "react";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
 import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -34,7 +34,7 @@ function Bar({ id, state, setState, connection, design }: BarProps): ReactNode {
             {connection && (
                 <ConnectionLabel
                     connection={connection}
-                    database={state.database ?? connection.database}
+                    database={state.database ?? startDatabase(connection)}
                     isConnected={design !== undefined}
                 />
             )}

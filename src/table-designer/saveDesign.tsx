@@ -1,3 +1,4 @@
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import type { ReadDesign } from "../../backend/table-designer/requests.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
@@ -39,7 +40,7 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
     const danger = isOnlyDropping
         ? `Drop ${dropped[0]}${steps.every((step) => step.does === "drop") ? "" : ", change the rest"}`
         : `Change ${name} and lose data`;
-    const database = state.database ?? connection?.database;
+    const database = state.database ?? (connection && startDatabase(connection));
     const where = `${connection?.name}, ${database ? `database ${database}, ` : ""}${name}`;
     return {
         title:

@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from "react";
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import { compareEntries } from "../data-compare/openCompare.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
@@ -104,7 +105,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
             {connection && (
                 <ConnectionLabel
                     connection={connection}
-                    database={state.database ?? connection.database}
+                    database={state.database ?? startDatabase(connection)}
                     isConnected={model !== undefined}
                 />
             )}

@@ -1,3 +1,4 @@
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import { engines } from "../../language/engines.ts";
 import { openAssistant, openRecord } from "../assistant/openAssistant.ts";
 import { openChat } from "../chat/openChat.ts";
@@ -143,7 +144,7 @@ const windowCommands = {
             const { connection, database } = placeInFront() ?? {};
             openSeenSchema(
                 connection && { connection: connection.id, ...(database !== undefined && { database }) },
-                connection && (database ?? connection.database ?? connection.name),
+                connection && (database ?? startDatabase(connection) ?? connection.name),
             );
         },
     },
@@ -163,7 +164,7 @@ const windowCommands = {
     debugProgram: {
         label: "Debug a stored program",
         applies: () => hasDebugger(placeInFront()?.connection),
-        run: () => openDebugger(placeInFront()!.connection),
+        run: () => openDebugger(placeInFront()!),
     },
     assistant: { label: "Assistant settings: what it may do, and how agents connect", run: openAssistant },
     assistantRecord: { label: "What the assistant did (record)", run: openRecord },

@@ -17,14 +17,17 @@ where (p.name not like 'VIEW %' or p.name like '%CRYPTOGRAPHICALLY%') and p.name
     'SHOWPLAN', 'REFERENCES', 'UNMASK')
 order by p.name`;
 
-/** The role CONNECT, which most logins have, includes SET CONTAINER. */
+/**
+ * The role CONNECT, which most logins have, includes SET CONTAINER. Without "sys", a view in the current schema could take the place of
+ * Oracle's own and hide rights.
+ */
 export const oracleRights = `
 select p.name from (
-    select privilege name from session_privs
-    union select t.privilege || ' on ' || t.owner || '.' || t.table_name from user_tab_privs_recd t
-    union select t.privilege || ' on ' || t.owner || '.' || t.table_name from role_tab_privs t where t.role in (select role from session_roles)
-        and t.owner not in (select username from all_users where oracle_maintained = 'Y')
-    union select 'owner of ' || o.object_name from user_objects o where o.object_type in ('TABLE', 'FUNCTION', 'PACKAGE', 'PROCEDURE')
+    select privilege name from sys.session_privs
+    union select t.privilege || ' on ' || t.owner || '.' || t.table_name from sys.user_tab_privs_recd t
+    union select t.privilege || ' on ' || t.owner || '.' || t.table_name from sys.role_tab_privs t where t.role in (select role from sys.session_roles)
+        and t.owner not in (select username from sys.all_users where oracle_maintained = 'Y')
+    union select 'owner of ' || o.object_name from sys.user_objects o where o.object_type in ('TABLE', 'FUNCTION', 'PACKAGE', 'PROCEDURE')
 ) p
 where p.name not in ('CREATE SESSION', 'SET CONTAINER', 'FLASHBACK ANY TABLE', 'READ ANY TABLE', 'SELECT ANY TABLE', 'SELECT ANY DICTIONARY', 'SELECT ANY SEQUENCE')
     and p.name not like 'READ on %' and p.name not like 'SELECT on %' and p.name not like 'FLASHBACK on %' and rownum <= 3`;
@@ -42,9 +45,9 @@ export const judgeMssql = judgeLogin(mssqlRights);
 
 /** Programs with these names that everybody may run. Nobody can take such a right from a single login. */
 export const oraclePublicPrograms = (names: readonly string[]): string => `
-select t.table_schema || '.' || t.table_name from all_tab_privs t
+select t.table_schema || '.' || t.table_name from sys.all_tab_privs t
 where t.grantee = 'PUBLIC' and t.privilege = 'EXECUTE' and t.table_name in (${names.map((name) => quotedText("oracle", name)).join(", ")})
-    and t.table_schema not in (select username from all_users where oracle_maintained = 'Y') and rownum <= 3`;
+    and t.table_schema not in (select username from sys.all_users where oracle_maintained = 'Y') and rownum <= 3`;
 
 export const judgeOracle: Judge = async (query, surroundings) => {
     const reasons = await judgeLogin(oracleRights)(query, surroundings);

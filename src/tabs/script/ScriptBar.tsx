@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { startDatabase } from "../../../backend/connections/savedConnection.ts";
 import { changeText } from "../../files/fileFacts.ts";
 import { engines } from "../../../language/engines.ts";
 import { useConnection, useConnectionStore } from "../../connections/connectionStore.ts";
@@ -30,7 +31,7 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
     const database = isOwn ? session.database : undefined;
     const isConnected = isOwn && phase !== "none" && phase !== "lost";
     /** The database in which the next session starts, if there is no session. */
-    const next = state.database ?? connection?.database;
+    const next = state.database ?? (connection && startDatabase(connection));
     const current = isConnected ? (database ?? next) : (next ?? database);
 
     async function choose(chosen: string, inDatabase?: string): Promise<void> {
