@@ -74,20 +74,19 @@ function stepColumns(job: JobDefinition, before: JobDefinition | undefined): Lis
 
 function Steps({ tab, editor, databases }: { tab: string; editor: JobEditor; databases: readonly string[] }): ReactNode {
     const { job, before, offers } = editor;
-    const step = job.steps.find(({ key }) => key === editor.step);
+    const chosen = job.steps.findIndex(({ key }) => key === editor.step);
+    const step = job.steps[chosen];
     const add = (): void =>
         editJob(tab, (now) => {
             const { job: next, key } = addStep(now, editor.step, step?.database ?? databases[0] ?? "master");
             changeEditor(tab, { step: key });
             return next;
         });
-    const drop = (): void => {
-        const at = job.steps.indexOf(step!);
+    const drop = (): void =>
         editJob(tab, (now) => {
-            changeEditor(tab, { step: (job.steps[at + 1] ?? job.steps[at - 1])?.key });
+            changeEditor(tab, { step: (job.steps[chosen + 1] ?? job.steps[chosen - 1])?.key });
             return dropStep(now, step!.key);
         });
-    };
     return (
         <>
             <div className="job-part">
@@ -101,12 +100,13 @@ function Steps({ tab, editor, databases }: { tab: string; editor: JobEditor; dat
                 label="Steps"
                 columns={stepColumns(job, before)}
                 rows={job.steps}
-                chosen={job.steps.findIndex((other) => other === step)}
+                chosen={chosen}
                 choose={({ key }) => changeEditor(tab, { step: key })}
             />
             {step && (
                 <StepFields
-                    key={step.key}
+                    // Saving changes the key of a new step, but its fields must keep the focus.
+                    key={`${chosen} of ${job.steps.length}`}
                     job={job}
                     step={step}
                     offers={offers}

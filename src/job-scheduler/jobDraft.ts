@@ -1,6 +1,7 @@
 // The changes that a user can make to a job before saving it. Nothing else in the job is changed.
 import { jobFields, scheduleFields, stepFields, tooLong } from "../../backend/job-scheduler/mssql/agentFields.ts";
 import { AFTER, FREQUENCY, LAST_SECOND, NO_END_DATE, THEN, WITHIN_DAY } from "../../backend/job-scheduler/mssql/constants.ts";
+import { withKeys } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/jobTypes.ts";
 import type { Schedule } from "../../backend/job-scheduler/types/scheduleTypes.ts";
 import { scheduleWords } from "./scheduleWords.ts";
@@ -51,20 +52,12 @@ export function newJob(database: string): JobDefinition {
 /** Copies a job. The copy is switched off, since both would otherwise do the same work at the same time. */
 export function copyOf(job: JobDefinition): JobDefinition {
     const keys = new Map(job.steps.map(({ key }) => [key, newKey()]));
-    const keyFor = (key: string): string => keys.get(key) ?? key;
     return {
-        ...job,
+        ...withKeys(job, (key) => keys.get(key) ?? key),
         name: `Copy of ${job.name}`,
         enabled: false,
         // The copy belongs to the user who creates it.
         owner: "",
-        startStep: keyFor(job.startStep),
-        steps: job.steps.map((step) => ({
-            ...step,
-            key: keyFor(step.key),
-            onSuccessStep: keyFor(step.onSuccessStep),
-            onFailureStep: keyFor(step.onFailureStep),
-        })),
         schedules: job.schedules.map((schedule) => ({ ...schedule, key: newKey(), jobs: 0, next: undefined })),
     };
 }

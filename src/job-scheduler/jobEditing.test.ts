@@ -9,7 +9,7 @@ import {
     type AgentRow,
 } from "../../backend/job-scheduler/mssql/agentFields.ts";
 import { THEN } from "../../backend/job-scheduler/mssql/constants.ts";
-import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
+import { planJob, withKeys } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { addSchedule, addStep, copyOf, dropStep, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
 import { rebaseJob } from "./jobRebase.ts";
@@ -136,7 +136,7 @@ test("saving a job without changes makes no calls, even if its fields are set to
             });
         }
         expect(planJob(job, typed), `seed ${seed}`).toEqual([]);
-        expect(rebaseJob(job, job, typed)).toEqual({ job, lost: [] });
+        expect(rebaseJob(job, job, typed)).toEqual({ job, lost: [], again: [] });
     }
 });
 
@@ -219,23 +219,14 @@ function numbered(job: JobDefinition): JobDefinition {
         const at = job.steps.findIndex((step) => step.key === key);
         return at < 0 ? key : String(at + 1);
     };
-    return {
-        ...job,
-        startStep: numberOf(job.startStep),
-        steps: job.steps.map((step) => ({
-            ...step,
-            key: numberOf(step.key),
-            onSuccessStep: numberOf(step.onSuccessStep),
-            onFailureStep: numberOf(step.onFailureStep),
-        })),
-    };
+    return withKeys(job, numberOf);
 }
 
 test("when two people change a job, the additions of both are kept, and the changes made here apply to the same steps", () => {
     for (const seed of seeds) {
         const before = anyJob(seed);
         const mine = editedSteps(before, createDice(seed * 3), "Mine");
-        expect(rebaseJob(before, mine, before), `seed ${seed}`).toEqual({ job: mine, lost: [] });
+        expect(rebaseJob(before, mine, before), `seed ${seed}`).toEqual({ job: mine, lost: [], again: [] });
         // The job was saved, but the answer was lost.
         const withTime = addSchedule(mine, 20_270_102);
         const [added] = withTime.schedules.slice(-1);
@@ -243,13 +234,14 @@ test("when two people change a job, the additions of both are kept, and the chan
         expect(planJob(saved, rebaseJob(before, withTime, saved).job), `seed ${seed}`).toEqual([]);
 
         const theirs = numbered(editedSteps(before, createDice(seed * 5), "Theirs"));
-        const { job, lost } = rebaseJob(before, mine, theirs);
+        const { job } = rebaseJob(before, mine, theirs);
         const names = job.steps.map(({ name }) => name);
         for (const step of [...mine.steps, ...theirs.steps].filter(({ name }) => /^(?:Mine|Theirs)/.test(name))) {
             expect(names, `seed ${seed}`).toContain(step.name);
         }
         for (const step of mine.steps.filter(({ retries }) => retries === 9)) {
-            expect(job.steps.find(({ name }) => name === step.name)?.retries ?? lost.includes(step.name), `seed ${seed}`).toBeTruthy();
+            // A changed step that someone else has deleted is added again.
+            expect(job.steps.find(({ name }) => name === step.name)?.retries, `seed ${seed}`).toBe(9);
         }
         for (const { onSuccess, onSuccessStep } of job.steps) {
             expect(onSuccess === THEN.goTo && onSuccessStep.startsWith("new") && !job.steps.some(({ key }) => key === onSuccessStep)).toBe(

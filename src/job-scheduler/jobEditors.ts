@@ -94,10 +94,10 @@ export function editJob(tab: string, change: (job: JobDefinition) => JobDefiniti
     }
 }
 
-const changedMeanwhile = ({ lost }: Pick<RebasedJob, "lost">): string =>
+const changedMeanwhile = ({ lost, again }: Pick<RebasedJob, "lost" | "again">): string =>
     `Someone else has changed this job in the meantime. Your changes have been added to the current version${
         lost.length > 0 ? `, except those to ${lost.join(", ")}. Please make them again` : ""
-    }.`;
+    }.${again.map((name) => ` ${name} was deleted, and saving creates it again.`).join("")}`;
 
 const deletedMeanwhile = "Someone else has deleted this job. Saving creates it again.";
 

@@ -1,6 +1,6 @@
 // Merges changes when two people edit the same job: the changes made here are applied to the current job from the server.
 import { jobFields, scheduleFields, stepFields } from "../../backend/job-scheduler/mssql/agentFields.ts";
-import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
+import { planJob, withKeys } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/jobTypes.ts";
 import type { Schedule } from "../../backend/job-scheduler/types/scheduleTypes.ts";
 import { dropStep, insertStep, newStep } from "./jobDraft.ts";
@@ -94,6 +94,8 @@ export interface RebasedJob {
     job: JobDefinition;
     /** Steps and schedules whose changes were left out, because someone else has changed or deleted them. */
     lost: string[];
+    /** Steps that someone else has deleted, but that were changed here. They are new steps now, so that their texts aren't lost. */
+    again: string[];
 }
 
 /** Whether the server already has all these changes, for example because the answer to a save was lost. */
@@ -103,14 +105,7 @@ function isSavedAs(mine: JobDefinition, theirs: JobDefinition): boolean {
         return at < 0 ? key : String(at + 1);
     };
     const saved: JobDefinition = {
-        ...mine,
-        startStep: numberOf(mine.startStep),
-        steps: mine.steps.map((step) => ({
-            ...step,
-            key: numberOf(step.key),
-            onSuccessStep: numberOf(step.onSuccessStep),
-            onFailureStep: numberOf(step.onFailureStep),
-        })),
+        ...withKeys(mine, numberOf),
         schedules: mine.schedules.map((schedule) => {
             const same = theirs.schedules.find((other) => isSame(changesIn(scheduleGroups, other, schedule)));
             return { ...schedule, key: (byKey(theirs.schedules, schedule.key) ?? same ?? schedule).key };
@@ -119,12 +114,18 @@ function isSavedAs(mine: JobDefinition, theirs: JobDefinition): boolean {
     return planJob(theirs, saved).length === 0;
 }
 
-export function rebaseJob(before: JobDefinition, mine: JobDefinition, theirs: JobDefinition): RebasedJob {
-    if (isSavedAs(mine, theirs)) {
-        return { job: theirs, lost: [] };
+export function rebaseJob(before: JobDefinition, edited: JobDefinition, theirs: JobDefinition): RebasedJob {
+    if (isSavedAs(edited, theirs)) {
+        return { job: theirs, lost: [], again: [] };
     }
     const lost: string[] = [];
     const keyOf = keysNow(before, theirs);
+    const again = edited.steps.filter((step) => {
+        const was = byKey(before.steps, step.key);
+        return was && keyOf(step.key) === undefined && !isSame(changesIn(contentGroups, was, step));
+    });
+    const added = `new ${crypto.randomUUID()}`;
+    const mine = withKeys(edited, (key) => (byKey(again, key) ? `${added} ${key}` : key));
     // Adding and removing steps changes where other steps lead to. Any other difference was made by the user.
     const base = withSteps(before, before, mine, (key) => key);
     let job = withSteps(theirs, before, mine, keyOf, (was, now) => {
@@ -172,5 +173,6 @@ export function rebaseJob(before: JobDefinition, mine: JobDefinition, theirs: Jo
             schedules,
         },
         lost,
+        again: again.map(nameOf),
     };
 }

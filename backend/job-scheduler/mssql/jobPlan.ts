@@ -102,20 +102,23 @@ export const isOnServer = ({ key }: Schedule): boolean => /^\d+$/.test(key);
 // The first step is set separately, since steps have keys here and numbers on the server.
 const { startStep: _, ...ownFields } = jobFields;
 
+/** Changes the keys of a job's steps, wherever they are used. */
+export const withKeys = (job: JobDefinition, keyOf: (key: string) => string): JobDefinition => ({
+    ...job,
+    startStep: keyOf(job.startStep),
+    steps: job.steps.map((step) => ({
+        ...step,
+        key: keyOf(step.key),
+        onSuccessStep: keyOf(step.onSuccessStep),
+        onFailureStep: keyOf(step.onFailureStep),
+    })),
+});
+
 /** A step that ran as a proxy can't be changed back to the Agent's own account, so it is replaced by a copy. */
 function withRenewed(before: JobDefinition, after: JobDefinition): JobDefinition {
     const renewed = after.steps.filter(({ key, proxy }) => proxy === 0 && (before.steps.find((was) => was.key === key)?.proxy ?? 0) > 0);
     const keyOf = (key: string): string => (renewed.some((step) => step.key === key) ? `${key} renewed` : key);
-    return {
-        ...after,
-        startStep: keyOf(after.startStep),
-        steps: after.steps.map((step) => ({
-            ...step,
-            key: keyOf(step.key),
-            onSuccessStep: keyOf(step.onSuccessStep),
-            onFailureStep: keyOf(step.onFailureStep),
-        })),
-    };
+    return withKeys(after, keyOf);
 }
 
 /** The calls that create a job, or turn the one that was read into another. None if nothing has changed. */
