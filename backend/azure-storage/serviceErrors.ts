@@ -23,7 +23,7 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ],
     AuthorizationPermissionMismatch: [
         "denied",
-        "This sign-in isn't allowed to do that. It needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough. Get such a role, or choose \"Use its key…\" in the account's menu.",
+        "You aren't allowed to do that. A sign-in needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough. Without one, choose \"Use its key…\" in the account's menu. A signed address must include this permission.",
     ],
     AuthorizationProtocolMismatch: ["denied", "This signed address only works over https. Use its https address."],
     InsufficientAccountPermissions: ["denied", "The signed address doesn't allow this. Ask for one that does."],
@@ -52,6 +52,14 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
         "It is in the archive and can be neither read nor changed. Move it to another tier first, which takes hours.",
     ],
     BlobBeingRehydrated: ["conflict", "It is being moved out of the archive, which takes hours. Try again when its tier has changed."],
+    BlobImmutableDueToPolicy: [
+        "conflict",
+        "A policy of this container protects the file, so nobody can change or delete it until its retention time is over.",
+    ],
+    BlobUsesCustomerSpecifiedEncryption: [
+        "unsupported",
+        "The file is encrypted with a key that only the program that wrote it knows, so Pelquin can't read it.",
+    ],
     ContainerNotFound: ["missing", "There is no container with this name. Check the spelling, or create the container."],
     ShareNotFound: ["missing", "There is no file share with this name. Check the spelling, or create the share."],
     QueueNotFound: ["missing", "There is no queue with this name. Check the spelling, or create the queue."],

@@ -84,6 +84,25 @@ test("a file with the name of an interrupted copy counts as the copy only if it 
     });
 });
 
+test.each(["CannotVerifyCopySource", "AuthorizationPermissionMismatch"])(
+    "a file goes through this computer if the service can't read its address: %s",
+    async (code) => {
+        const refuse = () => Promise.reject(Object.assign(new Error("It can't."), { statusCode: 403, code }));
+        const run = { signal: new AbortController().signal, ifThere: "replace", isAgain: false, facts: undefined } as const;
+        const outcome = runCopyItem(
+            { path: "small", to: "copy" },
+            { ...run, keep: () => {}, progress: () => {}, repeat: (part) => part() },
+            {
+                source: { look: async () => ({ ...source, size: 5 }), addressOf: refuse },
+                target: slowService().target,
+                throughHere: async () => "done",
+                isCopy: async () => false,
+            },
+        );
+        expect(await outcome).toBe("done");
+    },
+);
+
 test("a large copy that is interrupted at any request continues without starting again", async () => {
     for (let broken = 1; broken < 12; broken++) {
         const { blobs, begun, target } = slowService();

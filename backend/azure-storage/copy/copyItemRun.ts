@@ -33,7 +33,8 @@ const outOfReach = new Set(["CannotVerifyCopySource", "CopyAcrossAccountsNotSupp
 const codeOf = (error: unknown): string | undefined =>
     (error as { details?: { errorCode?: string } }).details?.errorCode ?? (error as { code?: string }).code;
 
-const isConflict = (error: unknown): boolean => (serviceError(error) as StorageError).category === "conflict";
+const categoryOf = (error: unknown): string => (serviceError(error) as StorageError).category;
+const isConflict = (error: unknown): boolean => categoryOf(error) === "conflict";
 
 /** Copies to a temporary name first. The service then copies the complete file to its final name. */
 async function copyLarge(
@@ -145,7 +146,8 @@ export async function runCopyItem(
         run.progress(source.size);
         return "done";
     } catch (error) {
-        if (outOfReach.has(codeOf(error) ?? "")) {
+        // Whoever may only use this container can read its files, but not sign their addresses for the service.
+        if (outOfReach.has(codeOf(error) ?? "") || categoryOf(error) === "denied") {
             return throughHere(item, source);
         }
         throw error;

@@ -7,8 +7,11 @@ import { checkPath, type StorageHolder } from "../storageItems.ts";
 import type { BlobType } from "../upload-options/blobTypesPort.ts";
 import type { CopySourcePort, CopyTargetPort } from "./copyPort.ts";
 
-/** How long the service may read from an address, in milliseconds: the longest time allowed for an address created by a sign-in. */
-const signedFor = 7 * 24 * 3600_000;
+/**
+ * How long the service may read from an address, in milliseconds. A sign-in can sign for a day more, but only by the service's clock, which
+ * may be behind this computer's.
+ */
+const signedFor = 6 * 24 * 3600_000;
 const signedAgain = 24 * 3600_000;
 
 const blobTypes: Record<string, BlobType> = { AppendBlob: "append", PageBlob: "page" };
@@ -36,7 +39,7 @@ async function signingOf(clients: StorageClients, { account, kind, name }: Stora
     }
     const signed = await createSdkSasPort(clients).sign(
         { account, holder: { kind, name } },
-        { permissions: "r", expiresOn: Date.now() + signedFor - 60_000 },
+        { permissions: "r", expiresOn: Date.now() + signedFor },
     );
     return (url) => `${url}${signed.slice(signed.indexOf("?"))}`;
 }

@@ -15,7 +15,7 @@ export const createStorageFolderHandlers = (tools: StorageTools): Handlers<Stora
     },
     look: { lasting: async ({ signal }, holder, path) => (await providerOf(tools, holder)).look(holder.name, path, signal) },
     count: {
-        async lasting({ signal, send }, holder, paths) {
+        async lasting({ signal, send }, holder, paths, most = Infinity) {
             const provider = await providerOf(tools, holder);
             const amount: StorageAmount = { files: 0, bytes: 0, leased: 0, held: 0 };
             for (const { path } of outermost(paths.map((path) => ({ path })))) {
@@ -31,6 +31,9 @@ export const createStorageFolderHandlers = (tools: StorageTools): Handlers<Stora
                     amount.leased += leased.length;
                     amount.held += ids.filter((id) => id !== undefined).length;
                     await send({ ...amount });
+                    if (amount.files >= most) {
+                        return amount;
+                    }
                 }
             }
             return amount;

@@ -14,8 +14,8 @@ export interface StorageFolderRequests {
     /** Sends the direct content of a folder, a page at a time. */
     list: (holder: StorageHolder, folder: string, withDeleted: boolean) => Lasting<StorageItem[]>;
     look: (holder: StorageHolder, path: string) => Lasting<never, StorageItem | undefined>;
-    /** Counts files, including everything in folders, and sends the progress. */
-    count: (holder: StorageHolder, paths: string[]) => Lasting<StorageAmount, StorageAmount>;
+    /** Counts files, including everything in folders, and sends the progress. Ends early when `most` files have been found. */
+    count: (holder: StorageHolder, paths: string[], most?: number) => Lasting<StorageAmount, StorageAmount>;
     makeFolder: (holder: StorageHolder, path: string) => void;
     /** Whether a rename is a single step. Otherwise it copies, checks and deletes. */
     isRenameAtomic: (holder: StorageHolder) => boolean;

@@ -13,10 +13,13 @@ export const dataLakeOf = async (clients: StorageClients, account: string): Prom
  */
 const known = new Map<string, boolean>();
 
-/** Whether the service refused this sign-in or this computer, which says nothing about the account. */
+/**
+ * Whether the service refused this sign-in or this computer, which says nothing about the account. A private network may only know the
+ * account's address for blobs.
+ */
 function isClosed(error: unknown): boolean {
     const { statusCode, code, details } = error as { statusCode?: number; code?: string; details?: { errorCode?: string } };
-    return statusCode === 401 || /^Authorization(?:Failure|PermissionMismatch)$/.test(code ?? details?.errorCode ?? "");
+    return statusCode === 401 || /^(?:Authorization(?:Failure|PermissionMismatch)|ENOTFOUND)$/.test(code ?? details?.errorCode ?? "");
 }
 
 /** Whether the request itself failed: the service is busy, or the container doesn't exist. */
@@ -40,11 +43,11 @@ export async function seeDataLake(clients: StorageClients, { account, name }: Om
             await (await dataLakeOf(clients, account)).readAccess(name, "");
             answer = true;
         } catch (error) {
-            if (isNoAnswer(error)) {
-                throw error;
-            }
             if (isClosed(error)) {
                 return undefined;
+            }
+            if (isNoAnswer(error)) {
+                throw error;
             }
             answer = false;
         }

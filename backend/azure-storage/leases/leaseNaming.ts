@@ -8,6 +8,9 @@ export type NamedLeases = Pick<LeaseStore, "leaseIdOf">;
 /** Requests that work without naming the lease. */
 const free = /[?&](?:comp=(?:lease|undelete|list|batch)|snapshot=|versionid=)/i;
 
+/** The leases of files that this process has deleted. The store keeps them until the next renewal, but a new file has no lease. */
+const ended = new Set<string>();
+
 /**
  * Adds the id of Pelquin's lease to every request that changes a leased file or container, so that callers don't have to. `endpoint` is the
  * part of the address before the names of containers and shares.
@@ -30,7 +33,8 @@ export function nameLeases(
                 if (!["PUT", "DELETE", "PATCH"].includes(method) || headers.contains("x-ms-lease-id") || free.test(url)) {
                     return next.sendRequest(request);
                 }
-                const id = await leaseAt(url);
+                const known = await leaseAt(url);
+                const id = known !== undefined && ended.has(known) ? undefined : known;
                 const ofShare = headers.get("x-ms-file-rename-source");
                 if (id !== undefined) {
                     // For a rename, shares have separate headers for the leases of the two files.
@@ -41,7 +45,11 @@ export function nameLeases(
                 if (sourceId !== undefined) {
                     headers.set("x-ms-source-lease-id", sourceId);
                 }
-                return next.sendRequest(request);
+                const response = await next.sendRequest(request);
+                if (method === "DELETE" && id !== undefined) {
+                    ended.add(id);
+                }
+                return response;
             },
         }),
     });

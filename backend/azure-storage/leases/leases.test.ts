@@ -43,6 +43,8 @@ test.each(["plain.txt", "2026/price list & 100% <Süd>?#.csv"])(
         await own.getBlockBlobClient(path).upload("four", 4);
         await own.getBlobClient(path).setMetadata({ by: "us" });
         await own.getBlobClient(path).createSnapshot();
+        await own.getBlobClient(path).delete({ deleteSnapshots: "include" });
+        await own.getBlockBlobClient(path).upload("new", 3);
         await keeper.release({ holder, path });
         await others.getBlockBlobClient(path).upload("two", 3);
         expect(await store.list()).toEqual([]);

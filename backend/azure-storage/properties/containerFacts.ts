@@ -26,7 +26,11 @@ export async function accountFacts(client: BlobServiceClient, container: string)
     try {
         const { accountKind, skuName, isHierarchicalNamespaceEnabled } = await client.getContainerClient(container).getAccountInfo();
         return { kind: accountKind, replication: skuName, isDataLake: isHierarchicalNamespaceEnabled === true };
-    } catch {
+    } catch (error) {
+        if ((error as { statusCode?: number }).statusCode === undefined) {
+            // The service wasn't reached.
+            throw error;
+        }
         return undefined;
     }
 }

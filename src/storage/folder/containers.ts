@@ -37,10 +37,14 @@ export async function newHolder(account: StorageAccount, kind: Kind): Promise<vo
     }
 }
 
+/** Nobody needs a more exact number before a deletion, and counting millions of files takes half an hour. */
+const mostCounted = 100_000;
+
 /** First shows the user how much will be deleted. If files have leases, the container or share isn't deleted. */
 export const deleteHolder = (account: StorageAccount, kind: Kind, name: string): Promise<void> =>
     tellFailure(async () => {
-        const { files, bytes, leased } = await countItems({ account: account.id, kind, name }, [{ kind: "folder", path: "" }]);
+        const { files, bytes, leased } = await countItems({ account: account.id, kind, name }, [{ kind: "folder", path: "" }], mostCounted);
+        const amount = `${files < mostCounted ? "" : "at least "}${counted(files, "file")}`;
         if (leased > 0) {
             tell(
                 `${name} can't be deleted: ${counted(leased, "file")} in it ${leased === 1 ? "is" : "are"} leased. End the leases first.`,
@@ -55,11 +59,9 @@ export const deleteHolder = (account: StorageAccount, kind: Kind, name: string):
             text:
                 files === 0
                     ? `It is in ${account.name} and contains no files.`
-                    : `${counted(files, "file")} (${sizeText(bytes)}) in ${account.name} will be deleted with it. They can only be restored if the account keeps deleted ${kind}s for a while.`,
+                    : `It is in ${account.name} and contains ${amount} (${sizeText(bytes)}). It can only be restored if the account keeps deleted ${kind}s for a while.`,
             stay: "Keep it",
-            choices: [
-                { id: "delete", label: files === 0 ? `Delete ${name}` : `Delete ${name} with ${counted(files, "file")}`, kind: "danger" },
-            ],
+            choices: [{ id: "delete", label: files === 0 ? `Delete ${name}` : `Delete ${name} with ${amount}`, kind: "danger" }],
         });
         if (choice) {
             await kinds[kind].remove(account.id, name);

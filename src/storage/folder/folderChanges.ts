@@ -35,9 +35,9 @@ const isKnown = ({ kind, size, isLeased }: StorageItem): boolean => kind === "fi
 
 /**
  * Counts the files and bytes in some items. For files, the list already has the numbers, except for leases, which Pelquin itself may hold.
- * Counting folders may take long, so it can be cancelled.
+ * Counting folders may take long, so it can be cancelled. It ends early when `most` files have been found.
  */
-export async function countItems(holder: StorageHolder, items: readonly StorageItem[]): Promise<StorageAmount> {
+export async function countItems(holder: StorageHolder, items: readonly StorageItem[], most?: number): Promise<StorageAmount> {
     const chosen = outermost(items);
     const known = chosen.filter(isKnown);
     const asked = chosen.filter((item) => !isKnown(item)).map(({ path }) => path);
@@ -46,7 +46,7 @@ export async function countItems(holder: StorageHolder, items: readonly StorageI
         return { files: known.length, bytes, leased: 0, held: 0 };
     }
     const title = itemsTitle(items);
-    const counting = storageFolders.count(holder, asked);
+    const counting = storageFolders.count(holder, asked, most);
     const shown = tellWork(`Counting what is in ${title}`, () => counting.cancel());
     try {
         const others = await counting.onPart(({ files }) =>
