@@ -83,7 +83,7 @@ test.runIf(mariadb)("closing a session first stops its statement, even on a dist
     await near.close();
 });
 
-test.runIf(mariadb)("ROW_COUNT() is correct after a statement with warnings, and a closed tab leaves no result files", async () => {
+test.runIf(mariadb)("MySQL's counts of changed rows are correct, and a closed tab leaves no result files", async () => {
     await sessions.handlers.connect("tab", "near");
     const { entries } = await sessions.run(
         "tab",
@@ -92,6 +92,9 @@ test.runIf(mariadb)("ROW_COUNT() is correct after a statement with warnings, and
         "select row_count()",
     );
     expect(sessions.rows(entries.at(-1))).toEqual([["2"]]);
+    // The second START commits what the first one began.
+    const changes = ["start transaction", "delete from test.numbers", "start transaction", "insert into test.numbers values (3)"];
+    expect((await sessions.run("tab", ...changes)).state).toMatchObject({ transaction: "open", pendingRows: 1 });
 
     // A stopped `sleep` still returns a row, which must not be kept.
     await sessions.handlers.run("tab", [{ text: "select sleep(60)" }]);

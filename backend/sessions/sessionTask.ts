@@ -28,6 +28,9 @@ const turn = 20;
 /** Statements that end a transaction or a part of one. */
 const endsTransaction = new Set(["commit", "end", "rollback", "abort"]);
 
+/** In MySQL, beginning a transaction commits the open one. MariaDB's BEGIN NOT ATOMIC is only a block. */
+const beginsNext = (text: string): boolean => /^(?:begin|start)$/.test(firstWord(text)) && !/\bnot\s+atomic\b/i.test(text);
+
 /** MySQL's name for the number of rows that the last statement changed. */
 const asksCount = /\brow_count\b/i;
 
@@ -127,6 +130,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
             if (endsTransaction.has(firstWord(statement.text)) && session!.transaction() !== "none") {
                 // This was a rollback to a savepoint, or ended a nested transaction. The server does not say how many rows that affected.
                 pendingRows = undefined;
+            } else if (engine === "mysql" && succeeded && beginsNext(statement.text)) {
+                pendingRows = 0;
             }
             return succeeded;
         } catch (error) {

@@ -1,5 +1,5 @@
 import type { MenuEntries } from "../pieces/menus.tsx";
-import { mayTakeKeys } from "../workspace/focus.ts";
+import { mayTakeKeys, takeLostText } from "../workspace/focus.ts";
 import { offerMenu } from "./editorMenu.ts";
 import { borrowEditor, giveBackEditor } from "./editorPool.ts";
 import { monaco, type CodeEditor, type Model } from "./monaco.ts";
@@ -52,6 +52,9 @@ export function showScript(host: HTMLElement, tabId: string, model: Model, menu:
     // The text may arrive long after its tab was opened.
     if (mayTakeKeys(host)) {
         editor.focus();
+        for (const letter of takeLostText()) {
+            editor.trigger("keyboard", "type", { text: letter });
+        }
     }
     editors.set(tabId, editor);
     const offering = offerMenu(editor, menu);

@@ -20,13 +20,34 @@ export function mayTakeKeys(arrived: Element = contentInFront() ?? document.body
 const typingPause = 500;
 /** When the user last typed a letter that nothing could receive, for example because the tab is still opening. */
 let lastLost = -Infinity;
+/** All such text since the tab was activated. */
+let lostText = "";
 
 export function watchLostLetters(): void {
-    addEventListener("keydown", ({ key, ctrlKey, metaKey, timeStamp }) => {
-        if (document.activeElement === document.body && key.length === 1 && !ctrlKey && !metaKey) {
+    addEventListener("keydown", (event) => {
+        const { key, ctrlKey, metaKey, timeStamp } = event;
+        if (document.activeElement !== document.body) {
+            return;
+        }
+        if (key === "Backspace") {
+            lostText = lostText.slice(0, -1);
+        } else if (key === "Enter" && !ctrlKey) {
+            lostText += "\n";
+        } else if (key.length === 1 && !metaKey && (!ctrlKey || event.getModifierState("AltGraph"))) {
+            lostText += key;
             lastLost = timeStamp;
         }
     });
+    addEventListener("pointerdown", () => {
+        lostText = "";
+    });
+}
+
+/** Returns what the user typed before the text of the active tab was there to receive it. */
+export function takeLostText(): string {
+    const text = lostText;
+    lostText = "";
+    return text;
 }
 
 /** Focuses an element that has just appeared. It must not get the second half of a word, so this waits until the user stops typing. */
@@ -106,6 +127,7 @@ export function freeKeysForNextTab(): void {
         if (activeId === before.activeId) {
             return;
         }
+        lostText = "";
         if (performance.now() - lastTyped < typingPause && !tabs.some(({ id }) => id === before.activeId)) {
             ignoreTyping();
         }

@@ -1,6 +1,7 @@
 import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { onWindows } from "../../tools/systems.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const window = windowForEachTest();
@@ -79,6 +80,20 @@ test("after a reload in the middle of typing, the cursor is where it was", async
     await window.page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
     await window.page.keyboard.type("b");
     await expect.poll(scriptText).toBe("SELECT ab;");
+});
+
+test("what is typed while a script is still opening isn't lost", async ({ skip }) => {
+    skip(onWindows, "Windows stops no process in its tracks");
+    const { page, app } = window;
+    await page.keyboard.type("old");
+    await page.keyboard.press("Control+T");
+    await page.reload();
+    await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+    process.kill(app.pid, "SIGSTOP");
+    await page.keyboard.press("Control+Tab");
+    await page.keyboard.type("new(f)");
+    process.kill(app.pid, "SIGCONT");
+    await expect.poll(scriptText).toBe("oldnew(f)");
 });
 
 test("the focus follows what the user opens", async () => {
