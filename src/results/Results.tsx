@@ -113,7 +113,8 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
                     />
                 )}
             </header>
-            {columns.length > 0 && <Rows entry={entry} isAlone={isAlone} />}
+            {/* The rows of a failed statement may only be missing. An empty grid would say that there are none. */}
+            {columns.length > 0 && (rows > 0 || state !== "cut off") && <Rows entry={entry} isAlone={isAlone} />}
         </section>
     );
 });

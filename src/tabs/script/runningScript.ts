@@ -63,7 +63,8 @@ const readCalled =
  */
 function whyConnectAgain(state: SessionState, connection: SavedConnection | undefined): string | undefined {
     if (state.phase === "lost") {
-        return state.why ?? "";
+        // After a failed attempt to connect, there was no session to lose.
+        return state.server === undefined ? undefined : (state.why ?? "");
     }
     const isOutdated = state.phase === "idle" && connection?.id === state.connection && termsOf(connection!) !== state.terms;
     return isOutdated
