@@ -108,6 +108,7 @@ const leadsElsewhere =
 export async function openEditor(tab: string): Promise<void> {
     const { connection, job: id, copied } = stateOf(tab);
     const place = placeNow(connection);
+    const chosen = editorIn(tab)?.step;
     put(tab, { is: "opening" });
     try {
         const [text, offers] = await Promise.all([readTabText(tab), agentRequests.offers(connection)]);
@@ -144,10 +145,11 @@ export async function openEditor(tab: string): Promise<void> {
                 job,
                 place,
                 offers,
+                step: (job.steps.find(({ key }) => key === chosen) ?? job.steps[0])?.key,
                 ...(before && { before }),
                 ...(isOther && { news: changedMeanwhile(rebased) }),
             };
-            put(tab, { is: "open", editor: { ...editor, ...(job.steps[0] && { step: job.steps[0].key }) } });
+            put(tab, { is: "open", editor });
             keep(tab);
         }
     } catch (error) {
@@ -175,15 +177,20 @@ export async function saveJob(tab: string): Promise<boolean> {
         return false;
     }
     changeEditor(tab, { isSaving: true, news: undefined });
+    const show = (saved: JobDefinition): true => {
+        // The user may have selected another step in the meantime.
+        const at = job.steps.findIndex(({ key }) => key === editorIn(tab)?.step);
+        changeEditor(tab, { isSaving: false, before: saved, job: saved, step: saved.steps[at]?.key });
+        tell(`${saved.name} has been saved.`);
+        return true;
+    };
     try {
         const saved = await agentRequests.save(connection, before && { id: id!, job: before }, callsOf(editor));
         if (saved.is === "changed") {
             const rebased = saved.job && rebaseJob(before!, job, saved.job);
             if (rebased && rebased.lost.length === 0 && planJob(saved.job, rebased.job).length === 0) {
                 // The server already has these changes. This happens if the answer to an earlier save was lost.
-                changeEditor(tab, { isSaving: false, before: saved.job, job: saved.job, step: saved.job!.steps[0]?.key });
-                tell(`${job.name} has been saved.`);
-                return true;
+                return show(saved.job!);
             }
             if (!rebased && editor.place !== placeNow(connection)) {
                 changeEditor(tab, { isSaving: false, news: leadsElsewhere });
@@ -217,12 +224,8 @@ export async function saveJob(tab: string): Promise<boolean> {
             });
             return true;
         }
-        // The user may have selected another step in the meantime.
-        const at = job.steps.findIndex(({ key }) => key === editorIn(tab)?.step);
         setTabState(tab, { connection, job: saved.id } satisfies JobState);
-        changeEditor(tab, { isSaving: false, before: saved.job, job: saved.job, step: saved.job.steps[at]?.key });
-        tell(`${saved.job.name} has been saved.`);
-        return true;
+        return show(saved.job);
     } catch (error) {
         const { message, kind } = error as Failure;
         // Only a refusal by the server guarantees that everything was rolled back.
