@@ -127,6 +127,8 @@ test.each<[EngineId, string, [string, string?][]]>([
     // Statements that differ only in their values are parsed once.
     ["mssql", "SELECT 'a\\', 'b'\nGO\nSELECT 'a\\' ) 'b'", [[")"]]],
     ["mysql", "SELECT 1, 'a'; -- it's\nSELECT 2, 'it\\'s'; SELECT # it's\n ) , 'a';", [[")"]]],
+    ["oracle", "select 1, q'[it's]' from t;\nselect 2, q'[it's, ']' from t;\nselect 3, q'[it's]', ') from t;", [["'"]]],
+    ["pgsql", "SELECT 1, E'it\\'s'; SELECT 2, E'it\\'s' ) , E'a';", [[")"]]],
     ["pgsql", "SELECT 1 /* it's */ , 'a'; SELECT 2 /* it's */ ) 'a';", [[")"]]],
     ["pgsql", "SELECT 1;\n/* forgotten\nDELETE FROM t;", [["/*", "never closed"]]],
     ["sqlite", "-- /* a\nSELECT 1; /* b */ /* forgotten", [["/*"]]],
@@ -159,11 +161,13 @@ test.each<[EngineId, string, string[]]>([
     expect(errorsOf((await scriptMakers[engine]())(text)).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
 });
 
-/** A pattern with many ways to match these texts would never finish. */
+/** These texts would take very long, or be too much at once, if each were read in the plainest way. */
 test.each<[EngineId, string, string]>([
     ["mssql", "comments in front of a statement", `${"/* a */ ".repeat(100)}SELECT 1`],
     ["mysql", "blanks behind CREATE", `CREATE${" ".repeat(100)}TABLE t (a int);`],
     ["pgsql", "comments behind FORMAT", `SELECT a AS format ${"/**/".repeat(50)} FROM t;`],
+    ["mysql", "joins without ON", `SELECT * FROM a ${"JOIN b ".repeat(700)};`],
+    ["mssql", "statements in one batch", "PRINT 1\n".repeat(130_000)],
 ])("in %s %s take no time", async (engine, _, text) => {
     expect(errorsOf((await scriptMakers[engine]())(text))).toEqual([]);
 });

@@ -51,7 +51,10 @@ async function parsedScripts(engine: "mysql" | "oracle" | "pgsql", dialect: Excl
         const frame = new Excerpt(text).copy(0, body.start).write("''", body).copy(body.end, text.length);
         const around = judgeWhole({ ...statement, text: frame.text });
         const inText = around.errors.map((error) => ({ ...error, ...frame.sourceOf(error) }));
-        return sum({ ...around, errors: inText }, { ...inside, errors: inside.errors.map((error) => moved(error, body.start)) });
+        return sum([
+            { ...around, errors: inText },
+            { ...inside, errors: inside.errors.map((error) => moved(error, body.start)) },
+        ]);
     };
     const read = (statement: ParserText): StatementFacts => {
         const { text, variables } = statement;

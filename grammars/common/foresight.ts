@@ -47,8 +47,9 @@ export class Foresight {
         this.grammar = new GrammarSteps(atn, landmarks);
     }
 
+    /** A comparison takes about an eighth of the memory of a set of stacks. */
     public get size(): number {
-        return this.grammar.stacks.size;
+        return this.grammar.stacks.size + this.covered.size / 8;
     }
 
     public keyOf(decision: number, precedence: number): number {
@@ -91,7 +92,7 @@ export class Foresight {
         const stacks: CallStacks[] = [];
         for (const [index, alternative] of choice.alternatives.entries()) {
             const frames = this.after(choice.stacks[index]!, signal).frames.filter(
-                (frame) => !stacks.some((earlier) => this.covers(earlier, frame, false)),
+                (frame) => !stacks.some((earlier) => this.covers(earlier, frame)),
             );
             if (frames.length > 0) {
                 alternatives.push(alternative);
@@ -175,17 +176,15 @@ export class Foresight {
     }
 
     /** Whether everything that fits on top of a frame also fits these stacks. The frame's alternative can't win any more then. */
-    private covers(stacks: CallStacks, other: Frame, waits: boolean): boolean {
-        const { grammar } = this;
+    private covers(stacks: CallStacks, other: Frame): boolean {
         return stacks.frames.some(
             (frame) =>
                 (frame.state === other.state && this.coversAll(frame.below, other.below))
-                // Both are at the same place of a statement, and differ only in the lists that it may belong to.
-                || (waits && grammar.awaitsStatement(frame.state) && grammar.awaitsStatement(other.state) && this.goesOnLike(frame, other))
-                || (grammar.canEnd(frame.state) && this.covers(frame.below, other, waits)),
+                || (this.grammar.canEnd(frame.state) && this.covers(frame.below, other)),
         );
     }
 
+    /** The same for several stacks, which wait for a rule above them to end. */
     private coversAll(stacks: CallStacks, others: CallStacks): boolean {
         if (stacks === others) {
             return true;
@@ -193,7 +192,20 @@ export class Foresight {
         const key = stacks.id * 2 ** 26 + others.id;
         let result = this.covered.get(key);
         if (result === undefined) {
-            result = others.frames.every((frame) => this.covers(stacks, frame, true));
+            const { grammar } = this;
+            const [other] = others.frames;
+            result =
+                others.frames.length === 1
+                    ? stacks.frames.some(
+                          (frame) =>
+                              (frame.state === other!.state && this.coversAll(frame.below, other!.below))
+                              // Both are at the same place of a statement, and differ only in the lists that it may belong to.
+                              || (grammar.awaitsStatement(frame.state)
+                                  && grammar.awaitsStatement(other!.state)
+                                  && this.goesOnLike(frame, other!))
+                              || (grammar.canEnd(frame.state) && this.coversAll(frame.below, others)),
+                      )
+                    : others.frames.every((frame) => this.coversAll(stacks, grammar.stacks.of([frame])));
             this.covered.set(key, result);
         }
         return result;

@@ -29,7 +29,18 @@ export class TooManyErrors extends Error {}
 /** Where the caller of a rule continues after it. */
 const followOf = (atn: ATN, call: number): ATNState => (atn.states[call]!.transitions[0] as RuleTransition).followState;
 
-const lists = new WeakMap<ATN, boolean[]>();
+/** What all parsers of a grammar have found out about places to continue. */
+interface Recoveries {
+    /** Whether a state is part of a list, as far as this has been needed. */
+    readonly lists: boolean[];
+    /** The tokens at which to continue after a mistake, by the calls of the open rules. */
+    readonly sets: Map<string, IntervalSet>;
+}
+
+const recoveries = new WeakMap<ATN, Recoveries>();
+
+/** Each takes up to 10 kB. */
+const mostSets = 1000;
 
 /** Reports a mistake once and continues at the next place that is certain to begin or end something. */
 export class ScriptRecovery extends DefaultErrorStrategy {
@@ -38,18 +49,15 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     private tokensNeeded = tokensBetweenErrors;
     /** False from a mistake to the end of its statement. Matched tokens are counted only then. */
     private isCalm = true;
-    /** The tokens at which to continue after a mistake, by the calls of the open rules. */
-    private readonly recoverySets = new Map<string, IntervalSet>();
     /** How many open rules all searches for a place to continue have visited. */
     private passed = 0;
-    /** Whether a state is part of a list, as far as this has been needed. */
-    private readonly lists: boolean[];
+    private readonly known: Recoveries;
 
     public constructor(parser: ScriptParser) {
         super();
         this.parser = parser;
-        this.lists = lists.get(parser.atn) ?? [];
-        lists.set(parser.atn, this.lists);
+        this.known = recoveries.get(parser.atn) ?? { lists: [], sets: new Map() };
+        recoveries.set(parser.atn, this.known);
     }
 
     public override sync(parser: Parser): void {
@@ -128,14 +136,18 @@ export class ScriptRecovery extends DefaultErrorStrategy {
             throw new TooManyErrors();
         }
         const key = [...calls].join();
-        let tokens = this.recoverySets.get(key);
+        const { sets } = this.known;
+        let tokens = sets.get(key);
         if (!tokens) {
             tokens = new IntervalSet();
             for (const call of calls) {
                 tokens.addSet(parser.atn.nextTokens(followOf(parser.atn, call)));
             }
             tokens.removeOne(Token.EPSILON);
-            this.recoverySets.set(key, tokens);
+            if (sets.size === mostSets) {
+                sets.clear();
+            }
+            sets.set(key, tokens);
         }
         return tokens;
     }
@@ -146,7 +158,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
 
     /** Whether the parser is in a list of statements or declarations. */
     private isInList(): boolean {
-        return (this.lists[this.parser.state] ??= this.isList(this.parser.atn.states[this.parser.state]!));
+        return (this.known.lists[this.parser.state] ??= this.isList(this.parser.atn.states[this.parser.state]!));
     }
 
     private isList(state: ATNState): boolean {

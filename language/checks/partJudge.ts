@@ -21,7 +21,11 @@ interface PartFacts {
     isSound: boolean;
     /** Mistakes that the grammar accepts. */
     mistakes: Mistake[];
+    /** 1 if the part is valid, but not supported by the grammar. */
+    unchecked: number;
 }
+
+const faulty: PartFacts = { isSound: false, mistakes: [], unchecked: 0 };
 
 /** If the text was cut short, errors at its end don't count. */
 interface Batch extends PartedText {
@@ -74,7 +78,7 @@ export class PartJudge {
         const found = this.judgeParts(batch);
         if (mark) {
             const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
-            return sum(found, { errors: [unclosed], unchecked: 0 });
+            return sum([found, { errors: [unclosed], unchecked: 0 }]);
         }
         // The words may have split a long text in the wrong places. Parsing all of it is too slow for every key press, so this only happens
         // for a new text.
@@ -90,14 +94,14 @@ export class PartJudge {
     private judgeParts(batch: Batch): StatementFacts {
         const { facts, broken, readTo } = this.judgeStatements(batch);
         const { errors, unchecked } = this.judgeFrame(batch, broken);
-        return sum(facts, { errors: errors.filter(({ start }) => start < readTo), unchecked });
+        return sum([facts, { errors: errors.filter(({ start }) => start < readTo), unchecked }]);
     }
 
     /** Remembers that all parts of a text are correct. */
     private acceptParts(batch: Batch): void {
         for (const part of batch.parts) {
             if (!this.partOf(batch, part).isSound) {
-                this.parts.put(this.textOf(batch, part), { isSound: true, mistakes: [] });
+                this.parts.put(this.textOf(batch, part), { isSound: true, mistakes: [], unchecked: 0 });
             }
         }
         this.judged.put(batch.frame.text, { errors: [], unchecked: 0 });
@@ -107,6 +111,10 @@ export class PartJudge {
     private textOf(batch: Batch, part: Part): string {
         const [before, behind] = this.around(batch, part);
         return before + batch.text.slice(part.start, part.end) + behind;
+    }
+
+    private shapeOf(batch: Batch, part: Part): string {
+        return repetitionsOf(this.language.engine).shapeOf(this.textOf(batch, part));
     }
 
     /** Returns the errors in the statements, the parts that contain them, and how far the text was read. */
@@ -122,10 +130,12 @@ export class PartJudge {
                 readTo = statement.start;
                 break;
             }
-            const { isSound, mistakes } = this.partOf(batch, statement);
-            // The code may be valid, but not supported by the grammar.
-            const alone = isSound ? { errors: mistakes, unchecked: 0 } : this.judgeStretch(batch, statement);
+            const { isSound, mistakes, unchecked } = this.partOf(batch, statement);
+            const alone = isSound ? { errors: mistakes, unchecked } : this.judgeStretch(batch, statement);
             if (isSound || alone.errors.length === 0) {
+                if (!isSound && batch.variables.length === 0 && !batch.isCut) {
+                    this.shapes.put(this.shapeOf(batch, statement), { isSound: true, mistakes: [], unchecked: alone.unchecked });
+                }
                 found.push(alone);
                 continue;
             }
@@ -162,7 +172,7 @@ export class PartJudge {
                 broken.push(stretch);
             }
         }
-        return { facts: sum(...found), broken, readTo };
+        return { facts: sum(found), broken, readTo };
     }
 
     /** Returns the errors around the statements: in blocks, conditions and the head of a routine. */
@@ -212,22 +222,25 @@ export class PartJudge {
 
     private partOf(batch: Batch, stretch: Part): PartFacts {
         if (stretch.end - stretch.start > longestRead) {
-            return { isSound: false, mistakes: [] };
+            return faulty;
         }
         const [before] = this.around(batch, stretch);
         const text = this.textOf(batch, stretch);
         const read = (): PartFacts => {
             if (this.lastFaulty?.text === text) {
-                return { isSound: false, mistakes: [] };
+                return faulty;
             }
             const parsed = this.parse(text);
-            const hasNone = parsed.errors.length === 0;
-            this.lastFaulty = hasNone ? undefined : { text, errors: parsed.errors };
-            return { isSound: hasNone, mistakes: hasNone ? [...this.pass(parsed, text), ...laxitiesIn(text, this.language.engine)] : [] };
+            if (parsed.errors.length > 0) {
+                this.lastFaulty = { text, errors: parsed.errors };
+                return faulty;
+            }
+            this.lastFaulty = undefined;
+            return { isSound: true, mistakes: [...this.pass(parsed, text), ...laxitiesIn(text, this.language.engine)], unchecked: 0 };
         };
-        const shape = this.shapes.of(repetitionsOf(this.language.engine).shapeOf(text), read);
-        const { isSound, mistakes } = shape.isSound && shape.mistakes.length === 0 ? shape : this.parts.of(text, read);
-        return { isSound, mistakes: mistakes.map((mistake) => moved(mistake, stretch.start - before.length)) };
+        const shape = this.shapes.of(this.shapeOf(batch, stretch), read);
+        const facts = shape.isSound && shape.mistakes.length === 0 ? shape : this.parts.of(text, read);
+        return { ...facts, mistakes: facts.mistakes.map((mistake) => moved(mistake, stretch.start - before.length)) };
     }
 
     private judgeStretch(batch: Batch, { start, end, kind }: Part): StatementFacts {

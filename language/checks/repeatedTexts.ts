@@ -18,8 +18,16 @@ const plainText = String.raw`'[^']*(?:''[^']*)*'`;
 const openings = String.raw`['"]|/\*`;
 const quotes: Record<EngineId, Quotes> = {
     mssql: { text: plainText, others: String.raw`${name}|\[[^\]]*\]|${comment}`, openings: String.raw`${openings}|\[` },
-    oracle: { text: plainText, others: `${name}|${comment}`, openings },
-    pgsql: { text: plainText, others: `${name}|${comment}`, openings },
+    oracle: {
+        text: plainText,
+        others: String.raw`\bn?q'(?:\[[^]*?\]|\([^]*?\)|\{[^]*?\}|<[^]*?>|(?<mark>[^\s[({<])[^]*?\k<mark>)'|${name}|${comment}`,
+        openings: String.raw`\bn?q'|${openings}`,
+    },
+    pgsql: {
+        text: plainText,
+        others: String.raw`\be'[^'\\]*(?:(?:\\[^]|'')[^'\\]*)*'|${name}|${comment}`,
+        openings: String.raw`\be'|${openings}`,
+    },
     mysql: {
         text: String.raw`'[^'\\]*(?:(?:\\[^]|'')[^'\\]*)*'`,
         others: String.raw`"[^"\\]*(?:(?:\\[^]|"")[^"\\]*)*"|\x60[^\x60]*\x60|--\s[^\n]*|#[^\n]*|/\*[^]*?\*/`,
@@ -27,8 +35,10 @@ const quotes: Record<EngineId, Quotes> = {
     },
     sqlite: { text: plainText, others: `${name}|${comment}`, openings },
 };
-/** Strings with other quotes. A script that contains them is read as it is. */
-const otherQuotes: Partial<Record<EngineId, RegExp>> = { oracle: /q'/i, pgsql: /\be'|\$\w*\$/i };
+/** Strings that can't be told from code without reading what comes before. A script that contains them is read as it is. */
+const otherQuotes: Partial<Record<EngineId, RegExp>> = { pgsql: /\$\w*\$/ };
+/** All other quoted texts are names or comments. */
+const isString = /^(?:e|n?q)?'/i;
 
 /** In characters. Shorter texts are parsed in full. */
 const shortest = 20_000;
@@ -47,13 +57,13 @@ class Repetitions {
     public constructor(engine: EngineId) {
         const { text, others, openings } = quotes[engine];
         // An unclosed quote takes the rest of the text. Searching from each further opening would take quadratic time.
-        const quoted = `${text}|${others}|(${openings})[^]*`;
+        const quoted = `${text}|${others}|(?<open>${openings})[^]*`;
         const constant = String.raw`(?:N?${text}|[-+]?[\d.]+|NULL|DEFAULT|TRUE|FALSE|0x[\da-f]*)`;
         const row = String.raw`\(\s*${constant}(?:\s*,\s*${constant})*\s*\)`;
         this.engine = engine;
         this.listed = new RegExp(String.raw`\s*,\s*(?:${constant}|${row})(?=\s*,)`, "iy");
-        this.comma = new RegExp(`${quoted}|,`, "g");
-        this.quoted = new RegExp(quoted, "g");
+        this.comma = new RegExp(`${quoted}|,`, "gi");
+        this.quoted = new RegExp(quoted, "gi");
     }
 
     /**
@@ -97,7 +107,9 @@ class Repetitions {
             return text;
         }
         return text
-            .replace(this.quoted, (own: string, opening: string | undefined) => (own.startsWith("'") && opening === undefined ? "''" : own))
+            .replace(this.quoted, (own: string, ...found: unknown[]) =>
+                isString.test(own) && !(found.at(-1) as { open?: string }).open ? "''" : own,
+            )
             .replace(/\d+/g, "0");
     }
 }
@@ -120,11 +132,11 @@ export function readOnce(engine: EngineId, read: (statement: ParserText) => Stat
     const repetitions = repetitionsOf(engine);
     return (statement) => {
         const { text, closing, variables } = statement;
-        if (variables.length > 0 || mayHoldCode.test(text)) {
+        if (mayHoldCode.test(text)) {
             return read(statement);
         }
         if (text.length > shortest) {
-            const excerpt = repetitions.withoutLongLists(text);
+            const excerpt = variables.length > 0 ? undefined : repetitions.withoutLongLists(text);
             const { errors, unchecked } = read(excerpt ? { ...statement, text: excerpt.text } : statement);
             return { errors: excerpt ? errors.map((error) => ({ ...error, ...excerpt.sourceOf(error) })) : errors, unchecked };
         }

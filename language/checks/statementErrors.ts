@@ -39,7 +39,7 @@ export function parseStatement<Parsed extends ParsedScript>(parse: (text: string
     return isWhole || parsed.errors.every(({ start }) => start < text.length) ? parsed : parse(text);
 }
 
-export const sum = (...facts: StatementFacts[]): StatementFacts => ({
+export const sum = (facts: readonly StatementFacts[]): StatementFacts => ({
     errors: facts.flatMap(({ errors }) => errors),
     unchecked: facts.reduce((all, { unchecked }) => all + unchecked, 0),
 });
@@ -76,13 +76,13 @@ export class StatementJudge {
             return this.sift(statement, errors);
         }
         const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
-        return sum(this.judgeUpTo(statement, mark.start), { errors: [unclosed], unchecked: 0 });
+        return sum([this.judgeUpTo(statement, mark.start), { errors: [unclosed], unchecked: 0 }]);
     }
 
     /** Returns the mistakes at the beginning of a statement that is too long to parse. */
     public judgeBeginning(statement: ParserText): StatementFacts {
         const { start } = wordsIn(statement.text, this.engine, 0, longestBeginning).at(-1)!;
-        return sum(this.judgeUpTo(statement, start), { errors: [], unchecked: 1 });
+        return sum([this.judgeUpTo(statement, start), { errors: [], unchecked: 1 }]);
     }
 
     /** The text after the given position can't be checked. */
@@ -108,11 +108,11 @@ export class StatementJudge {
         const ownErrors = errors.filter(isInside).map((error) => moved(error, -start));
         const inside = this.siftText({ text, variables: [] }, ownErrors);
         const outside = errors.filter((error) => !isInside(error));
-        return sum(
+        return sum([
             this.siftText(judged, outside),
             { ...inside, errors: inside.errors.map((error) => moved(error, start)) },
             { errors: [], unchecked: isSql ? 0 : 1 },
-        );
+        ]);
     }
 
     private siftText(judged: JudgedText, errors: readonly Mistake[]): StatementFacts {
