@@ -19,6 +19,8 @@ export interface AskRows {
     (statement: Statement): Promise<Cell[][]>;
     /** Runs several statements with few round trips, and returns the rows of each, or undefined if the server refused it. */
     each?: (texts: readonly string[]) => Promise<(Cell[][] | undefined)[]>;
+    /** Runs several queries with a single round trip. If one fails, all do. */
+    together?: (statements: readonly Statement[]) => Promise<Cell[][][]>;
 }
 
 /** Returns the rows as objects with the column names as keys. NULL becomes an empty string. */

@@ -1,5 +1,5 @@
 import type { AskRows } from "../catalogQuery.ts";
-import { StatementError } from "../sessions/backendSession.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { Cell, EngineSession, Message, Sink } from "../sessions/engineSession.ts";
 
 /** The error code of MySQL and MariaDB after waiting too long for a locked table. */
@@ -85,3 +85,12 @@ export const askSession =
         }
         return results[0] ?? [];
     };
+
+/** For a session that runs in a process of its own. `takesSeveral` says whether it accepts several queries at once. */
+export function askBackendSession(session: BackendSession, signal: AbortSignal, takesSeveral: boolean): AskRows {
+    const options = { signal, mostRows: Infinity };
+    const ask: AskRows = (statement) => session.rows(statement, options);
+    const together: AskRows["together"] = async ([first, ...others]) =>
+        (await session.query({ ...first!, others }, options)).results.map(({ rows }) => rows);
+    return Object.assign(ask, takesSeveral && { together });
+}

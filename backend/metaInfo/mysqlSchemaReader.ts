@@ -412,9 +412,9 @@ class MysqlStructure {
 export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Promise<DatabaseSchema> {
     // In seconds. Otherwise an open transaction that changes a table would block this until it ends.
     await ask({ text: "set session lock_wait_timeout = 5" });
-    const [[, version = ""] = []] = (await ask({ text: mysqlQueries.database.text })) as string[][];
-    const isMariadb = /mariadb/i.test(version);
     const rows = await askAll(ask);
+    const [{ version = "", collation = "" } = {}] = rows.database;
+    const isMariadb = /mariadb/i.test(version);
     const objects = await new MysqlStructure(ask, rows, isMariadb, withDefinitions).read();
-    return { engine: "mysql", version, options: { collate: rows.database[0]?.collation ?? "" }, objects };
+    return { engine: "mysql", version, options: { collate: collation }, objects };
 }

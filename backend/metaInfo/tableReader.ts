@@ -6,6 +6,7 @@ import { mysqlPerTableQuery, mysqlQueries } from "../mysqlQueries.ts";
 import { oraclePerTableQuery, oracleQueries } from "../oracleQueries.ts";
 import { pgsqlPerTableQuery, pgsqlQueries } from "../pgsqlQueries.ts";
 import { sqlitePerTableQuery, sqliteQueries } from "../sqliteQueries.ts";
+import type { Cell, Statement } from "../sessions/engineSession.ts";
 import type { ObjectName, SchemaObject, Table } from "./schemaModel.ts";
 import { schemaReaders } from "./schemaReaders.ts";
 
@@ -40,20 +41,35 @@ const tableQueries = {
     sqlite: { all: sqliteQueries, own: sqlitePerTableQuery, whole: ["database"], parameters: ({ name }) => [name] },
 } as const satisfies Record<EngineId, TableQueries>;
 
-/** Answers the reader's queries for one table, or for all tables if none is given. Everything else is left out. */
+/**
+ * Answers the reader's queries for one table, or for all tables if none is given. Everything else is left out. If the session can do that,
+ * everything about a table is asked at once.
+ */
 function askLess(engine: EngineId, ask: AskRows, table?: Named): AskRows {
     const { all, own, whole, parameters }: TableQueries = tableQueries[engine];
-    const left = new Map(
-        Object.entries(all)
-            .filter(([name]) => !whole.includes(name))
-            .map(([name, { text }]) => [text, own[name]?.text]),
-    );
-    return async (statement) => {
-        if (!left.has(statement.text)) {
-            return ask(statement);
+    /** What is asked in place of each of the reader's queries. */
+    const asked = new Map<string, Statement>();
+    for (const [name, { text }] of Object.entries(all)) {
+        const ownText = own[name]?.text;
+        if (whole.includes(name) || (ownText !== undefined && !table)) {
+            asked.set(text, { text });
+        } else if (ownText !== undefined) {
+            asked.set(text, { text: ownText, parameters: parameters(table!) });
         }
-        const text = left.get(statement.text);
-        return text === undefined ? [] : ask(table ? { text, parameters: parameters(table) } : statement);
+    }
+    const queries = new Set(Object.values(all).map(({ text }) => text));
+    const texts = [...asked.keys()];
+    let answers: Promise<Cell[][][]> | undefined;
+    return async (statement) => {
+        const instead = asked.get(statement.text);
+        if (!instead) {
+            return queries.has(statement.text) ? [] : ask(statement);
+        }
+        if (!table || !ask.together) {
+            return ask(instead);
+        }
+        answers ??= ask.together([...asked.values()]);
+        return (await answers)[texts.indexOf(statement.text)]!;
     };
 }
 

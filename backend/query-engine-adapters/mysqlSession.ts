@@ -58,10 +58,14 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     // If the connection breaks during a query, the driver tells only that query.
     connected.stream.once("error", (error) => lifeline.lose(whyLost(connected.stream, error)));
     connected.stream.once("close", () => lifeline.lose(whyLost(connected.stream)));
-    // Selects the server's default collation for this character set, which isn't possible during sign-in.
-    await lifeline.whileAlive(ask(client, "set names utf8mb4"));
-    // In seconds. By default, a client that pauses the server for a minute would lose the connection and the remaining rows.
-    await lifeline.whileAlive(ask(client, `set session net_write_timeout = 86400${target.runsScripts ? "" : ", autocommit = 1"}`));
+    const settings = [
+        // Selects the server's default collation for this character set, which isn't possible during sign-in.
+        "names utf8mb4",
+        // In seconds. By default, a client that pauses the server for a minute would lose the connection and the remaining rows.
+        "session net_write_timeout = 86400",
+        ...(target.runsScripts ? [] : ["session autocommit = 1"]),
+    ];
+    await lifeline.whileAlive(ask(client, `set ${settings.join(", ")}`));
     const [[version = "", initialDatabase] = []] = await lifeline.whileAlive(ask(client, "select version(), database()"));
     // Some servers that speak this protocol don't have these variables.
     const identify = async (connection: Connection): Promise<string | undefined> =>
@@ -96,7 +100,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         }
     }
 
-    async function send({ text, parameters, isCountAsked }: Statement, sink: Sink): Promise<boolean> {
+    async function send({ text, parameters, others = [], isCountAsked }: Statement, sink: Sink): Promise<boolean> {
         let columns: MysqlColumn[] = [];
         let result: ResultSink | undefined;
         let warnings = 0;
@@ -137,7 +141,9 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         try {
             await lifeline.whileAlive(
                 new Promise<void>((resolve) => {
-                    const query = client.query({ sql: text, ...(parameters && { values: parameters }) });
+                    const sql = [text, ...others.map((other) => other.text)].join(";\n");
+                    const values = [...(parameters ?? []), ...others.flatMap((other) => other.parameters ?? [])];
+                    const query = client.query({ sql, ...(values.length > 0 && { values }) });
                     watchEndOfResults(query, end);
                     query.on("fields", begin);
                     query.on("result", (given: (Buffer | null)[] | ResultSetHeader) => (Array.isArray(given) ? add(given) : answer(given)));

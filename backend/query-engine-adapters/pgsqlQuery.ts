@@ -52,15 +52,16 @@ export class PgsqlQuery {
     }
 
     public submit(): void {
-        const { text, parameters = [] } = this.statement;
         if (!this.isAlone) {
-            this.wire.query(text);
+            this.wire.query(this.statement.text);
             return;
         }
-        this.wire.parse({ text });
-        this.wire.bind({ values: parameters.map((value) => (value === null ? null : String(value))) });
-        this.wire.describe({ type: "P" });
-        this.wire.execute({});
+        for (const { text, parameters = [] } of [this.statement, ...(this.statement.others ?? [])]) {
+            this.wire.parse({ text });
+            this.wire.bind({ values: parameters.map((value) => (value === null ? null : String(value))) });
+            this.wire.describe({ type: "P" });
+            this.wire.execute({});
+        }
         this.wire.sync();
     }
 

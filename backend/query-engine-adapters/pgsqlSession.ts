@@ -63,10 +63,11 @@ class PgsqlSession implements EngineSession {
 
     /** Reads the information that every session needs. */
     public async prepare(): Promise<void> {
-        const [[version = "", database = ""] = []] = await this.ask("set datestyle to iso; select version(), current_database()");
+        const first = "set datestyle to iso; select version(), current_database();";
+        const [[version = "", database = ""] = [], ...types] = await this.ask(first + usualTypes);
         this.server = /^\S+ [\d.]+/.exec(version)?.[0] ?? version;
         this.currentDatabase = database;
-        await this.learnTypes(usualTypes);
+        this.keepTypes(types);
         await this.ask(watchClient).catch(() => {});
     }
 
@@ -82,12 +83,14 @@ class PgsqlSession implements EngineSession {
 
     private async runWhole(statement: Statement, sink: Sink): Promise<boolean> {
         await this.readTexts(sink);
-        const isAlone = statement.parameters !== undefined;
+        const isAlone = (statement.parameters ?? statement.others) !== undefined;
         const command = await (this.target.connection.readOnly ? this.runReadOnly(statement, sink) : this.send(statement, sink, isAlone));
         await this.readTexts(sink);
         if (this.unknownTypes.size > 0 && this.transaction() === "none") {
             // Not in an open transaction, which would fail if this query were cancelled. If it fails here, the names are read next time.
-            await this.learnTypes(`${typeNames} where t.oid in (${[...this.unknownTypes].join()})`).catch(() => {});
+            await this.ask(`${typeNames} where t.oid in (${[...this.unknownTypes].join()})`)
+                .then((types) => this.keepTypes(types))
+                .catch(() => {});
         }
         return command !== undefined;
     }
@@ -154,8 +157,8 @@ class PgsqlSession implements EngineSession {
         return rows;
     }
 
-    private async learnTypes(question: string): Promise<void> {
-        for (const [oid, name, ownName] of await this.ask(question)) {
+    private keepTypes(rows: string[][]): void {
+        for (const [oid, name, ownName] of rows) {
             this.types.set(Number(oid), { name: name!, ownName: ownName! });
         }
         this.unknownTypes.clear();

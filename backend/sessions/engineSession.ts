@@ -66,6 +66,11 @@ export interface Statement {
     rows?: string | readonly Uint8Array[] | AsyncIterable<Uint8Array>;
     /** Values for the engine's own placeholders. The program's own queries use them, scripts don't. */
     parameters?: (string | number | null)[];
+    /**
+     * Queries that are sent with this one, so that all take a single round trip. Each returns a result. Only for PostgreSQL, and for
+     * MySQL's sessions with `takesSeveral`.
+     */
+    others?: readonly Pick<Statement, "text" | "parameters">[];
     /** Adds the execution plan that the server used as a last result, if the engine can do that. */
     withPlan?: boolean;
     /** With `withPlan`: rolls back the statement's changes. */

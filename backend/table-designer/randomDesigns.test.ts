@@ -274,9 +274,12 @@ test.each(running)(
     { timeout: 600_000 },
     async (engine) => {
         const session = await sessions.open(engine);
-        const shared: BackendSession = { ...session, close: async () => {} };
+        const reader = await sessions.open(engine, undefined, undefined, { takesSeveral: true });
         const designer = createTableDesigner({
-            open: async () => shared,
+            open: async (_connection, _database, _signal, more): Promise<BackendSession> => ({
+                ...(more?.takesSeveral ? reader : session),
+                close: async () => {},
+            }),
             targetOf: async (id) => ({ connection: { id, engine: engine as EngineId, name: id, ...connections[id] }, secrets: {} }),
             metaInfo: { restructured() {} },
         });

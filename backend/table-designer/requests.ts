@@ -11,20 +11,22 @@ export interface ReadDesign {
     rows?: number;
 }
 
+/** The current table after a save. It has no design if the table no longer exists. */
+type ReadAgain = Pick<ReadDesign, "design">;
+
 export type DesignSaved =
     /** `read` is the table after the save, possibly under a new name. */
-    | { is: "saved"; read: ReadDesign }
+    | { is: "saved"; read: ReadAgain }
     /**
-     * Someone else has changed the table, or something that depends on it, so nothing was run. `read` is the current table; it has no
-     * design if the table no longer exists.
+     * Someone else has changed the table, or something that depends on it, so nothing was run.
      */
-    | { is: "changed"; read: ReadDesign }
+    | { is: "changed"; read: ReadAgain }
     /**
      * The server refused a statement. If `step` is missing, all statements had run, but something else in the database would have stopped
      * working. `done` earlier statements remain in effect, which is 0 if the save is one transaction. `isUnknown` means that the session
      * was lost and the server may have finished the statement.
      */
-    | { is: "refused"; step?: DesignStep; why: string; code?: string; done: number; isUnknown?: boolean; read: ReadDesign };
+    | { is: "refused"; step?: DesignStep; why: string; code?: string; done: number; isUnknown?: boolean; read: ReadAgain };
 
 export interface TableDesignerRequests {
     /** Reads a table. If the place names no table, returns only what a new one can have. */

@@ -36,7 +36,7 @@ export async function structureNumber(session: BackendSession, engine: EngineId)
  */
 const lockLimits: Partial<Record<EngineId, { set: string; code: string }>> = {
     pgsql: { set: "SET lock_timeout = '5s'", code: "55P03" },
-    mysql: { set: "SET SESSION lock_wait_timeout = 30", code: "1205" },
+    mysql: { set: `${withZeroDates}, lock_wait_timeout = 30`, code: "1205" },
     mssql: { set: "SET LOCK_TIMEOUT 5000", code: "1222" },
     // By default, the server doesn't wait at all, so any open change of a row would stop the save halfway.
     oracle: { set: "ALTER SESSION SET DDL_LOCK_TIMEOUT = 5", code: "ORA-00054" },
@@ -58,28 +58,28 @@ export async function runSteps(
 ): Promise<RefusedStep | undefined> {
     const { strictly, foreignKeys, begin, commit, rollback } = explorerProviders[engine];
     const isOne = isTransactional(engine);
-    if (engine === "pgsql") {
-        // The catalog is read without a search path, but users write names as they would in their own sessions.
-        await session.query("RESET search_path");
-    }
     const limit = lockLimits[engine];
-    if (limit) {
-        await session.query(limit.set);
-    }
-    if (engine === "mysql") {
-        await session.query(withZeroDates);
-    }
-    if (strictly) {
-        await session.query(strictly);
-    }
-    if (foreignKeys) {
+    const settings = [
+        // The catalog is read without a search path, but users write names as they would in their own sessions.
+        engine === "pgsql" && "RESET search_path",
+        limit?.set,
+        strictly,
         // Rebuilding a table drops the old one, which would delete the rows that refer to it.
-        await session.query(foreignKeys.off);
-    }
+        foreignKeys?.off,
+    ].filter((text) => typeof text === "string");
     const faults = (): Promise<SqliteFaults> => sqliteFaults((statement) => session.rows(statement, { signal }));
-    const before = engine === "sqlite" ? await faults() : undefined;
-    if (isOne && begin) {
-        await session.query(begin);
+    let before: SqliteFaults | undefined;
+    if (engine === "pgsql") {
+        // All at once, because each round trip to a distant server takes long.
+        await session.query([...settings, begin].join("; "));
+    } else {
+        for (const text of settings) {
+            await session.query(text);
+        }
+        before = engine === "sqlite" ? await faults() : undefined;
+        if (isOne && begin) {
+            await session.query(begin);
+        }
     }
     if ((await structureNumber(session, engine)) !== structure) {
         await session.query(rollback);

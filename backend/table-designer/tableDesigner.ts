@@ -3,6 +3,7 @@ import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
+import { askBackendSession } from "../metaInfo/askSession.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
@@ -27,11 +28,6 @@ interface Surroundings {
     metaInfo: Pick<MetaInfoStore, "restructured">;
 }
 
-const asker =
-    (session: BackendSession, signal: AbortSignal): AskRows =>
-    (statement) =>
-        session.rows(statement, { signal, mostRows: Infinity });
-
 /** Most plans need nothing from the server, so a session is opened only for the first question. */
 function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSignal): PlanServer & { end: () => void } {
     let session: Promise<BackendSession> | undefined;
@@ -47,7 +43,7 @@ function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSign
     };
     return {
         end,
-        ask: async (statement) => asker(await opened(), signal)(statement),
+        ask: async (statement) => (await opened()).rows(statement, { signal, mostRows: Infinity }),
         async count(query) {
             if (isLate) {
                 return undefined;
@@ -74,14 +70,20 @@ async function isOther(engine: EngineId, ask: AskRows, place: TablePlace, before
     return before ? !table || !isDeepStrictEqual(designOf(table), before) : table !== undefined;
 }
 
+/** For a session that only runs Pelquin's own queries. */
+const askReader = (engine: EngineId, session: BackendSession, signal: AbortSignal): AskRows =>
+    askBackendSession(session, signal, engine === "pgsql" || engine === "mysql");
+
 export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings): Handlers<TableDesignerRequests> {
+    /** `isReading` says that only Pelquin's own queries will run, so that MySQL may get several at once. */
     async function within<Result>(
         place: TablePlace,
         signal: AbortSignal,
+        isReading: boolean,
         task: (session: BackendSession, engine: EngineId) => Promise<Result>,
     ): Promise<Result> {
         const { engine } = (await targetOf(place.connection)).connection;
-        const session = await open(place.connection, place.database, signal);
+        const session = await open(place.connection, place.database, signal, { takesSeveral: isReading });
         try {
             return await task(session, engine);
         } finally {
@@ -90,9 +92,32 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         }
     }
 
+    /**
+     * Saves need a session that runs what the user has designed, and MySQL must not take that for several statements. So it gets a second
+     * one for reading, which is opened at the same time.
+     */
+    async function withReader<Result>(
+        place: TablePlace,
+        signal: AbortSignal,
+        task: (session: BackendSession, reader: BackendSession, engine: EngineId) => Promise<Result>,
+    ): Promise<Result> {
+        const { engine } = (await targetOf(place.connection)).connection;
+        if (engine !== "mysql") {
+            return within(place, signal, false, (session) => task(session, session, engine));
+        }
+        const reading = open(place.connection, place.database, signal, { takesSeveral: true });
+        reading.catch(() => {});
+        try {
+            return await within(place, signal, false, async (session) => task(session, await reading, engine));
+        } finally {
+            reading.then((reader) => reader.close()).catch(() => {});
+        }
+    }
+
     return {
         read: {
-            lasting: ({ signal }, place) => within(place, signal, (session, engine) => readDesign(engine, asker(session, signal), place)),
+            lasting: ({ signal }, place) =>
+                within(place, signal, true, (session, engine) => readDesign(engine, askReader(engine, session, signal), place)),
         },
         plan: {
             async lasting({ signal }, place, before, after) {
@@ -109,29 +134,30 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         },
         save: {
             lasting: ({ signal, send }, place, before, after, shown) =>
-                within(place, signal, async (session, engine): Promise<DesignSaved> => {
-                    const ask = asker(session, signal);
-                    async function readAnew(name: string): Promise<ReadDesign> {
-                        const readBy = (own: BackendSession): Promise<ReadDesign> =>
-                            readDesign(engine, asker(own, AbortSignal.timeout(readingTime)), { ...place, name });
+                withReader(place, signal, async (session, reader, engine): Promise<DesignSaved> => {
+                    async function readAnew(name: string): Promise<DesignSaved["read"]> {
+                        const readBy = async (own: BackendSession): Promise<DesignSaved["read"]> => {
+                            const ask = askReader(engine, own, AbortSignal.timeout(readingTime));
+                            const table = await readTable(engine, ask, { ...place, name });
+                            return table ? { design: designOf(table) } : {};
+                        };
                         try {
-                            return await readBy(session);
+                            return await readBy(reader);
                         } catch (error) {
-                            if (!session.isLost()) {
+                            if (!reader.isLost()) {
                                 throw error;
                             }
                             // The server may have made the changes before the connection broke.
-                            return within(place, AbortSignal.timeout(readingTime), readBy);
+                            return within(place, AbortSignal.timeout(readingTime), true, readBy);
                         }
                     }
                     const structure = await structureNumber(session, engine);
-                    if (await isOther(engine, ask, place, before, after)) {
+                    if (await isOther(engine, askReader(engine, reader, signal), place, before, after)) {
                         return { is: "changed", read: await readAnew(before ? place.name : after.name) };
                     }
-                    if (engine === "pgsql") {
-                        // The catalog is read without a search path, but users write names as they would in their own sessions.
-                        await session.query("RESET search_path");
-                    }
+                    /** The catalog is read without a search path, but users write names as they would in their own sessions. */
+                    const ask: AskRows = (statement) =>
+                        session.rows(engine === "pgsql" ? { text: "RESET search_path", others: [statement] } : statement, { signal });
                     // The losses and costs have already been shown, so nothing is counted.
                     const steps = await planDesignerSave(engine, before, after, { ask, count: async () => undefined });
                     const statements = steps.map(({ sql }) => sql);

@@ -3,6 +3,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { placeOf, type Target } from "../connections/savedConnection.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+import { askBackendSession } from "../metaInfo/askSession.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
@@ -192,7 +193,7 @@ export class TabTables {
             object.kind === "table" && object.schema === place.schema && object.name === place.name;
         const fresh = await this.withSession(tab, place, "details", async (session) => {
             try {
-                return await readTable(engine, (statement) => session.rows(statement, { signal }), place);
+                return await readTable(engine, askBackendSession(session, signal, engine === "pgsql"), place);
             } catch (error) {
                 if (error instanceof StatementError) {
                     return undefined;

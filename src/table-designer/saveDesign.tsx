@@ -90,12 +90,12 @@ function showMissing(tab: string): boolean {
 }
 
 async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
-    const { draft, read } = designIn(tab)!;
+    const { draft, read: before } = designIn(tab)!;
     const state = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
     const saving = designerRequests.save(
         placeOf(state),
         draft.before,
-        designOf(draft, read.offers.engine),
+        designOf(draft, before.offers.engine),
         steps.map(({ sql }) => sql),
     );
     const progress = (step: number): void =>
@@ -117,7 +117,8 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
     };
     try {
         const saved = await saving.onPart(progress);
-        const { read } = saved;
+        const { design: _, ...known } = before;
+        const read: ReadDesign = { ...known, ...saved.read };
         if (saved.is === "changed" && !draft.before && read.design) {
             const news = `A table named ${draft.name} already exists, so nothing was saved. Give this one another name.`;
             changeDesign(tab, { saving: undefined, news });
