@@ -210,8 +210,8 @@ export class ColumnFacts {
     /** Accepts "12,50 €" and "12.50-". Texts in JSON aren't numbers, but may go into a column for numbers. */
     private addAmount(value: string, mayBeNumber: boolean): boolean {
         const amount = readAmount(value);
-        // "+49" may begin a telephone number, and "(030)" may be a part of one.
-        if (!amount || (amount.currency === "" && /^[+(]/.test(value))) {
+        // "+49" may begin a telephone number, and "(030)" may be a part of one. "+49,00" and "(12.50)" are amounts.
+        if (!amount || (amount.currency === "" && /^[+(]/.test(value) && !/[.,]\d\d\)?$/.test(value))) {
             return false;
         }
         const { number, currency } = amount;

@@ -69,6 +69,8 @@ test.each<[what: string, values: string[], type: string]>([
     ["codes that begin like amounts", ["EUR123", "USD7"], "text"],
     ["codes that end with a dash", ["123-", "7-"], "text"],
     ["versions", ["01.02.10", "03.12.11"], "text"],
+    ["amounts with a plus", ["+5.10", "-20.00"], "decimal(10,2)"],
+    ["negative amounts in parentheses", ['"(1,234.50)"', "12.00"], "decimal(10,2)"],
     ["a column for accounting", ['" $1,234.50 "', " $(12.00)", " $-   "], "decimal(10,2)"],
     ["days, and moments among them", ["2026-04-03", "2026-04-03T07:58:00"], "timestamp"],
     ["a day that no month has", ["2026-02-30", "2026-02-28"], "text"],

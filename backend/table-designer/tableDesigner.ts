@@ -14,7 +14,7 @@ import { planDesignerSave } from "./designerSavePlan.ts";
 import type { TableDesign } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
 import { designOf, readDesign } from "./readDesign.ts";
-import type { DesignSaved, ReadDesign, TableDesignerRequests } from "./requests.ts";
+import type { DesignSaved, TableDesignerRequests } from "./requests.ts";
 import { runSteps, structureNumber } from "./runSteps.ts";
 
 /** The time limit for all counts of a plan together, in milliseconds. */
