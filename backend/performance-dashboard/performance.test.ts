@@ -245,7 +245,7 @@ test("SQL Server's counters are converted to rates by its own clock, and its rec
     const facts = (right: string): Buffer =>
         answer(
             Array.from({ length: 11 }, () => ""),
-            ["3", "16", String(start), "86400", "0", "0", right, "1", "moni]tor", "dbo", "Shop"],
+            ["3", "16", String(start), "86400", "1", "0", right, "1", "moni]tor", "dbo", "Shop"],
         );
     let right = "1";
     const { parse } = await dialects.tsql();

@@ -256,6 +256,7 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
                     say.done({ last: true, failed: true }),
                 ]),
         ],
+        ["SELECT TOP (1) w.session_id", () => textRows([""], ["61"])],
         ["KILL 71", () => textRows([""], ["1"])],
         ["KILL 59", () => textRows([""], ["0"])],
         ["dm_exec_text_query_plan", () => textRows([""], ["<ShowPlanXML/>"])],
@@ -421,6 +422,15 @@ test("SQL Server: a login that can only see its own sessions is told which right
         grant: "USE master;\nGRANT VIEW SERVER STATE TO [CORP\\anna];",
     });
     expect(asked.some((text) => text.includes("dm_exec_sql_text"))).toBe(false);
+
+    // Small databases in Azure list the sessions, but refuse everything else.
+    const small = await openSqlServer("1", "dm_os_waiting_tasks");
+    const list = await small.requests.read(sqlServer, false);
+    expect([list.sessions.length, list.waits]).toEqual([7, []]);
+    expect(list.lacks).toMatchObject({
+        hidesWaits: true,
+        grant: expect.stringContaining("##MS_ServerStateReader## ADD MEMBER [CORP\\anna]"),
+    });
 });
 
 test("SQL Server: without the right to see connections in newer versions, everything else is listed", async () => {

@@ -30,8 +30,11 @@ import type { Schedule } from "../types/scheduleTypes.ts";
 const mostEntries = 2000;
 /** In milliseconds. */
 const rollbackPatience = 10_000;
-/** The engine edition without an Agent: a single database in Azure. */
-const azureDatabase = 5;
+/** The engine editions without an Agent. Jobs can be created in Express, but they never run. */
+const withoutAgent: Partial<Record<number, string>> = {
+    4: "SQL Server Express has no SQL Server Agent, so there are no jobs.",
+    5: "Azure SQL Database has no SQL Server Agent, so there are no jobs. Elastic jobs are stored elsewhere.",
+};
 /** States of a running job in `sp_help_job`: executing, waiting for a thread, between retries, finishing. */
 const runningStates = new Set([1, 2, 3, 7]);
 
@@ -173,8 +176,9 @@ export class JobGone extends Error {
 export const mssqlAgentProvider = {
     async list(ask: AskAgent): Promise<JobList> {
         const [server = {}] = await ask(agentQueries.server);
-        if (numberIn(server, "engine_edition") === azureDatabase) {
-            throw new Error("Azure SQL Database has no SQL Server Agent, so there are no jobs. Elastic jobs are stored elsewhere.");
+        const why = withoutAgent[numberIn(server, "engine_edition")];
+        if (why !== undefined) {
+            throw new Error(why);
         }
         const [, offset = ""] = / ([-+]\d\d:\d\d)$/.exec(server["server_time"] ?? "") ?? [];
         const list = { now: momentIn(server, "server_time")!, offset };

@@ -59,7 +59,15 @@ const files: Question = {
 
 const replica: Question = {
     figures: ["replica"],
-    ask: oneRow("SELECT MAX(secondary_lag_seconds) AS delay FROM sys.dm_hadr_database_replica_states"),
+    async ask(ask) {
+        const numbers =
+            await oneRow(`SELECT MAX(secondary_lag_seconds) AS delay, MAX(CASE WHEN synchronization_state = 0 THEN 1 ELSE 0 END) AS missed
+            FROM sys.dm_hadr_database_replica_states`)(ask);
+        if (numbers.missed === 1) {
+            throw new Error("A replica isn't being synchronized and receives no changes.");
+        }
+        return numbers;
+    },
     values: ({ now }) => ({ replicaDelay: now("delay") }),
 };
 

@@ -55,12 +55,14 @@ const queries = {
         WHERE s.is_user_process = 1 OR EXISTS (SELECT 1 FROM sys.dm_os_waiting_tasks AS w
             WHERE s.session_id IN (w.session_id, w.blocking_session_id) AND ${isLockWait}) ORDER BY s.session_id`,
         ),
-    /** The list for a login that can only see its own sessions. */
+    /** The list for a login that can only see its own sessions, or not what they do. */
     ownSession: catalogQuery(
         sessionColumns,
         `SELECT ${sessionValues}, NULL, NULL FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id
         WHERE s.is_user_process = 1 ORDER BY s.session_id`,
     ),
+    /** Shows whether the login may read the views about what sessions do. */
+    tasks: catalogQuery("session", "SELECT TOP (1) w.session_id FROM sys.dm_os_waiting_tasks AS w"),
     // Threads of a parallel plan wait for their own session. Those waits are left out.
     waits: catalogQuery(
         "waiting blocking milliseconds resource",
@@ -110,7 +112,9 @@ const pathOf = ({ schema, object }: { schema: string; object: string }): string 
 type Lock = Record<"session" | "kind" | "mode" | "isWaiting" | "schema" | "object" | "count", string> & { database: string };
 
 /** The server's error numbers for what it refuses. */
-const refusals = { kill: "6102", gone: "6106", views: ["300", "297"], lockedNames: "1222" };
+const refusals = { kill: "6102", gone: "6106", views: ["262", "297", "300"], lockedNames: "1222" };
+
+const isHidden = (error: unknown): boolean => error instanceof StatementError && refusals.views.includes(error.code ?? "");
 
 /** Leaves out databases that the login may not enter, and those where someone has locked the names. */
 async function locksOf(ask: AskRows, of: { session: number } | "waiting"): Promise<{ locks: Lock[]; closed: string[]; locked: string[] }> {
@@ -144,16 +148,30 @@ interface About {
 /** Rights on the whole server can only be granted in master. */
 const serverGrant = (right: string, login: string): string => `USE master;\nGRANT ${right} TO ${nameInSql("mssql", login)};`;
 
-function lacks({ login, user, edition, maySeeServer, maySeePerformance, maySeeDatabase }: About): LackingRight | undefined {
+async function findLacking(ask: AskRows, about: About): Promise<LackingRight | undefined> {
+    const { login, user, edition, maySeeServer, maySeePerformance, maySeeDatabase } = about;
     const isAzure = edition === azureDatabase;
-    if (isAzure ? maySeeDatabase === "1" : maySeeServer === "1" || maySeePerformance === "1") {
-        return undefined;
+    if (isAzure ? maySeeDatabase !== "1" : maySeeServer !== "1" && maySeePerformance !== "1") {
+        return {
+            text: `The login ${login} can only see its own sessions.`,
+            hidesWaits: true,
+            grant: isAzure ? `GRANT VIEW DATABASE STATE TO ${nameInSql("mssql", user)};` : serverGrant("VIEW SERVER STATE", login),
+        };
     }
-    return {
-        text: `The login ${login} can only see its own sessions.`,
-        hidesWaits: true,
-        grant: isAzure ? `GRANT VIEW DATABASE STATE TO ${nameInSql("mssql", user)};` : serverGrant("VIEW SERVER STATE", login),
-    };
+    try {
+        await askCatalog(ask, queries.tasks);
+        return undefined;
+    } catch (error) {
+        if (!isHidden(error)) {
+            throw error;
+        }
+        // In Azure's small databases and elastic pools, rights in the database aren't enough.
+        return {
+            text: `The login ${login} can't see what other sessions are doing.`,
+            hidesWaits: true,
+            grant: `-- in the database master\nALTER SERVER ROLE ##MS_ServerStateReader## ADD MEMBER ${nameInSql("mssql", login)};`,
+        };
+    }
 }
 
 /** Runs `query` with the last statements of idle sessions, or without them if the login may not see them. */
@@ -164,7 +182,7 @@ async function askForTexts<Column extends string>(
     try {
         return { rows: await askCatalog(ask, query(true)), knowsLast: true };
     } catch (error) {
-        if (!(error instanceof StatementError) || !refusals.views.includes(error.code ?? "")) {
+        if (!isHidden(error)) {
             throw error;
         }
         return { rows: await askCatalog(ask, query(false)), knowsLast: false };
@@ -194,7 +212,8 @@ const first = async <Column extends string>(ask: AskRows, query: CatalogQuery<Co
 export const mssqlSessionProvider: SessionProvider = {
     async list(ask) {
         const about = (await first(ask, queries.about))!;
-        const seesOthers = !lacks(about);
+        const lackingRight = await findLacking(ask, about);
+        const seesOthers = !lackingRight;
         const waitRows = !seesOthers ? [] : await askCatalog(ask, queries.waits);
         const { locks } = waitRows.length > 0 ? await locksOf(ask, "waiting") : { locks: [] };
         const seen = waitRows.map(({ waiting, blocking, milliseconds, resource }): SessionWait => {
@@ -212,7 +231,7 @@ export const mssqlSessionProvider: SessionProvider = {
         const waits = stillWaiting(seen, new Map(rows.map(({ id, isRunning }) => [id, isRunning === "1"])));
         const waiting = new Set(waits.map((wait) => wait.waiting));
         const lacking =
-            lacks(about)
+            lackingRight
             ?? (knowsLast
                 ? undefined
                 : {
@@ -264,7 +283,7 @@ export const mssqlSessionProvider: SessionProvider = {
     async details(ask, { id }) {
         const session = Number(id);
         const about = (await first(ask, queries.about))!;
-        if (lacks(about)) {
+        if (await findLacking(ask, about)) {
             return { statement: "", locks: [], locksNote: "This login can't see them." };
         }
         const [statement] = (await askForTexts(ask, queries.statement(session))).rows;
