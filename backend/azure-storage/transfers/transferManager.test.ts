@@ -148,6 +148,30 @@ test("a transfer that waits for its account's key doesn't delay others, and can 
     await manager.end();
 });
 
+test("a paused transfer shows how much of a large file has arrived, even after a restart", async () => {
+    const large: Partial<TransferBackend> = {
+        async *plan() {
+            yield [{ path: "large", size: 5 }];
+        },
+        run: async (_order, _item, { progress, signal }) => {
+            progress(3);
+            await new Promise((_, reject) => {
+                signal.addEventListener("abort", () => reject(signal.reason as Error));
+            });
+            return "done";
+        },
+    };
+    const manager = await open("paused", large);
+    const id = manager.start(order("x"), "x", "");
+    await expect.poll(() => stateOf(manager, id)!.bytes).toEqual({ all: 5, done: 3 });
+    manager.pause(id);
+    await manager.end();
+    expect(stateOf(manager, id)).toMatchObject({ state: "paused", bytes: { done: 3 } });
+    const again = await open("paused", large);
+    expect(stateOf(again, id)).toMatchObject({ state: "paused", bytes: { done: 3 } });
+    await again.end();
+});
+
 test("failed items continue where they stopped, and their reasons are shown even if one of them is incomplete", async () => {
     const kept: unknown[] = [];
     const manager = await open("failures", {

@@ -341,7 +341,7 @@ function shown(transfer: Listed): Transfer {
         },
         bytes: {
             all: waiting.bytes + done.bytes + failed.bytes,
-            done: done.bytes + [...(run?.underWay.values() ?? [])].reduce((sum, some) => sum + some, 0),
+            done: done.bytes + (manifest.begun ?? run?.begun ?? 0),
         },
         speed: state === "running" ? run!.speed.now() : 0,
         ...(why !== undefined && { why }),

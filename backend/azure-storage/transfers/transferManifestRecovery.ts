@@ -19,6 +19,8 @@ export interface TransferManifest {
     answer?: Exclude<IfThere, "ask">;
     /** The number of items in each state when the last run ended. */
     counts?: ItemCounts;
+    /** The number of bytes that had arrived of unfinished items when the last run was stopped. Removed when the next one makes progress. */
+    begun?: number;
 }
 
 /** Whether a transfer from the last start can continue. */

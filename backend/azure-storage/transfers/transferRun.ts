@@ -69,6 +69,11 @@ export class TransferRun {
         return this.stopping.signal.aborted;
     }
 
+    /** The number of bytes transferred for all running items. When the run has been stopped, they are still there for the next one. */
+    public get begun(): number {
+        return [...this.underWay.values()].reduce((sum, some) => sum + some, 0);
+    }
+
     /** Why there is no progress now. */
     public get why(): string | undefined {
         const { kind } = this.surroundings.manifest.order;
@@ -99,6 +104,7 @@ export class TransferRun {
             clearInterval(beats);
             if (this.items) {
                 manifest.counts = this.items.counts;
+                manifest.begun = this.isStopped ? (manifest.begun ?? this.begun) : undefined;
                 this.items.close();
                 this.items = undefined;
             }
@@ -174,7 +180,6 @@ export class TransferRun {
             });
         } catch (error) {
             if (this.isStopped) {
-                this.underWay.delete(at);
                 return;
             }
             state = "failed";
@@ -203,6 +208,7 @@ export class TransferRun {
             facts: kept.readFacts(at),
             keep: (facts, surely) => kept.keepFacts(at, facts, surely),
             progress: (bytes, hadArrived) => {
+                delete manifest.begun;
                 this.underWay.set(at, (this.underWay.get(at) ?? 0) + bytes);
                 if (!hadArrived && bytes > 0) {
                     this.speed.add(bytes);
