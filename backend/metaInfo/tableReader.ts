@@ -74,7 +74,9 @@ function askLess(engine: EngineId, ask: AskRows, table?: Named): AskRows {
 }
 
 function tableIn(engine: EngineId, objects: readonly SchemaObject[], table: Named): Table | undefined {
-    const tables = objects.filter((object): object is Table => object.kind === "table" && object.schema === table.schema);
+    // The first table of an Oracle schema is designed before the schema's name is known.
+    const isIn = ({ schema }: SchemaObject): boolean => schema === table.schema || (engine === "oracle" && table.schema === "");
+    const tables = objects.filter((object): object is Table => object.kind === "table" && isIn(object));
     // A server may store names in lower case only.
     const isSame = ({ name }: Table): boolean => engine === "mysql" && name.toLowerCase() === table.name.toLowerCase();
     return tables.find(({ name }) => name === table.name) ?? tables.find(isSame);

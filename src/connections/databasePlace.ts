@@ -1,7 +1,17 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { EngineId } from "../../language/engines.ts";
 
 export interface DatabasePlace {
     connection: SavedConnection;
     /** Undefined for the connection's own database. */
     database: string | undefined;
 }
+
+const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
+
+/** The schema of names that are written without one. Undefined for engines without schemas, and if only the server knows it. */
+export const usualSchema = (engine: EngineId, database: string | undefined): string | undefined =>
+    engine === "oracle" ? database : usualSchemas[engine];
+
+/** What people call the places in which a session can start. */
+export const databasesWord = ({ engine }: SavedConnection): string => (engine === "oracle" ? "schemas" : "databases");

@@ -1,14 +1,13 @@
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { usualSchema } from "../connections/databasePlace.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { proposedName } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 
-const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
-
 /** Returns the schema for a new table: the default one, or the one with the other tables. */
-export function schemaOf({ schema }: ImportState, engine: EngineId, names: readonly ObjectName[]): string {
-    return schema ?? usualSchemas[engine] ?? names.find(({ kind }) => kind === "table")?.schema ?? "";
+export function schemaOf({ schema, database }: ImportState, engine: EngineId, names: readonly ObjectName[]): string {
+    return schema ?? usualSchema(engine, database) ?? names.find(({ kind }) => kind === "table")?.schema ?? "";
 }
 
 const withoutEnding = (file: string): string => nameOfPath(file).replace(/\.[^.]+$/, "");

@@ -35,7 +35,7 @@ const databases: Partial<Record<EngineId, Record<string, SchemaObject[]>>> = {
             "sales.products: product",
         ].map(table),
     },
-    oracle: { shop: ["SHOP.ORDERS: ORDER_ID", "SHOP.ITEMS: ITEM"].map(table), hr: ["HR.STAFF: SALARY"].map(table) },
+    oracle: { shop: ["shop.ORDERS: ORDER_ID", "shop.ITEMS: ITEM"].map(table), hr: ["hr.STAFF: SALARY"].map(table) },
     mysql: { shop: ["orders: order_id"].map(table), hr: ["staff: salary", "orders: hr_order"].map(table) },
 };
 

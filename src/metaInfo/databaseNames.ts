@@ -5,7 +5,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
-import type { DatabasePlace } from "../connections/databasePlace.ts";
+import { usualSchema, type DatabasePlace } from "../connections/databasePlace.ts";
 import { sessionOf } from "../sessions/sessionStore.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, metaInfoRequests, useMetaInfoStore } from "./metaInfoStore.ts";
@@ -113,9 +113,6 @@ interface FoundTable {
     table: WithColumns;
 }
 
-/** The schema whose objects need no qualifier, for engines whose databases have several. */
-const usualSchema = ({ engine }: SavedConnection): string | undefined => ({ mssql: "dbo", pgsql: "public" })[engine as string];
-
 /** Finds a table or view by its name in a statement, with or without a schema. */
 async function tableNamed(from: ScriptPlace, path: readonly string[], wait = patience): Promise<FoundTable | undefined> {
     const { place, schema } = placeBehind(from, path.slice(0, -1)) ?? {};
@@ -129,7 +126,7 @@ async function tableNamed(from: ScriptPlace, path: readonly string[], wait = pat
             && isSame(object.name, path.at(-1)!)
             && (schema === undefined || isSame(object.schema, schema)),
     );
-    const object = named.find((one) => one.schema === usualSchema(connection)) ?? named[0];
+    const object = named.find((one) => one.schema === usualSchema(connection.engine, database)) ?? named[0];
     const [table] = (object && (await soon(loadObjects(connection.id, database, [object]), wait))) ?? [];
     return table && hasColumns(table) ? { place, table } : undefined;
 }
@@ -164,7 +161,7 @@ function objectOffers(
     withSchema: boolean,
 ): Offer[] {
     const { names, objects } = databaseOf(connection.id, database);
-    const usual = usualSchema(connection);
+    const usual = usualSchema(connection.engine, database);
     const isNear = nearTables(objects.values());
     // Of two tables with the same name, the one that needs no schema comes first.
     const farther = ({ schema }: ObjectName): number => (usual === undefined || schema === usual ? 0 : 0.1);

@@ -5,6 +5,7 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { openScriptOn } from "../connections/connectionForms.ts";
 import { connectionMenu, openForm, removeConnection } from "../connections/connectionMenu.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
+import { databasesWord } from "../connections/databasePlace.ts";
 import { importInto } from "../data-import/openImport.ts";
 import { namesDatabase } from "../metaInfo/databaseNames.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -64,7 +65,11 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 ...(namesDatabase(meant.connection)
                     ? [
                           buildEntry(meant.connection),
-                          { label: "Refresh its databases", icon: "refresh" as const, run: () => void listDatabases(meant.connection.id) },
+                          {
+                              label: `Refresh its ${databasesWord(meant.connection)}`,
+                              icon: "refresh" as const,
+                              run: () => void listDatabases(meant.connection.id),
+                          },
                       ]
                     : [
                           cloneEntry(meant.connection, undefined),

@@ -1,6 +1,5 @@
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
-import type { EngineId } from "../../language/engines.ts";
-import type { DatabasePlace } from "../connections/databasePlace.ts";
+import { usualSchema, type DatabasePlace } from "../connections/databasePlace.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { DesignerState } from "./designerState.ts";
@@ -30,14 +29,12 @@ export function openDesigner(place: DatabasePlace, { schema, name }: Pick<Object
     }
 }
 
-const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
-
 /** Opens the design of a new table, in the default schema or, if that has no tables yet, in the one with the most. */
 export function openNewTable(place: DatabasePlace): void {
     const { names } = databaseOf(place.connection.id, place.database);
     const counts = new Map<string, number>();
     names.filter(({ kind }) => kind === "table").forEach(({ schema }) => counts.set(schema, (counts.get(schema) ?? 0) + 1));
-    const usual = usualSchemas[place.connection.engine] ?? "";
+    const usual = usualSchema(place.connection.engine, place.database) ?? "";
     const [[most] = [usual]] = [...counts].toSorted(([, one], [, other]) => other - one);
     open(place, counts.size === 0 || counts.has(usual) ? usual : most, "");
 }
