@@ -133,7 +133,7 @@ const commands: Record<string, TabCommand<DebuggerState>> = {
     debugToCursor: {
         label: "Run to the cursor",
         keys: ["Ctrl+F10"],
-        applies: isStopped,
+        applies: (id) => isStopped(id) && useDebuggers.getState().cursors.has(id),
         run(id) {
             const { unit, line } = useDebuggers.getState().cursors.get(id)!;
             void goOn(id, { to: { unit, line } });

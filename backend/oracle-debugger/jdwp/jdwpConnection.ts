@@ -1,4 +1,5 @@
 import type { Duplex } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { program, type Command } from "./commands.ts";
 import { readEvents, type EventSet } from "./events.ts";
 import { PacketReader, PacketWriter, type IdSizes } from "./packetForms.ts";
@@ -11,6 +12,8 @@ const isReply = 0x80;
 const longestPacket = 64 * 1024 * 1024;
 /** The time limit for an answer in milliseconds. Even a stopped program answers. */
 const usualPatience = 30_000;
+/** The time limit for the last answer in milliseconds. A database may not answer once its call has ended. */
+const farewellPatience = 1000;
 
 const refusals: Partial<Record<number, string>> = {
     10: "its thread has ended",
@@ -126,7 +129,7 @@ export class JdwpConnection {
 
     /** Lets the program continue without a debugger. */
     async close(): Promise<void> {
-        await this.ask(program.dispose, {}).catch(() => {});
+        await Promise.race([this.ask(program.dispose, {}).catch(() => {}), wait(farewellPatience, undefined, { ref: false })]);
         this.#end("The debugger has left the program.");
     }
 
