@@ -307,15 +307,28 @@ export function switchBreakpoint(tab: string, at = useDebuggers.getState().curso
     }
 }
 
+/** Reads values for the page. If the program has continued in the meantime, nobody needs them any more. */
+async function readHere(tab: string, read: () => Promise<void>): Promise<void> {
+    const { stops } = debuggingIn(tab);
+    try {
+        await read();
+    } catch (error) {
+        const now = debuggingIn(tab);
+        if (now.debugState === "stopped" && now.stops === stops) {
+            tell((error as Error).message, { failed: true });
+        }
+    }
+}
+
 export const showFrame = (tab: string, frame: number): Promise<void> =>
-    attempt(async () => {
+    readHere(tab, async () => {
         change(tab, { frame, variables: await debuggerRequests.variables(tab, debuggingIn(tab).stops, frame) });
         await readOpened(tab);
     });
 
 /** Expands or collapses a variable, or reads more of its parts. */
 export const toggleParts = (tab: string, { path, variable, isOpen, rest }: VariableRow): Promise<void> =>
-    attempt(async () => {
+    readHere(tab, async () => {
         const { opened, parts, stops } = debuggingIn(tab);
         if (rest !== undefined) {
             const of = path.replace(/ rest$/, "");
@@ -337,6 +350,6 @@ export const changeVariable = (tab: string, { variable }: VariableRow, value: st
     attempt(async () => {
         const { frame, stops } = debuggingIn(tab);
         await debuggerRequests.change(tab, stops, frame, variable.place, value);
-        change(tab, { variables: await debuggerRequests.variables(tab, stops, frame) });
-        await readOpened(tab);
+        // The user may have chosen another frame.
+        await showFrame(tab, debuggingIn(tab).frame);
     });
