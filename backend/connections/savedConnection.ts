@@ -84,6 +84,10 @@ export const startSetting = (engine: EngineId): "database" | "schema" => (engine
 export const startDatabase = (connection: Pick<SavedConnection, "engine" | "database" | "schema">): string | undefined =>
     connection[startSetting(connection.engine)];
 
+/** The database whose structure includes a table. A foreign key in Oracle may lead from one schema to another. */
+export const databaseOfTable = (engine: EngineId, { database, schema }: { database?: string; schema: string }): string | undefined =>
+    engine === "oracle" && schema !== "" ? schema : database;
+
 /** Identifies the database that a connection leads to, regardless of the user. */
 export const placeOf = ({ engine, host, port, database, schema, file, tunnel }: SavedConnection): string =>
     JSON.stringify([

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { databaseOfTable, type Target } from "../connections/savedConnection.ts";
 import { askBackendSession } from "../metaInfo/askSession.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -83,7 +83,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         task: (session: BackendSession, engine: EngineId) => Promise<Result>,
     ): Promise<Result> {
         const { engine } = (await targetOf(place.connection)).connection;
-        const session = await open(place.connection, place.database, signal, { takesSeveral: isReading });
+        const session = await open(place.connection, databaseOfTable(engine, place), signal, { takesSeveral: isReading });
         try {
             return await task(session, engine);
         } finally {
@@ -122,7 +122,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         plan: {
             async lasting({ signal }, place, before, after) {
                 const { engine } = (await targetOf(place.connection)).connection;
-                const server = createPlanServer(() => open(place.connection, place.database, signal), signal);
+                const server = createPlanServer(() => open(place.connection, databaseOfTable(engine, place), signal), signal);
                 try {
                     const steps = await planDesignerSave(engine, before, after, server);
                     const breaks = before && steps.length > 0 ? await brokenUsers(engine, before, after, server.ask) : undefined;
@@ -165,7 +165,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                         return { is: "changed", read: await readAnew(place.name) };
                     }
                     const refused = await runSteps(session, engine, steps, signal, (step) => void send(step), structure).finally(() =>
-                        metaInfo.restructured(place.connection, place.database),
+                        metaInfo.restructured(place.connection, databaseOfTable(engine, place)),
                     );
                     if (!refused) {
                         return { is: "saved", read: await readAnew(after.name) };

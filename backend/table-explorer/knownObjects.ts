@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { databaseOfTable } from "../connections/savedConnection.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { MetaInfoState } from "../metaInfo/requests.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
@@ -23,7 +24,8 @@ export function knownObjects(
         // The structure doesn't include system tables, so reading a large database again wouldn't find them.
         return Promise.resolve([]);
     }
-    const { connection, database, schema, name } = place;
+    const { connection, schema, name } = place;
+    const database = databaseOfTable(engine, place);
     return new Promise((resolve, reject) => {
         let stop: (() => void) | undefined;
         let names: NonNullable<MetaInfoState["names"]> = [];

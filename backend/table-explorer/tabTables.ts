@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import { placeOf, type Target } from "../connections/savedConnection.ts";
+import { databaseOfTable, placeOf, type Target } from "../connections/savedConnection.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import { askBackendSession } from "../metaInfo/askSession.ts";
@@ -109,12 +109,14 @@ export class TabTables {
     /** Runs a task that only reads in the tab's session. */
     private async withSession<Result>(
         tab: string,
-        { connection, database }: TablePlace,
+        place: TablePlace,
         way: Way,
         task: (session: BackendSession) => Promise<Result>,
     ): Promise<Result> {
         const { open, targetOf } = this.surroundings;
+        const { connection } = place;
         const target = await targetOf(connection);
+        const database = databaseOfTable(target.connection.engine, place);
         const key = keyOf(tab, way, target.connection, database);
         const openOwn = async (): Promise<BackendSession> => {
             const session = await open(connection, database);
