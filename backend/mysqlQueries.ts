@@ -97,10 +97,13 @@ export const mysqlQueries = {
         `select specific_name, routine_type, parameter_name, parameter_mode, dtd_identifier, ordinal_position
         from information_schema.parameters where specific_schema = database() order by specific_name, ordinal_position`,
     ),
-    /** Triggers of the same event fire in this order. */
+    /**
+     * Triggers of the same event fire in this order. With a condition on trigger_schema, MariaDB would open the tables of all databases, and
+     * wait for each locked one.
+     */
     triggers: catalogQuery(
         "name table",
-        `select trigger_name, event_object_table from information_schema.triggers where trigger_schema = database()
+        `select trigger_name, event_object_table from information_schema.triggers where event_object_schema = database()
         order by event_object_table, event_manipulation, action_timing, action_order`,
     ),
     events: catalogQuery("name", "select event_name from information_schema.events where event_schema = database() order by event_name"),

@@ -15,7 +15,7 @@ const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
     mysql: ({ name }) => ({
         text: `select 'view', ${comparable("table_name")}, view_definition, '0' from information_schema.views where table_schema = database()
             union all select 'trigger', ${comparable("trigger_name")}, action_statement, event_object_table = ? from information_schema.triggers
-                where trigger_schema = database()
+                where event_object_schema = database()
             union all select lower(routine_type), ${comparable("routine_name")}, routine_definition, '0' from information_schema.routines
                 where routine_schema = database()`,
         parameters: [name],
