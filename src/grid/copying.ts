@@ -60,7 +60,7 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
             }
             return read;
         },
-        "copies",
+        "reads",
     );
     const text = copied.then((parts) => new Blob(parts, { type: "text/plain" }));
     try {

@@ -152,7 +152,9 @@ const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number,
     model.changes.setCells(
         cells.map(({ row, column, value: typed }) => {
             const { name, key, values } = rows.get(row)!;
-            const value = typed === null ? null : (model.source.kept?.(column, typed) ?? typed);
+            // Without its number, a copied row gets a new one.
+            const isChosen = typed === null && key.length === 0 && model.source.isGiven?.(column);
+            const value = isChosen ? undefined : typed === null ? null : (model.source.kept?.(column, typed) ?? typed);
             return { row: name, key, column, before: values.get(column) ?? null, value };
         }),
     );
@@ -236,9 +238,12 @@ export async function paste(model: GridModel, text: string): Promise<void> {
         if (row < model.savedRowCount) {
             await model.reach(end, signal);
         }
-        const cells = given.flatMap((values, down) =>
-            values.map((value, right) => ({ row: row + down, column: order[column + right]!, value })),
-        );
+        // A copied row also contains values that the database computes for each new row.
+        const isComputed = (cell: NewValue): boolean =>
+            width > 1 && cell.row >= model.savedRowCount && model.source.whyFixed?.(cell.column, true) !== undefined;
+        const cells = given
+            .flatMap((values, down) => values.map((value, right) => ({ row: row + down, column: order[column + right]!, value })))
+            .filter((cell) => !isComputed(cell));
         const { rowCount } = model;
         const rows = await readCells(
             model,

@@ -100,7 +100,7 @@ export class GridModel {
 
     /** The operation that the user is waiting for. */
     public get busy(): Busy | undefined {
-        return this.works.latest("looks", "copies", "changes", "saves", "arranges");
+        return this.works.latest("looks", "reads", "changes", "saves", "arranges");
     }
 
     /** The number of displayed rows: the loaded ones, followed by those that the user has added. */

@@ -17,7 +17,8 @@ export interface CellChange {
     key: readonly Value[];
     column: number;
     before: Value;
-    value: Value;
+    /** Undefined if the database is to choose the value of a new row. */
+    value: Value | undefined;
 }
 
 type Rows = ReadonlyMap<string, RowChange>;
@@ -98,7 +99,12 @@ export class RowChanges {
             for (const { row, key, column, before, value } of cells) {
                 const change = changeOf(rows, { row, key });
                 const original = change.before.has(column) ? change.before.get(column)! : before;
-                const values = new Map(change.values).set(column, value);
+                const values = new Map(change.values);
+                if (value === undefined) {
+                    values.delete(column);
+                } else {
+                    values.set(column, value);
+                }
                 const originals = new Map(change.before);
                 if (!change.isNew) {
                     originals.set(column, original);

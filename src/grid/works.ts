@@ -5,10 +5,10 @@ export interface Busy {
 }
 
 /**
- * How an operation affects the rows. "looks" and "copies" leave them unchanged, and "grows" loads more of them in the background. A copy means
- * the rows that are shown at that moment.
+ * How an operation affects the rows. "looks" and "reads" leave them unchanged, and "grows" loads more of them in the background. Unlike
+ * "looks", "reads" means the rows that are shown at that moment, so it doesn't wait until they are replaced.
  */
-export type Does = "looks" | "copies" | "grows" | "changes" | "saves" | "arranges";
+export type Does = "looks" | "reads" | "grows" | "changes" | "saves" | "arranges";
 
 /**
  * The operations that must end before another can begin. Changes only wait for each other. Otherwise they would replace what the user has
@@ -16,7 +16,7 @@ export type Does = "looks" | "copies" | "grows" | "changes" | "saves" | "arrange
  */
 const waitsFor: Record<Does, readonly Does[]> = {
     looks: ["changes", "saves", "arranges"],
-    copies: ["changes"],
+    reads: ["changes"],
     grows: ["changes", "saves", "arranges"],
     changes: ["changes"],
     saves: ["changes", "saves", "arranges"],
@@ -25,11 +25,11 @@ const waitsFor: Record<Does, readonly Does[]> = {
 /** The operations that a new one makes unnecessary. All others continue. */
 const replaces: Record<Does, readonly Does[]> = {
     looks: [],
-    copies: [],
+    reads: [],
     grows: ["grows"],
     changes: [],
     saves: [],
-    arranges: ["looks", "copies", "grows", "arranges"],
+    arranges: ["looks", "reads", "grows", "arranges"],
 };
 
 /** The abort reason when a newer operation replaces this one. */

@@ -169,6 +169,11 @@ test("later rows appear before new ones, and pasting after the last row leaves n
     model.choose({ row: 999, column: 1 }, "cell", "new");
     await paste(model, "a\tb\nc\td");
     expect(model.changes.added).toHaveLength(1);
+    // The database chooses the number of a new row that is pasted without one.
+    model.changes.clear();
+    model.choose({ row: 999, column: 0 }, "cell", "new");
+    await paste(model, "1000\tb\n\td");
+    expect(model.changes.rows.get(model.changes.added[0]!)!.values).toEqual(new Map([[1, "d"]]));
 });
 
 test("an unsaved deletion doesn't apply to another row after the key's columns have changed", async () => {
