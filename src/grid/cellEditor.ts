@@ -160,7 +160,8 @@ export class CellEditor {
         }
         const whole = cell?.isCut ? model.wholeValue(place.row, cell.column) : (cell?.value ?? null);
         // A truncated value must be read in full before it can be edited. The user doesn't have to wait for a value that is replaced.
-        const there = typed === undefined && whole instanceof Promise ? await model.work("Reading the whole value", () => whole, "reads") : whole;
+        const there =
+            typed === undefined && whole instanceof Promise ? await model.work("Reading the whole value", () => whole, "reads") : whole;
         const isStill = cell !== undefined && isWanted() && model.nameOf(place.row) === cell.name && this.changeable(place) !== undefined;
         if (this.opening === opening) {
             this.opening = undefined;
