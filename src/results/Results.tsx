@@ -90,9 +90,12 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
                         icon="filter"
                         label="Filter the rows"
                         pressed={model.showsFilters}
-                        onClick={() => {
+                        onClick={({ currentTarget }) => {
+                            const result = currentTarget.closest("section")!;
                             model.showsFilters = !model.showsFilters;
                             model.changed();
+                            // The grid is drawn in the next frame.
+                            requestAnimationFrame(() => result.querySelector<HTMLElement>(".grid-filters:not([hidden]) input")?.focus());
                         }}
                     />
                 )}
