@@ -48,6 +48,7 @@ export function Ring({ label }: { label?: string }): ReactNode {
 const marks = {
     running: <Ring label="Running" />,
     changed: <i className="changed-mark" role="img" aria-label="Not saved" />,
+    uncommitted: <i className="changed-mark" role="img" aria-label="Not committed" />,
     stopped: <i className="changed-mark stopped-mark" role="img" aria-label="Stopped by the debugger" />,
     waiting: <i className="changed-mark" role="img" aria-label="Waiting for your answer" />,
     failed: (

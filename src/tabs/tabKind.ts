@@ -23,7 +23,7 @@ export interface TabSigns {
     place: string;
     /** Undefined for a tab that needs no connection. */
     isConnected?: boolean;
-    mark?: "running" | "changed" | "stopped" | "waiting" | "failed";
+    mark?: "running" | "changed" | "uncommitted" | "stopped" | "waiting" | "failed";
 }
 
 /** A command of a kind of tab. It applies to the active tab. The window takes care of keys, menus and the list behind F1. */

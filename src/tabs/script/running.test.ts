@@ -48,6 +48,7 @@ test("a script can be run with the keyboard alone, and its rows, counts and erro
     await window.page.reload();
     await cell("Cup").waitFor();
     await window.page.getByText("1 row not committed").waitFor();
+    await window.page.getByRole("tab").getByLabel("Not committed").waitFor();
     await keyboard.press("Control+W");
     await window.page.getByRole("alertdialog").getByText("Its transaction on Shop is open: 1 changed row.").waitFor();
     await window.page.getByRole("alertdialog").locator(":focus").waitFor();

@@ -28,7 +28,16 @@ export interface ScriptState {
 function useScriptSigns(id: string, { language, connection, file }: ScriptState): TabSigns {
     const on = useConnection(connection);
     const state = useSession(id, (session) => session.state);
-    const mark = isRunning(state) ? "running" : state.run?.failed ? "failed" : file?.isChanged ? "changed" : undefined;
+    // A forgotten transaction keeps its locks, so it comes before a failure.
+    const mark = isRunning(state)
+        ? "running"
+        : state.transaction !== "none"
+          ? "uncommitted"
+          : state.run?.failed
+            ? "failed"
+            : file?.isChanged
+              ? "changed"
+              : undefined;
     return on
         ? { engine: on.engine, place: on.name, isConnected: !["none", "lost"].includes(state.phase), mark }
         : { place: scriptLanguages[language].name, mark };
