@@ -25,15 +25,15 @@ let lostText = "";
 
 export function watchLostLetters(): void {
     addEventListener("keydown", (event) => {
-        const { key, ctrlKey, metaKey, timeStamp } = event;
-        if (document.activeElement !== document.body) {
+        const { key, timeStamp } = event;
+        if (document.activeElement !== document.body || !(isTyping(event) || event.getModifierState("AltGraph"))) {
             return;
         }
         if (key === "Backspace") {
             lostText = lostText.slice(0, -1);
-        } else if (key === "Enter" && !ctrlKey) {
+        } else if (key === "Enter") {
             lostText += "\n";
-        } else if (key.length === 1 && !metaKey && (!ctrlKey || event.getModifierState("AltGraph"))) {
+        } else if (key.length === 1) {
             lostText += key;
             lastLost = timeStamp;
         }
