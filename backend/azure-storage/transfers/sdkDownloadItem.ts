@@ -101,7 +101,7 @@ async function fetchParts(
             }
             const { bytesWritten } = await file.write(bytes, 0, length, from);
             if (bytesWritten < length) {
-                throw new Error(`The disk of ${to} is full. Free some space, then try again.`);
+                throw Object.assign(new Error(`The disk of ${to} is full. Free some space, then try again.`), { code: "ENOSPC" });
             }
         });
         done.add(part);

@@ -172,6 +172,32 @@ test("a paused transfer shows how much of a large file has arrived, even after a
     await again.end();
 });
 
+test("a full disk ends a transfer, which continues with all remaining files when there is space again", async () => {
+    let tried = 0;
+    let hasSpace = false;
+    const manager = await open("full", {
+        async *plan() {
+            yield Array.from({ length: 50 }, (_, at) => ({ path: String(at), size: 5 }));
+        },
+        async run() {
+            tried++;
+            if (tried > 10 && !hasSpace) {
+                throw Object.assign(new Error("The disk is full."), { code: "ENOSPC" });
+            }
+            return "done";
+        },
+    });
+    const id = manager.start(order("x"), "x", "");
+    await expect
+        .poll(() => stateOf(manager, id))
+        .toMatchObject({ state: "failed", why: "The disk is full.", files: { done: 10, failed: 0 } });
+    expect(tried).toBeLessThan(20);
+    hasSpace = true;
+    manager.retry(id);
+    await expect.poll(() => stateOf(manager, id)).toMatchObject({ state: "done", files: { done: 50 } });
+    await manager.end();
+});
+
 test("failed items continue where they stopped, and their reasons are shown even if one of them is incomplete", async () => {
     const kept: unknown[] = [];
     const manager = await open("failures", {

@@ -1,5 +1,5 @@
 import { setMaxListeners } from "node:events";
-import { inWords } from "../../files/problems.ts";
+import { codeOf, inWords } from "../../files/problems.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { ItemState, LedgerDiskIndex } from "./itemLedgerIndex.ts";
 import type { KeptTransfer } from "./keptTransfer.ts";
@@ -26,6 +26,8 @@ interface Surroundings {
 const longestSilence = 30_000;
 /** How often the speed and the remaining time are updated if nothing happens, in milliseconds. */
 const pulse = 2000;
+
+const fullDisk: ReadonlySet<string> = new Set(["ENOSPC", "EDQUOT"]);
 
 /** The result of a run that wasn't stopped. */
 export interface RunEnd {
@@ -181,6 +183,11 @@ export class TransferRun {
         } catch (error) {
             if (this.isStopped) {
                 return;
+            }
+            if (fullDisk.has(codeOf(error))) {
+                // All other files would be downloaded only to fail as well. This one stays among the waiting ones.
+                this.underWay.delete(at);
+                throw error;
             }
             state = "failed";
             kept.noteFailure({ path: item.path, why: reasonOf(error, item.path) });
