@@ -16,6 +16,7 @@ import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { jobListOf } from "./agentStore.ts";
 import { TextField } from "./fields.tsx";
 import { refuseTyping } from "../workspace/focus.ts";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 import { addSchedule, addStep, dropStep, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
 import { callsOf, changeEditor, editJob, openEditor, useJobEditors, type JobEditor, type JobState } from "./jobEditors.ts";
 import { AboutFields, NotificationFields } from "./JobFields.tsx";
@@ -182,9 +183,10 @@ function Content({ id: tab, state, editor }: TabProps<JobState> & { editor: JobE
     const change = (changes: Partial<JobDefinition>): void => editJob(tab, (now) => ({ ...now, ...changes }));
     const calls = callsOf(editor);
     const why = before ? undefined : whyUnfinished(job);
+    const own = useFirstFocus<HTMLDivElement>();
     return (
         <>
-            <div className="scroll" data-region="content">
+            <div className="scroll" data-region="content" ref={own}>
                 <Steps tab={tab} editor={editor} databases={databases} />
                 <Schedules tab={tab} editor={editor} connection={state.connection} />
                 <div className="job-part">
@@ -262,6 +264,7 @@ export default function JobPage(props: TabProps<JobState>): ReactNode {
                         <TextField
                             label="Name"
                             placeholder="Name of the job"
+                            isFirst={editor.before === undefined}
                             width={24}
                             value={editor.job.name}
                             onValue={(name) => editJob(id, (job) => ({ ...job, name }))}

@@ -49,14 +49,17 @@ interface TextFieldProps {
     width?: number;
     /** Suggestions for the text. */
     offers?: readonly string[];
+    /** Whether the field gets the focus when the page appears. */
+    isFirst?: boolean;
 }
 
-export function TextField({ label, value, onValue, placeholder, width = 20, offers }: TextFieldProps): ReactNode {
+export function TextField({ label, value, onValue, placeholder, width = 20, offers, isFirst }: TextFieldProps): ReactNode {
     const list = offers && `offers-${label.replaceAll(" ", "-")}`;
     return (
         <>
             <input
                 className="field"
+                {...(isFirst && { "data-focus": true })}
                 aria-label={label}
                 value={value}
                 size={width}
