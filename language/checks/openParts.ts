@@ -47,6 +47,27 @@ function openedBy(words: readonly Word[], at: number, engine: EngineId): string 
     return isStatement && ownEnds.test(key) && (key !== "WHILE" || engine === "mysql") ? key : undefined;
 }
 
+const endsBlock = (words: readonly Word[], at: number): boolean =>
+    words[at]!.kind === "word" && words[at]!.key === "END" && words[at + 1]?.key !== "CONVERSATION";
+
+/** Returns the first END after a position that belongs to a T-SQL block around these words. */
+export function outerEnd(words: readonly Word[], position: number): Word | undefined {
+    let depth = 0;
+    let isOutside = false;
+    for (const [at, word] of words.entries()) {
+        if (openedBy(words, at, "mssql")) {
+            depth += 1;
+        } else if (endsBlock(words, at)) {
+            isOutside ||= depth === 0;
+            depth = Math.max(0, depth - 1);
+            if (isOutside && depth === 0 && word.start > position) {
+                return word;
+            }
+        }
+    }
+    return undefined;
+}
+
 /** Returns the first part of a routine with the wrong end, or the last one without an end, or an END that ends nothing. */
 export function openBlock(words: readonly Word[], engine: EngineId): OpenPart | undefined {
     const open: { word: Word; ending: string }[] = [];
@@ -55,7 +76,7 @@ export function openBlock(words: readonly Word[], engine: EngineId): OpenPart | 
         const ending = openedBy(words, at, engine);
         if (ending) {
             open.push({ word, ending });
-        } else if (word.kind === "word" && word.key === "END" && words[at + 1]?.key !== "CONVERSATION") {
+        } else if (endsBlock(words, at)) {
             const next = words[at + 1]?.key ?? "";
             const wanted = engine !== "mssql" && ownEnds.test(next) ? next : "BEGIN";
             const last = open.pop();

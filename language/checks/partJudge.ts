@@ -74,7 +74,8 @@ export class PartJudge {
         const mark = unclosedIn(text, this.language.engine);
         // The text after the mark can't be checked.
         const own = mark ? text.slice(0, mark.start).trimEnd() : text;
-        const batch = { ...this.parter.part(own), variables, closing, isCut: mark !== undefined };
+        const parted = this.parter.part(own);
+        const batch = { ...parted, variables, closing, isCut: mark !== undefined };
         const found = this.judgeParts(batch);
         if (mark) {
             const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
@@ -83,8 +84,13 @@ export class PartJudge {
         // The words may have split a long text in the wrong places. Parsing all of it is too slow for every key press, so this only happens
         // for a new text.
         const isInDoubt =
-            found.errors.length > 0 && batch.isNew && batch.parts.length > 1 && text.length > longestWhole && text.length < longestRead;
+            found.errors.length > 0
+            && (parted.isNew || parted.isMisread)
+            && parted.parts.length > 1
+            && text.length > longestWhole
+            && text.length < longestRead;
         if (isInDoubt && parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
+            parted.isMisread = true;
             this.acceptParts(batch);
             return this.judgeParts(batch);
         }

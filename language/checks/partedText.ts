@@ -85,10 +85,18 @@ export interface PartedText {
     openBracket: Span | undefined;
     /** Whether it isn't just a changed version of an earlier text. */
     isNew: boolean;
+    /** Whether the parts were found to be wrong, in this text or an earlier version. */
+    isMisread: boolean;
 }
 
 /** The number of texts to remember, for users who switch between several scripts. */
 const mostRemembered = 4;
+
+/** Whether the texts have at least nine tenths in common. */
+function isVersionOf(before: string, text: string): boolean {
+    const { first, last } = commonEnds(before, text);
+    return first + last > 0.9 * Math.max(before.length, text.length);
+}
 
 /** Returns the text that must come before a part so that it is recognized. For a condition, that is its IF, WHILE or similar. */
 function leadOf(text: string, { kind, start }: Part): string {
@@ -116,13 +124,15 @@ export class TextParter {
         const words = wordsIn(text, this.language.engine);
         const parts = this.language.partsIn(words);
         const bracket = openBracket(words);
+        const before = this.last.find((one) => isVersionOf(one.text, text));
         return {
             text,
             start: words[0]?.start ?? 0,
             parts,
             frame: frameOf(text, words, parts, this.language),
             openBracket: bracket?.opens ? bracket.word : undefined,
-            isNew: true,
+            isNew: !before,
+            isMisread: before?.isMisread ?? false,
         };
     }
 
