@@ -17,6 +17,7 @@ import { counted } from "../../pieces/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
 import { setTabState } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
+import { keepSchema } from "./keptDatabase.ts";
 import { connectionMenu } from "./runCommands.ts";
 import { scriptStateOf } from "./scriptState.ts";
 import type { ScriptState } from "./scriptTab.tsx";
@@ -48,6 +49,9 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
         const now = scriptStateOf(id);
         if (now) {
             setTabState(id, { ...now, language, connection: chosen, database: inDatabase, connectsAtOnce: false });
+        }
+        if (inDatabase !== undefined) {
+            void keepSchema(chosen, current, inDatabase).catch(() => {});
         }
         // Comes last, since this may take a second, and a script that is started in the meantime must run on the chosen connection.
         await sessionRequests.end(id, false);

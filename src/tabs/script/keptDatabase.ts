@@ -1,5 +1,7 @@
-import { connectionOf } from "../../connections/connectionStore.ts";
+import { connectionOf, connectionRequests } from "../../connections/connectionStore.ts";
 import { namesDatabase } from "../../metaInfo/databaseNames.ts";
+import { databaseOf } from "../../metaInfo/metaInfoStore.ts";
+import { tell } from "../../pieces/toasts.tsx";
 import { useSessionStore } from "../../sessions/sessionStore.ts";
 import { setTabState, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { ScriptState } from "./scriptTab.tsx";
@@ -19,3 +21,16 @@ useSessionStore.subscribe(({ sessions }, before) => {
         }
     }
 });
+
+/**
+ * Many Oracle users work in another schema than their own, which is empty. Once they have left theirs for another one, new scripts start
+ * there.
+ */
+export async function keepSchema(id: string, left: string | undefined, chosen: string): Promise<void> {
+    const connection = connectionOf(id);
+    const { provenance, names } = databaseOf(id, left);
+    if (connection?.engine === "oracle" && !connection.schema && provenance?.source === "catalog" && names.length === 0) {
+        await connectionRequests.save({ ...connection, schema: chosen }, {});
+        tell(`New scripts on ${connection.name} will start in ${chosen}. You can change that in the connection's settings.`);
+    }
+}
