@@ -404,6 +404,24 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
         });
     });
 
+    test("longer lists of values lose nothing, and values that are missing in the new list are counted", async () => {
+        await server.query("create table states (e enum('a','b'), s set('x','y'))");
+        await server.query("insert into states values ('b', 'x,y')");
+        const { read, plan } = designerOf("mysql", "", "states");
+        const { design: before } = await read();
+        for (const [types, told] of [
+            [["enum('new','a','b')", "set('z','y','x')"], undefined],
+            [["enum('b','c')", "set('y','x')"], undefined],
+            [["enum('a','c')", "set('x','y')"], "1 value of e doesn't fit into enum('a','c')."],
+            [["enum('a','b')", "set('x')"], "1 value of s doesn't fit into set('x')."],
+        ] as const) {
+            const after = structuredClone(before!);
+            after.columns.forEach((column, at) => Object.assign(column, { type: types[at] }));
+            const steps = await plan(before, after);
+            expect(steps.flatMap(({ loses, fails }) => loses ?? fails ?? [])).toEqual(told ? [told] : []);
+        }
+    });
+
     test("statements that ran before a refusal are reported", async () => {
         await server.query("create table calls (id int primary key, customer int, foreign key (customer) references customers (id))");
         await server.query("insert into calls values (1, 1)");

@@ -77,7 +77,17 @@ const isLonger: Partial<Record<EngineId, (column: string, length: number) => str
     oracle: (column, length) => `LENGTH(${column}) > ${length}`,
 };
 
-function mysqlMisfit(column: string, from: string, to: string): Misfit | undefined {
+/** The values that an ENUM or a SET allows, as they are written in the type. */
+const listedIn = (type: string): string[] => type.match(/'(?:[^']|'')*'/g) ?? [];
+
+function mysqlMisfit(column: string, from: string, to: string): Misfit | "all fit" | undefined {
+    const [list] = /^(?:enum|set)(?=\()/i.exec(to) ?? [];
+    if (list !== undefined && from.toLowerCase().startsWith(`${list.toLowerCase()}(`)) {
+        const gone = listedIn(from).filter((value) => !listedIn(to).includes(value));
+        const isSet = list.toLowerCase() === "set";
+        const has = isSet ? gone.map((value) => `FIND_IN_SET(${value}, ${column}) > 0`).join(" OR ") : `${column} IN (${gone.join(", ")})`;
+        return gone.length === 0 ? "all fit" : { condition: has, isRefused: true };
+    }
     const { base, sizes } = sizeOf(to);
     const [first = 0, second = 0] = sizes;
     const [kind = "", unsigned] = base.split(" ");

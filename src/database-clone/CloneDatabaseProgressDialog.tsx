@@ -343,9 +343,9 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
             </div>
             {!isOver && <Track share={progress.all === 0 ? 0 : progress.done / progress.all} label="Clone" />}
             {run.notes.length > 0 && (
-                <section className="clone-notes" aria-label="What is missing in the copy">
+                <section className="clone-notes" aria-label="What is different in the copy">
                     <div className="panel-head">
-                        <h2>What is missing in the copy</h2>
+                        <h2>What is different in the copy</h2>
                         <span className="push" />
                         <IconButton
                             icon="copy"

@@ -161,7 +161,7 @@ function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: Se
                 />
             </div>
             {missing.length > 0 && (
-                <ul className="clone-notes" aria-label="What can't be cloned">
+                <ul className="clone-notes" aria-label="What will be different in the copy">
                     {missing.map((text) => (
                         <li key={text}>{text}</li>
                     ))}

@@ -76,6 +76,7 @@ export default function SchemaCompareTab(props: TabProps<StructureState>): React
     const of = comparison?.of ?? state;
     const names = useNames(of);
     const target = useConnection(of.target?.connection);
+    const isItself = of.source && "connection" in of.source && of.source.connection === target?.id && names.source === names.target;
     const isEqual = comparison?.found !== undefined && !comparison.found.objects.some(({ state: how }) => how !== "equal");
     return (
         <div className="structure-page">
@@ -111,7 +112,11 @@ export default function SchemaCompareTab(props: TabProps<StructureState>): React
                     </p>
                 </div>
             )}
-            {isEqual && <p className="sentence">The structures are equal.</p>}
+            {isEqual && (
+                <p className="sentence">
+                    {isItself ? "Both sides are the same database. Choose another one to compare it with." : "The structures are equal."}
+                </p>
+            )}
             {comparison?.found && target && (
                 <div className="structure-found" data-region="content">
                     <Split name="structure-objects" direction="row" sized="first" size={286} label="Size of the list of objects">
