@@ -1,3 +1,4 @@
+import { setMaxListeners } from "node:events";
 import type { Blob, BlobPort } from "./blobPort.ts";
 import { each } from "./each.ts";
 import { serviceError } from "./serviceErrors.ts";
@@ -6,6 +7,9 @@ import { isFolder, nameOf } from "./storageItems.ts";
 
 /** The number of blobs that a message names. */
 const mostNamed = 3;
+
+/** Each blob takes several requests, and distant services need a while for each of them. */
+const movedAtOnce = 32;
 
 const refuse = (message: string): never => {
     throw new StorageRefusal(storageError("conflict", message));
@@ -81,6 +85,8 @@ export async function moveBlobs(
     signal: AbortSignal,
     onProgress: (done: number) => void,
 ): Promise<void> {
+    // Each running request adds a listener.
+    setMaxListeners(0, signal);
     if (isFolder(from) && to.startsWith(from)) {
         refuse(`${from} can't be moved into itself. Choose another folder.`);
     }
@@ -97,23 +103,27 @@ export async function moveBlobs(
     const copies: Blob[] = [];
     let done = 0;
     try {
-        await each(originals, async (original) => {
-            signal.throwIfAborted();
-            const name = goalOf(original);
-            const before = left.get(name);
-            // Times are in whole seconds, so the original may have changed again within the same second.
-            if (!before || before.changed === original.changed) {
-                await (before && port.remove(container, name, before.etag));
-                const copy = await port.copy(container, original, name, signal);
-                copies.push(copy);
-                if (copy.size !== original.size) {
-                    refuse(`The copy of ${original.name} has ${copy.size} bytes instead of ${original.size}.`);
+        await each(
+            originals,
+            async (original) => {
+                signal.throwIfAborted();
+                const name = goalOf(original);
+                const before = left.get(name);
+                // Times are in whole seconds, so the original may have changed again within the same second.
+                if (!before || before.changed === original.changed) {
+                    await (before && port.remove(container, name, before.etag));
+                    const copy = await port.copy(container, original, name, signal);
+                    copies.push(copy);
+                    if (copy.size !== original.size) {
+                        refuse(`The copy of ${original.name} has ${copy.size} bytes instead of ${original.size}.`);
+                    }
                 }
-            }
-            onProgress(++done);
-        });
+                onProgress(++done);
+            },
+            movedAtOnce,
+        );
     } catch (error) {
-        await each(copies, (copy) => removeSurely(port, container, copy)).catch(() =>
+        await each(copies, (copy) => removeSurely(port, container, copy), movedAtOnce).catch(() =>
             refuse(`${(serviceError(error) as Error).message} Everything is still in ${from}, and some copies are in ${to}.`),
         );
         throw error;
@@ -121,15 +131,19 @@ export async function moveBlobs(
 
     const kept: string[] = [];
     let reason = "";
-    await each(originals, async (original) => {
-        try {
-            signal.throwIfAborted();
-            await removeSurely(port, container, original);
-        } catch (error) {
-            kept.push(original.name);
-            reason ||= (serviceError(error) as Error).message;
-        }
-    });
+    await each(
+        originals,
+        async (original) => {
+            try {
+                signal.throwIfAborted();
+                await removeSurely(port, container, original);
+            } catch (error) {
+                kept.push(original.name);
+                reason ||= (serviceError(error) as Error).message;
+            }
+        },
+        movedAtOnce,
+    );
     if (kept.length > 0) {
         refuse(`Everything has been copied to ${to}, but these still exist at the old place, too: ${named(kept)}. ${reason}`);
     }
