@@ -404,16 +404,17 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
         });
     });
 
-    test("longer lists of values lose nothing, and values that are missing in the new list are counted", async () => {
-        await server.query("create table states (e enum('a','b'), s set('x','y'))");
-        await server.query("insert into states values ('b', 'x,y')");
+    test("types that can store more lose nothing, and values that don't fit are counted", async () => {
+        await server.query("create table states (e enum('a','b'), s set('x','y'), b blob)");
+        await server.query("insert into states values ('b', 'x,y', 'xyz')");
         const { read, plan } = designerOf("mysql", "", "states");
         const { design: before } = await read();
         for (const [types, told] of [
-            [["enum('new','a','b')", "set('z','y','x')"], undefined],
-            [["enum('b','c')", "set('y','x')"], undefined],
-            [["enum('a','c')", "set('x','y')"], "1 value of e doesn't fit into enum('a','c')."],
-            [["enum('a','b')", "set('x')"], "1 value of s doesn't fit into set('x')."],
+            [["enum('new','a','b')", "set('z','y','x')", "longblob"], undefined],
+            [["enum('b','c')", "set('y','x')", "varbinary(3)"], undefined],
+            [["enum('a','c')", "set('x','y')", "blob"], "1 value of e doesn't fit into enum('a','c')."],
+            [["enum('a','b')", "set('x')", "blob"], "1 value of s doesn't fit into set('x')."],
+            [["enum('a','b')", "set('x','y')", "varbinary(2)"], "1 value of b doesn't fit into varbinary(2)."],
         ] as const) {
             const after = structuredClone(before!);
             after.columns.forEach((column, at) => Object.assign(column, { type: types[at] }));

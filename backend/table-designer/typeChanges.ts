@@ -77,6 +77,13 @@ const isLonger: Partial<Record<EngineId, (column: string, length: number) => str
     oracle: (column, length) => `LENGTH(${column}) > ${length}`,
 };
 
+/** The most bytes that a binary type of MySQL can store. Undefined for other types. */
+function mostBytes(type: string): number | undefined {
+    const { base, sizes } = sizeOf(type);
+    const ofBlobs: Record<string, number> = { tinyblob: 1, blob: 2, mediumblob: 3, longblob: 4 };
+    return base in ofBlobs ? 256 ** ofBlobs[base]! - 1 : /^(?:var)?binary$/.test(base) ? sizes[0] : undefined;
+}
+
 /** The values that an ENUM or a SET allows, as they are written in the type. */
 const listedIn = (type: string): string[] => type.match(/'(?:[^']|'')*'/g) ?? [];
 
@@ -89,6 +96,13 @@ function mysqlMisfit(column: string, from: string, to: string): Misfit | "all fi
         return gone.length === 0 ? "all fit" : { condition: has, isRefused: true };
     }
     const { base, sizes } = sizeOf(to);
+    const most = base === "binary" ? undefined : mostBytes(to);
+    if (most !== undefined) {
+        return (mostBytes(from) ?? Infinity) <= most ? "all fit" : { condition: `LENGTH(${column}) > ${most}`, isRefused: true };
+    }
+    if (base === "double" && /^(?:(?:tiny|small|medium)?int|float)\b/i.test(from)) {
+        return "all fit";
+    }
     const [first = 0, second = 0] = sizes;
     const [kind = "", unsigned] = base.split(" ");
     const isNumber = /int|decimal|numeric|float|double|bit|year/.test(sizeOf(from).base);
