@@ -115,7 +115,7 @@ test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "SELECT 1;\nSELECT 'a;\nDELETE FROM FROM;", [["'", "This ' is never closed."]]],
     [
         "oracle",
-        "set define on\nselect '&x', &y.z from &owner..t\n/\nbegin p; end;\n/\nexec p(10);\nDEFINE x = 1\nspool a.txt\n@b.sql\ninsert into t values (1 -\n, 2);\nselect from dual\n/",
+        "set define on\nselect '&x', &y.z from &owner..t\n/\nbegin p; end;\n/\nexec p(10);\nDEFINE x = 1\nlb update -changelog-file a.xml\nspool a.txt\n@b.sql\ninsert into t values (1 -\n, 2);\nselect from dual\n/",
         [["from"]],
     ],
     ["oracle", "begin\n  select 1 /* into x;\nend;\n/\nselect );", [["/*", "This /* is never closed."]]],

@@ -13,7 +13,7 @@ export const rareStatements: Record<DialectId, RegExp> = {
  * counts as correct, while errors elsewhere in it are still shown. A form without `»` is a statement that the grammar hardly supports at
  * all.
  *
- * `*` is anything, `**` the sign, `a|b` one of these words or signs, `x` any single word or name, `''` a string, `(...)` a pair of parentheses.
+ * `*` is anything, `**` the sign, `a|b` one of these words or signs, `x` any single word or name, `@x` a variable, `''` a string, `(...)` a pair of parentheses.
  */
 export const quietForms: Record<DialectId, string> = {
     tsql: `
@@ -294,6 +294,8 @@ export const quietForms: Record<DialectId, string> = {
         DECLARE x XML|"" ( » *
         DECLARE x XML ( x » ) *
         DECLARE x XML (...) » ,|= *
+        * @x . » x *
+        * FROM|JOIN|, * ( INDEX = x » , *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *
@@ -607,6 +609,9 @@ export const quietForms: Record<DialectId, string> = {
         * USING INDEX » DEFERRABLE|INITIALLY|NOT *
         ALTER TABLE * MODIFY * » x . x *
         CREATE * NOFORCE » EDITIONABLE|NONEDITIONABLE *
+        CREATE TABLE * VIRTUAL » INVISIBLE|VISIBLE *
+        * IS JSON FORMAT » OSON *
+        CREATE MATERIALIZED VIEW * » ON QUERY COMPUTATION *
     `,
     mysql: `
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *

@@ -61,7 +61,7 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         stop: "exit quit",
         nothing: "remark set column clear break compute ttitle btitle repheader repfooter attribute sqlformat timing pause show store",
         again: "/ run",
-        skipped: "spool describe list help history info ddl print",
+        skipped: "spool describe list help history info ddl print tables tnsping version",
     }),
     pgsql: listed({
         include: "\\i \\ir \\include \\include_relative",

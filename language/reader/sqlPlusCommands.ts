@@ -1,7 +1,8 @@
 /** The commands of SQL*Plus and its successor. Each has a bar after its shortest form. */
-const commands = `acc|ept alias a|ppend archive attr|ibute bre|ak bti|tle cd c|hange cl|ear col|umn comp|ute conn|ect copy ctas ddl def|ine desc|ribe disc|onnect
-ed|it exec|ute exit get help history ho|st info l|ist load oerr oradebug passw|ord pau|se pri|nt pro|mpt quit recover rem|ark repf|ooter reph|eader
-r|un sav|e script set sho|w shutdown spo|ol sqlformat sta|rt startup store timi|ng tti|tle undef|ine var|iable whenever xquery`;
+const commands = `acc|ept alias apex a|ppend archive attr|ibute awr bre|ak bridge bti|tle cd c|hange cl|ear cloudstorage col|umn comp|ute conn|ect copy cs
+ctas datapump ddl def|ine desc|ribe disc|onnect dp ed|it exec|ute exit find format get help history ho|st info lb liquibase l|ist load modeler net oerr
+oradebug passw|ord pau|se pri|nt project pro|mpt quit recover rem|ark repeat repf|ooter reph|eader rest r|un sav|e script set sho|w shutdown spo|ol
+sqlformat sshtunnel sta|rt startup store tables timi|ng tnsping tti|tle undef|ine vault var|iable version whenever xquery`;
 
 const names = new Map(
     commands.split(/\s/).flatMap((command) => {

@@ -221,3 +221,5 @@ alter package s.p compile;
 alter package s.p compile body;
 create type body t as static procedure p (a date := sysdate) is begin null; end; member function f (b date := sysdate) return number is begin return 1; end; end;
 /
+create table t (a number generated always as (b * 12) virtual visible, c blob check (c is json format oson));
+create materialized view v refresh force on demand using enforced constraints disable on query computation enable query rewrite as select a from t;

@@ -753,3 +753,6 @@ DECLARE @a dbo.Flag = 1, @b int;
 GO
 CREATE FUNCTION f () RETURNS @t TABLE (a dbo.Flag, b int) AS BEGIN RETURN END
 GO
+select @g.Lat, @g.Long as l, @p.ToString() from t where @g.Lat > 5
+GO
+select a from t (index = ix, tablockx)
