@@ -86,13 +86,14 @@ export const leadsTo = (connection: SavedConnection): string =>
             .toSorted(),
     );
 
-function factsOf({ engine, host, port, user, file, database, tunnel }: SavedConnection): string[] {
+function factsOf({ engine, host, port, user, file, database, schema, tunnel }: SavedConnection): string[] {
     if (engine === "sqlite") {
         return [file ?? ""];
     }
     const through = tunnelServers(tunnel).map((server) => `through ${server.host}`);
     const own = [`${host ?? "localhost"}${port === undefined ? "" : `:${port}`}`, ...through];
-    return [...own, ...(database ? [`database ${asName(database)}`] : []), ...(user ? [`as ${user}`] : [])];
+    const places = Object.entries({ database, schema }).flatMap(([what, name]) => (name ? `${what} ${asName(name)}` : []));
+    return [...own, ...places, ...(user ? [`as ${user}`] : [])];
 }
 
 export function placeOf({ connection }: Pick<Target, "connection">): AssistantPlace {

@@ -16,7 +16,7 @@ const works: ReadonlySet<SessionOrder["do"]> = new Set(["run", "query", "explain
 const endsOfWork: ReadonlySet<SessionReport["is"]> = new Set(["ran", "answered", "explained"]);
 
 /** The server, whichever of its databases a connection opens. */
-const serverOf = (connection: SavedConnection): string => placeOf({ ...connection, database: undefined });
+const serverOf = (connection: SavedConnection): string => placeOf({ ...connection, database: undefined, schema: undefined });
 
 /** All open sessions of this back end, with their servers' numbers for them. */
 const openSessions = new Set<{ server: string; number: string }>();

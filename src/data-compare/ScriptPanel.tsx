@@ -2,7 +2,7 @@ import { useEffect, useState, type ReactNode } from "react";
 import { changeText } from "../files/fileFacts.ts";
 import { ScriptButtons } from "../connections/ScriptButtons.tsx";
 import { takenCount, type DifferenceKind, type ShownScript } from "../../backend/data-compare/compareTypes.ts";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines } from "../../language/engines.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { Icon } from "../pieces/Icon.tsx";
@@ -90,7 +90,7 @@ export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
         const does = kindNames
             .filter((kind) => counts[kind].taken > 0)
             .map((kind) => `${kinds[kind].verb.toLowerCase()} ${counted(counts[kind].taken)}`);
-        const database = comparison.of.target.database ?? target.database;
+        const database = comparison.of.target.database ?? startDatabase(target);
         const answer = await ask({
             title: `Make ${counted(count, "change")} on ${target.name}?`,
             text: (

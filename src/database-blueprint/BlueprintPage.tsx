@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from "react";
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import type { SeenDatabase } from "../../backend/database-clone/requests.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
@@ -33,7 +34,7 @@ async function choosePath(state: BlueprintState, isArchive: boolean, subject: st
 
 function BlueprintBar({ id, state, setState }: TabProps<BlueprintState>): ReactNode {
     const source = useConnection(state.source?.connection);
-    const subject = state.source?.database ?? source?.database ?? source?.name ?? "database";
+    const subject = state.source?.database ?? (source && startDatabase(source)) ?? source?.name ?? "database";
     const choose = async (isArchive: boolean): Promise<void> => {
         const path = await choosePath(state, isArchive, subject);
         if (path !== undefined) {

@@ -1,4 +1,5 @@
 import { useEffect, type ReactNode } from "react";
+import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import { formatCompareTimings } from "../../backend/schema-compare/compareTimings.ts";
 import type { CompareProgress } from "../../backend/schema-compare/compareTypes.ts";
 import { useComparePinCapture } from "../compare-pins/useComparePinCapture.ts";
@@ -28,8 +29,8 @@ function useNames({ target, source }: StructureState): { target: string; source:
     }
     const isSame = own !== undefined && own === other;
     return {
-        target: (isSame ? (target?.database ?? own.database) : undefined) ?? own?.name ?? "the first",
-        source: (isSame ? (source?.database ?? other.database) : undefined) ?? other?.name ?? "the second",
+        target: (isSame ? (target?.database ?? startDatabase(own)) : undefined) ?? own?.name ?? "the first",
+        source: (isSame ? (source?.database ?? startDatabase(other)) : undefined) ?? other?.name ?? "the second",
     };
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, type ReactNode } from "react";
 import { ScriptButtons } from "../connections/ScriptButtons.tsx";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ChangeStep } from "../../backend/schema-compare/compareTypes.ts";
 import type { ShownPlan } from "../../backend/schema-compare/requests.ts";
 import { engines } from "../../language/engines.ts";
@@ -67,7 +67,7 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
     const failing = [...new Set(told.flatMap(({ key, fails }) => (fails === undefined ? [] : `${nameOf(key)}: ${fails}`)))];
 
     async function run({ ahead, isTransactional }: ShownPlan): Promise<void> {
-        const database = comparison.of.target.database ?? target.database;
+        const database = comparison.of.target.database ?? startDatabase(target);
         const answer = await ask({
             title:
                 losing.length > 0
@@ -77,7 +77,8 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
                 <>
                     <p>
                         {target.production && <Badge kind="error">Production</Badge>} {target.name}
-                        {database !== undefined && `, database ${database}`}. {counted(count, "statement")}
+                        {database !== undefined && `, ${target.engine === "oracle" ? "schema" : "database"} ${database}`}.{" "}
+                        {counted(count, "statement")}
                         {isTransactional
                             ? " in one transaction: either all changes are made, or none."
                             : ". Each change is permanent at once, since this server can't roll them back."}
