@@ -34,6 +34,8 @@ const oracleRights: readonly (readonly [right: string, kinds: readonly ObjectKin
     ["DEBUG ANY PROCEDURE", ["package"]],
     ["EXECUTE ANY TYPE", ["type"]],
     ["CREATE ANY TRIGGER", ["trigger"]],
+    // Others only see the synonyms of objects that they may use.
+    ["DROP ANY SYNONYM", ["synonym"]],
 ];
 
 async function oracleUnseenKinds(ask: AskRows): Promise<readonly ObjectKind[]> {

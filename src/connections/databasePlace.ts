@@ -1,4 +1,4 @@
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { EngineId } from "../../language/engines.ts";
 
 export interface DatabasePlace {
@@ -10,8 +10,8 @@ export interface DatabasePlace {
 const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
 
 /** The schema of names that are written without one. Undefined for engines without schemas, and if only the server knows it. */
-export const usualSchema = (engine: EngineId, database: string | undefined): string | undefined =>
-    engine === "oracle" ? database : usualSchemas[engine];
+export const usualSchema = ({ connection, database }: DatabasePlace): string | undefined =>
+    connection.engine === "oracle" ? (database ?? startDatabase(connection)) : usualSchemas[connection.engine];
 
 /** What people call the places in which a session can start. */
 export const databasesWord = ({ engine }: SavedConnection): string => (engine === "oracle" ? "schemas" : "databases");

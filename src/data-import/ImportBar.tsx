@@ -43,7 +43,7 @@ function Target({ state, setState }: TabProps<ImportState>): ReactNode {
         .filter((schema) => schema !== "")
         .toSorted();
     const hasSchemas = schemas.length > 1;
-    const schema = schemaOf(state, connection.engine, names);
+    const schema = schemaOf(state, connection, names);
     const chosen = tables.findIndex((table) => table.name === state.table && (state.schema === undefined || table.schema === state.schema));
     return (
         <>

@@ -24,18 +24,18 @@ export interface ImportProblem {
 }
 
 function newTableProblem(name: string, names: readonly string[], state: ImportState): ImportProblem | undefined {
-    const { engine } = connectionOf(state.connection)!;
+    const connection = connectionOf(state.connection)!;
     if (name.trim() === "" || names.includes("")) {
         return name.trim() === ""
             ? { what: "The new table needs a name.", advice: "Enter it above." }
             : { what: "A column has no name.", advice: "Enter it above its values." };
     }
-    const tooLong = [name, ...names].find((other) => isCutName(engine, other));
+    const tooLong = [name, ...names].find((other) => isCutName(connection.engine, other));
     if (tooLong !== undefined) {
         return { what: `The name ${tooLong} is too long for PostgreSQL.`, advice: "Enter a shorter one." };
     }
     const known = databaseOf(state.connection!, state.database).names;
-    const schema = schemaOf(state, engine, known);
+    const schema = schemaOf(state, connection, known);
     const isThere = known.some(
         (other) =>
             (other.kind === "table" || other.kind === "view") && other.name.toLowerCase() === name.toLowerCase() && other.schema === schema,

@@ -188,7 +188,7 @@ export async function startImport(tab: string, state: ImportState): Promise<void
     const place = {
         connection: connection.id,
         database: state.database,
-        schema: schemaOf(state, connection.engine, names),
+        schema: schemaOf(state, connection, names),
         table: state.table ?? newTableName(state, connection.engine).trim(),
         isNew,
     };

@@ -1,3 +1,4 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { usualSchema } from "../connections/databasePlace.ts";
@@ -6,8 +7,8 @@ import { proposedName } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 
 /** Returns the schema for a new table: the default one, or the one with the other tables. */
-export function schemaOf({ schema, database }: ImportState, engine: EngineId, names: readonly ObjectName[]): string {
-    return schema ?? usualSchema(engine, database) ?? names.find(({ kind }) => kind === "table")?.schema ?? "";
+export function schemaOf({ schema, database }: ImportState, connection: SavedConnection, names: readonly ObjectName[]): string {
+    return schema ?? usualSchema({ connection, database }) ?? names.find(({ kind }) => kind === "table")?.schema ?? "";
 }
 
 const withoutEnding = (file: string): string => nameOfPath(file).replace(/\.[^.]+$/, "");

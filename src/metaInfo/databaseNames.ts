@@ -126,7 +126,7 @@ async function tableNamed(from: ScriptPlace, path: readonly string[], wait = pat
             && isSame(object.name, path.at(-1)!)
             && (schema === undefined || isSame(object.schema, schema)),
     );
-    const object = named.find((one) => one.schema === usualSchema(connection.engine, database)) ?? named[0];
+    const object = named.find((one) => one.schema === usualSchema(place)) ?? named[0];
     const [table] = (object && (await soon(loadObjects(connection.id, database, [object]), wait))) ?? [];
     return table && hasColumns(table) ? { place, table } : undefined;
 }
@@ -161,7 +161,7 @@ function objectOffers(
     withSchema: boolean,
 ): Offer[] {
     const { names, objects } = databaseOf(connection.id, database);
-    const usual = usualSchema(connection.engine, database);
+    const usual = usualSchema({ connection, database });
     const isNear = nearTables(objects.values());
     // Of two tables with the same name, the one that needs no schema comes first.
     const farther = ({ schema }: ObjectName): number => (usual === undefined || schema === usual ? 0 : 0.1);

@@ -34,7 +34,7 @@ export function openNewTable(place: DatabasePlace): void {
     const { names } = databaseOf(place.connection.id, place.database);
     const counts = new Map<string, number>();
     names.filter(({ kind }) => kind === "table").forEach(({ schema }) => counts.set(schema, (counts.get(schema) ?? 0) + 1));
-    const usual = usualSchema(place.connection.engine, place.database) ?? "";
+    const usual = usualSchema(place) ?? "";
     const [[most] = [usual]] = [...counts].toSorted(([, one], [, other]) => other - one);
     open(place, counts.size === 0 || counts.has(usual) ? usual : most, "");
 }
