@@ -3,6 +3,7 @@ import type { ContainerClient } from "@azure/storage-blob";
 import { beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { startStorageFaults } from "../../../tools/storageFaults.ts";
 import type { StorageError } from "../storageErrors.ts";
 import { saveAcl } from "./aclSaving.ts";
 import { createChangeRuns, type ChangeRuns } from "./changeRuns.ts";
@@ -19,13 +20,14 @@ const account = "shopfiles";
 const never = new AbortController().signal;
 let runs: ChangeRuns;
 let isAway = false;
+let through = clients;
 
 beforeAll(() => {
     runs = createChangeRuns(async (id, name) => {
         if (isAway) {
             throw new Error("The service can't be reached.");
         }
-        return createSdkPropertiesPort((await clients.blob(id)).getContainerClient(name));
+        return createSdkPropertiesPort((await through.blob(id)).getContainerClient(name));
     });
 });
 
@@ -88,6 +90,19 @@ test("a change only affects the given properties, whatever the file's name", asy
     }
     const again = { properties: { headers: { contentType: "text/csv" }, tags: { Region: "south" } } };
     expect(await change(container, names, again)).toMatchObject({ changed: 0, same: 4 });
+});
+
+test("files whose answers got lost count as changed", async () => {
+    const container = await newContainer("properties-lost");
+    await Promise.all(Array.from({ length: 30 }, (_, at) => container.getBlockBlobClient(String(at)).upload("x", 1)));
+    const faults = await startStorageFaults(emulator, 1);
+    Object.assign(faults, { share: 0.1, kinds: ["lost"] });
+    through = emulatorClients(faults);
+    const run = await change(container, [""], { properties: { headers: { contentType: "text/csv" }, metadata: { new: "1" } } });
+    through = clients;
+    expect(faults.struck.lost).toBeGreaterThan(3);
+    await faults.end();
+    expect(run).toMatchObject({ state: "done", changed: 30, failed: 0 });
 });
 
 test("folders and files are counted once, with their common and different properties", async () => {

@@ -1,5 +1,5 @@
 import { serviceError } from "../serviceErrors.ts";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import type { FileProperties, PropertiesPort } from "./propertiesPort.ts";
 import { mostTags, type PropertyChanges } from "./propertyRules.ts";
 
@@ -32,11 +32,16 @@ function changed(
     return isOther ? Object.fromEntries(after) : undefined;
 }
 
+/** Returns what has to be written, and nothing for what already is as wanted. */
+const missingIn = (file: FileProperties, { headers, metadata, tags }: PropertyChanges) => ({
+    headers: changed(file.headers as Record<string, string>, headers as Record<string, string | null>),
+    metadata: changed(file.metadata, metadata, true),
+    tags: changed(file.tags ?? {}, tags),
+});
+
 export const createPropertiesOps = (port: PropertiesPort): PropertiesOps => ({
     async change(file, changes) {
-        const headers = changed(file.headers as Record<string, string>, changes.headers as Record<string, string | null>);
-        const metadata = changed(file.metadata, changes.metadata, true);
-        const tags = changed(file.tags ?? {}, changes.tags);
+        const { headers, metadata, tags } = missingIn(file, changes);
         if (tags && !file.tags) {
             throw new StorageRefusal(storageError("unsupported", "This account doesn't support tags, or this sign-in may not see them."));
         }
@@ -48,19 +53,33 @@ export const createPropertiesOps = (port: PropertiesPort): PropertiesOps => ({
                 ),
             );
         }
+        /** Writes a part of the changes and returns the new etag. */
+        async function surely(part: PropertyChanges, write: () => Promise<string>): Promise<string> {
+            try {
+                return await write();
+            } catch (error) {
+                // A request is repeated if its answer gets lost, and then refused because the file has already changed.
+                const isRefused = (serviceError(error) as Partial<StorageError>).code === "ConditionNotMet";
+                const now = isRefused ? await port.look(file.path, new AbortController().signal) : undefined;
+                if (!now || Object.values(missingIn(now, part)).some((missing) => missing !== undefined)) {
+                    throw error;
+                }
+                return now.etag;
+            }
+        }
         const done: string[] = [];
         let { etag } = file;
         try {
             if (headers) {
-                etag = await port.setHeaders(file, headers, etag);
+                etag = await surely({ headers: changes.headers }, () => port.setHeaders(file, headers, etag));
                 done.push("headers");
             }
             if (metadata) {
-                etag = await port.setMetadata(file.path, metadata, etag);
+                etag = await surely({ metadata: changes.metadata }, () => port.setMetadata(file.path, metadata, etag));
                 done.push("metadata");
             }
             if (tags) {
-                await port.setTags(file.path, tags, etag);
+                await surely({ tags: changes.tags }, async () => (await port.setTags(file.path, tags, etag), etag));
             }
         } catch (thrown) {
             const error = serviceError(thrown);

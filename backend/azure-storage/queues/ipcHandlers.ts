@@ -26,6 +26,11 @@ export function createS5Handlers(
         add: (account, queue, text, hiddenSeconds, livesSeconds) => portOf(account).add(queue, text, hiddenSeconds, livesSeconds),
         async takeFirst(account, queue, id) {
             const port = portOf(account);
+            // A message that is taken and given back goes to the end of the queue.
+            const [first] = await port.peek(queue, new AbortController().signal);
+            if (first?.id !== id) {
+                return false;
+            }
             const message = await port.take(queue, holdSeconds);
             if (message && message.id !== id) {
                 await port.giveBack(queue, message);
