@@ -105,7 +105,11 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
                 }
             }
         });
+        // The text in an open cell is restored with the other changes when the window is opened again.
+        const finish = (): void => editor.finish();
+        addEventListener("pagehide", finish, { capture: true });
         return () => {
+            removeEventListener("pagehide", finish, { capture: true });
             editor.finish();
             model.finishEditing = doNothing;
             model.isPressed = false;
