@@ -9,12 +9,20 @@ import { selectedText } from "./selectedText.ts";
 import { shapeValue } from "./shapeText.ts";
 import { REPLACED } from "./works.ts";
 
+function checkEdition(model: GridModel, edition: number): void {
+    if (edition !== model.edition) {
+        // The rows have been replaced or reordered.
+        throw new Error("Nothing was copied, because the rows had just been replaced. Select them again.");
+    }
+}
+
 async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal, say: (what: string) => void): Promise<string[]> {
     const { columns, source } = model;
     const order = [...columns.order];
     // The copy uses the changes as they are now. Later edits don't affect it.
     const { rows: changes, added } = model.changes;
     const ranges = await meantRanges(model, signal);
+    const { edition, shownRows } = model;
     const table = tableOf(ranges, model.rowCount, order.length);
     if (!table) {
         throw new Error("The selected cells don't form a table. Select the same columns in every row.");
@@ -37,6 +45,10 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
     await (rows.text
         ? rows.text(wanted, withNames, take, signal)
         : selectedText(rows, withNames ? source.columns.map(({ name }) => name) : undefined, wanted, source, take, signal));
+    // After sorting, `shownRows` is another object, and the previous one keeps its rows.
+    if (shownRows === model.shownRows) {
+        checkEdition(model, edition);
+    }
     return parts;
 }
 
@@ -53,12 +65,8 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
         "Copying",
         async (signal, say) => {
             given = signal;
-            const read = await parts(signal, say);
-            if (edition !== model.edition) {
-                // The rows have been replaced or reordered.
-                throw new Error("Nothing was copied, because the rows had just been replaced. Select them again.");
-            }
-            return read;
+            checkEdition(model, edition);
+            return parts(signal, say);
         },
         "reads",
     );
