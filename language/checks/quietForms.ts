@@ -295,6 +295,8 @@ export const quietForms: Record<DialectId, string> = {
         DECLARE x XML ( x » ) *
         DECLARE x XML (...) » ,|= *
         * @x . » x *
+        * CHANGETABLE (...) AS x ( » *
+        GRANT * ON FULLTEXT » CATALOG|STOPLIST *
         * FROM|JOIN|, * ( INDEX = x » , *
     `,
     plpgsql: `
@@ -610,10 +612,12 @@ export const quietForms: Record<DialectId, string> = {
         ALTER TABLE * MODIFY * » x . x *
         CREATE * NOFORCE » EDITIONABLE|NONEDITIONABLE *
         CREATE TABLE * VIRTUAL » INVISIBLE|VISIBLE *
+        CREATE * TRIGGER * INSTEAD OF » CREATE *
         * IS JSON FORMAT » OSON *
         CREATE MATERIALIZED VIEW * » ON QUERY COMPUTATION *
     `,
     mysql: `
+        GRANT * TO * » REQUIRE *
         * » CUBE|CUME_DIST|DENSE_RANK|EMPTY|EXCEPT|FIRST_VALUE|FUNCTION|GROUPING|GROUPS|INTERSECT|JSON_TABLE|LAG|LAST_VALUE *
         * » LATERAL|LEAD|MANUAL|NTH_VALUE|NTILE|OF|OVER|PARALLEL|PERCENT_RANK|QUALIFY|RANK|RECURSIVE|ROW|ROWS|ROW_NUMBER *
         * » SYSTEM|TABLESAMPLE|WINDOW *

@@ -51,3 +51,4 @@ delimiter $$
 use `mydb`$$
 create trigger t before insert on u for each row begin end$$
 delimiter ;
+grant all on *.* to 'a'@'%' require ssl with grant option;

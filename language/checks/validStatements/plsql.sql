@@ -223,3 +223,5 @@ create type body t as static procedure p (a date := sysdate) is begin null; end;
 /
 create table t (a number generated always as (b * 12) virtual visible, c blob check (c is json format oson));
 create materialized view v refresh force on demand using enforced constraints disable on query computation enable query rewrite as select a from t;
+create or replace trigger t instead of create on schema begin null; end;
+/

@@ -756,3 +756,7 @@ GO
 select @g.Lat, @g.Long as l, @p.ToString() from t where @g.Lat > 5
 GO
 select a from t (index = ix, tablockx)
+GO
+select * from changetable(changes dbo.a, 0) as c (a, b)
+GO
+grant select on fulltext catalog::f to u as dbo
