@@ -120,6 +120,21 @@ export const pgsqlQueries = {
             coalesce(to_jsonb(c) ->> 'colllocale', to_jsonb(c) ->> 'colliculocale', c.collcollate), ${isOwnSchema} and ${isOwn("pg_collation", "c.oid")}
         from pg_collation c join pg_namespace n on n.oid = c.collnamespace`,
     ),
+    /** Dictionaries and configurations, each with its catalog and all its statements. */
+    textSearch: catalogQuery(
+        "id catalog kind schema name definition",
+        `select d.oid, 'pg_ts_dict', 'text search dictionary', n.nspname, d.dictname,
+            format('create text search dictionary %I.%I (template = %I.%I%s)', n.nspname, d.dictname, o.nspname, t.tmplname, ', ' || d.dictinitoption)
+        from pg_ts_dict d join pg_namespace n on n.oid = d.dictnamespace join pg_ts_template t on t.oid = d.dicttemplate
+        join pg_namespace o on o.oid = t.tmplnamespace where ${isOwnSchema} and ${isOwn("pg_ts_dict", "d.oid")}
+        union all select c.oid, 'pg_ts_config', 'text search configuration', n.nspname, c.cfgname,
+            format('create text search configuration %I.%I (parser = %I.%I)', n.nspname, c.cfgname, o.nspname, p.prsname) || coalesce((
+                select string_agg(format(E';\\nalter text search configuration %I.%I add mapping for %I with %s', n.nspname, c.cfgname, k.alias, m.dictionaries), '' order by k.tokid)
+                from (select maptokentype, string_agg(mapdict::regdictionary::text, ', ' order by mapseqno) as dictionaries
+                    from pg_ts_config_map where mapcfg = c.oid group by 1) m join ts_token_type(c.cfgparser) k on k.tokid = m.maptokentype), '')
+        from pg_ts_config c join pg_namespace n on n.oid = c.cfgnamespace join pg_ts_parser p on p.oid = c.cfgparser
+        join pg_namespace o on o.oid = p.prsnamespace where ${isOwnSchema} and ${isOwn("pg_ts_config", "c.oid")}`,
+    ),
     /** Operator classes of indexes; "" for default ones. */
     operatorClasses: catalogQuery(
         "id written",

@@ -7,6 +7,10 @@ create schema "Other schema"
 comment on schema "Other schema" is 'it''s here'
 create schema app
 create collation app.nocase (provider = icu, locale = 'und-u-ks-level2', deterministic = false)
+create text search dictionary app.german (template = snowball, language = german, stopwords = german)
+create text search configuration app.de (copy = german)
+alter text search configuration app.de alter mapping for word, "float" with app.german, simple
+comment on text search configuration app.de is 'for articles'
 create type app.mood as enum ('sad', 'it''s ok', 'Happy')
 create type app.place as (x double precision, y numeric(8,3), "Z z" text collate "C")
 create domain app.email as varchar(200) collate "C" default 'a@b' not null constraint has_at check (value like '%@%')

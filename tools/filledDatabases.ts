@@ -36,6 +36,9 @@ create schema app
 create type app.mood as enum ('sad', 'ok')
 create type app.place as (x double precision, mood app.mood)
 create type app.span as range (subtype = numeric)
+create text search configuration app.de (copy = german)
+create table app.texts (body text, words tsvector generated always as (to_tsvector('app.de', body)) stored)
+insert into app.texts values ('Die Häuser')
 create domain app.email as text check (value like '%@%')
 create sequence app.free start 100 increment -5 minvalue -1000 maxvalue 100
 select nextval('app.free') from generate_series(1, 3)

@@ -25,7 +25,7 @@ const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
  * because they would affect the rows or are faster then.
  */
 const neededByRows =
-    /^create\s+(?:or\s+replace\s+)?(?:(?:temp|temporary|unlogged|global|virtual|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s`'])+)\s+)*(?:schema|extension|collation|type|domain|sequence|function|procedure|aggregate|package|table|unique\s+index)\b/i;
+    /^create\s+(?:or\s+replace\s+)?(?:(?:temp|temporary|unlogged|global|virtual|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s`'])+)\s+)*(?:schema|extension|collation|type|domain|sequence|function|procedure|aggregate|package|table|unique\s+index|text\s+search)\b|^alter\s+text\s+search\b/i;
 
 const isData = ({ path }: { path: string }): boolean => path.startsWith(`${dataFolder}/`);
 const isSetting = (text: string): boolean => /^set\s/i.test(text);

@@ -4,6 +4,8 @@ const folders: Record<ObjectKind, string> = {
     schema: "schemas",
     extension: "extensions",
     collation: "collations",
+    "text search dictionary": "text search",
+    "text search configuration": "text search",
     type: "types",
     sequence: "sequences",
     table: "tables",

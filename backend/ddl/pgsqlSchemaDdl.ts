@@ -41,6 +41,8 @@ function created(object: SchemaObject, isBare = false): string[] {
             const table = pathInSql("pgsql", object.schema, object.table);
             return [object.definition, ...(enabled ? [`ALTER TABLE ${table} ${enabled.toUpperCase()} TRIGGER ${name(object.name)}`] : [])];
         }
+        case "text search configuration":
+            return object.definition.split(";\n");
         default:
             return [object.definition];
     }
@@ -107,7 +109,13 @@ export function pgsqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
         );
     return [
         ...(of("function", "procedure").length > 0 ? ["SET check_function_bodies = off"] : []),
-        ...[...of("schema"), ...of("extension", "collation"), ...of("sequence")].flatMap((object) => created(object)),
+        ...[
+            ...of("schema"),
+            ...of("extension", "collation"),
+            ...of("text search dictionary"),
+            ...of("text search configuration"),
+            ...of("sequence"),
+        ].flatMap((object) => created(object)),
         ...body.flatMap((object) => created(object, bare.has(object))),
         ...later,
         ...body.flatMap((object) => {

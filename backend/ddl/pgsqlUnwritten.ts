@@ -10,8 +10,6 @@ const question = `
         union all select 'Casts', oid, 'pg_cast'::regclass, format('%s to %s', format_type(castsource, null), format_type(casttarget, null)) from pg_cast
         union all select 'Operators', * from (${path("pg_operator", "opr")}) o
         union all select 'Operator classes', * from (${path("pg_opclass", "opc")}) o
-        union all select 'Text search configurations', * from (${path("pg_ts_config", "cfg")}) o
-        union all select 'Text search dictionaries', * from (${path("pg_ts_dict", "dict")}) o
         union all select 'Event triggers', oid, 'pg_event_trigger'::regclass, evtname from pg_event_trigger
         union all select 'Publications', oid, 'pg_publication'::regclass, pubname from pg_publication
         union all select 'Foreign servers', oid, 'pg_foreign_server'::regclass, srvname from pg_foreign_server

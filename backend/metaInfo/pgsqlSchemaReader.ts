@@ -19,6 +19,7 @@ import {
     type Options,
     type Parameter,
     type SchemaObject,
+    type Scripted,
     type Table,
     type UserType,
     type View,
@@ -107,6 +108,7 @@ class PgsqlStructure {
         this.readColumns();
         this.addSchemas();
         this.addCollations();
+        this.addTextSearch();
         this.addRelations();
         markOwn(this.rows.relations, (relation) => this.columnsOf(relation));
         this.addIndexes();
@@ -203,6 +205,13 @@ class PgsqlStructure {
                     definition,
                 });
             }
+        }
+    }
+
+    private addTextSearch(): void {
+        for (const { id, catalog, kind, schema, name, definition } of this.rows.textSearch) {
+            const described = describe(kind as Scripted["kind"], schema, name, { comment: this.commentOf(catalog, id) });
+            this.objects.add(id, { ...described, definition });
         }
     }
 

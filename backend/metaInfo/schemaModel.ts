@@ -147,7 +147,19 @@ export interface UserType extends Described {
 
 /** Objects that are only shown, scripted and compared as text. */
 export interface Scripted extends Described {
-    kind: "schema" | "extension" | "collation" | "event" | "package" | "synonym" | "policy" | "rule" | "statistics" | "other";
+    kind:
+        | "schema"
+        | "extension"
+        | "collation"
+        | "text search dictionary"
+        | "text search configuration"
+        | "event"
+        | "package"
+        | "synonym"
+        | "policy"
+        | "rule"
+        | "statistics"
+        | "other";
     definition: string;
 }
 

@@ -213,6 +213,13 @@ function changeView(from: View, to: View, { sameness }: Surroundings): ObjectCha
     return keepsColumns ? { statements: [to.definition.replace(/^create view/i, "CREATE OR REPLACE VIEW")] } : undefined;
 }
 
+/** Each statement after the first one adds a mapping. A configuration that columns are computed with can't be dropped. */
+function changeMappings([head, ...own]: string[], [wanted, ...others]: string[]): ObjectChange | undefined {
+    const gone = own.filter((text) => !others.includes(text)).map((text) => text.replace(/ add (mapping for \S+) with .*$/s, " drop $1"));
+    const costs = "Values that were computed with it stay as they are.";
+    return head === wanted ? { statements: [...gone, ...others.filter((text) => !own.includes(text))], costs } : undefined;
+}
+
 export const pgsqlObjectWords: ObjectWords = {
     isInTheWay: ({ kind }) => kind !== "schema" && kind !== "extension" && kind !== "sequence" && kind !== "type",
     drop: (object) => `DROP ${object.kind === "sequence" ? `SEQUENCE IF EXISTS ${path(object)}` : calledInDdl(object)}`,
@@ -227,6 +234,9 @@ export const pgsqlObjectWords: ObjectWords = {
         if (from.kind === "trigger" && to.kind === "trigger" && sameness.isSame({ ...from, options: to.options }, to)) {
             const state = (to.options.enabled ?? "enable").toUpperCase();
             return { statements: [`ALTER TABLE ${pathInSql("pgsql", to.schema, to.signature)} ${state} TRIGGER ${name(to.name)}`] };
+        }
+        if (from.kind === "text search configuration" && "definition" in to) {
+            return changeMappings(from.definition.split(";\n"), to.definition.split(";\n"));
         }
         if ("columns" in from && "columns" in to && "definition" in from && "definition" in to) {
             return changeView(from, to, surroundings);
