@@ -17,6 +17,7 @@ import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTy
 import { placeOf, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { backend } from "../backend/index.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { choicePause } from "../pieces/rowByKey.ts";
 import { isTryDue, outageAfter, type Outage } from "../backend/outages.ts";
 
 export const agentRequests = {
@@ -143,11 +144,14 @@ export function useHistory(connection: string, job: ListedJob | undefined): Read
     // After a failure, the history is read again with each new list.
     const list = useTold(({ lists }) => (reading.failure === undefined ? undefined : lists.get(keyOf(connection))?.answer));
     useEffect(() => {
-        // The page and its panel often show the same job.
-        if (id !== "" && !(readFor.get(key) === happened && useTold.getState().histories.get(key)?.isReading)) {
-            readFor.set(key, happened);
-            void read("histories", key, () => agentRequests.history(connection, id));
-        }
+        const timer = setTimeout(() => {
+            // The page and its panel often show the same job.
+            if (id !== "" && !(readFor.get(key) === happened && useTold.getState().histories.get(key)?.isReading)) {
+                readFor.set(key, happened);
+                void read("histories", key, () => agentRequests.history(connection, id));
+            }
+        }, choicePause);
+        return () => clearTimeout(timer);
     }, [connection, id, key, happened, list]);
     return reading;
 }

@@ -11,3 +11,9 @@ export function rowByKey(event: KeyboardEvent, chosen: number, count: number): n
     event.preventDefault();
     return Math.max(0, Math.min(count - 1, chosen + step));
 }
+
+/**
+ * How long (ms) a row must stay selected before its details are read. Someone who moves through a list with the arrow keys only needs those
+ * of the last row, and the server answers one question after the other.
+ */
+export const choicePause = 150;

@@ -6,6 +6,7 @@ import type { ServerSession, SessionDetails, SessionList } from "../../backend/s
 import { backend } from "../backend/index.ts";
 import { isTryDue, outageAfter, type Outage } from "../backend/outages.ts";
 import { onRedirected, serverBehind } from "../connections/connectionStore.ts";
+import { choicePause } from "../pieces/rowByKey.ts";
 
 export const sessionBrowser = backend.client<SessionBrowserRequests>(SESSION_BROWSER_CHANNELS);
 
@@ -108,11 +109,11 @@ export function useDetails(server: BrowsedServer, { id, started }: ServerSession
     const [known, setKnown] = useState<KnownDetails & { key: string }>();
     const asked = useRef<string>(undefined);
     useEffect(() => {
-        if (asked.current === key) {
-            return;
-        }
-        asked.current = key;
         const read = async (): Promise<void> => {
+            if (asked.current === key) {
+                return;
+            }
+            asked.current = key;
             let answer: KnownDetails;
             try {
                 answer = { details: await sessionBrowser.details(serverOf({ connection, database }), { id, started }) };
@@ -124,7 +125,8 @@ export function useDetails(server: BrowsedServer, { id, started }: ServerSession
                 setKnown({ ...answer, key });
             }
         };
-        void read();
+        const timer = setTimeout(() => void read(), choicePause);
+        return () => clearTimeout(timer);
     }, [key, connection, database, id, started, at]);
     return known?.key === key ? known : {};
 }
