@@ -296,6 +296,7 @@ export const quietForms: Record<DialectId, string> = {
         DECLARE x XML (...) » ,|= *
         * @x . » x *
         * CHANGETABLE (...) AS x ( » *
+        * CHANGETABLE (...) AS x » ( *
         GRANT * ON FULLTEXT » CATALOG|STOPLIST *
         * FROM|JOIN|, * ( INDEX = x » , *
     `,
