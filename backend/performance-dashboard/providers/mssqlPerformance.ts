@@ -1,5 +1,6 @@
 import { quotedName } from "../../../language/sqlNames.ts";
 import { catalogQuery } from "../../catalogQuery.ts";
+import { azureStateGrant, isHiddenState } from "../../mssqlStateRights.ts";
 import { mssqlNow } from "../../mssqlTimes.ts";
 import { oneRow, numberOf, rowsOf, type Past, type PerformanceProvider, type Question } from "../performanceProvider.ts";
 import type { Point, Problem, Topic } from "../requests.ts";
@@ -159,7 +160,8 @@ export const mssqlPerformance: PerformanceProvider = {
             sizes,
             database,
             problems: Object.fromEntries(hidden.map((topic) => [topic, missingRight])),
-            problemOf: ({ message }) => ({ text: message }),
+            problemOf: (error) =>
+                isCloud && isHiddenState(error) ? { text: missingRight.text, mend: azureStateGrant(login) } : { text: error.message },
         };
     },
     async keptPlan(ask, id) {

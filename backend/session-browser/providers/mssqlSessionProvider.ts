@@ -2,6 +2,7 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { quotedText, textInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
 import { waitOf } from "../mssqlWaits.ts";
+import { azureStateGrant, isHiddenState } from "../../mssqlStateRights.ts";
 import { mssqlNow, mssqlSecondsSince } from "../../mssqlTimes.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { rollingBack, secondsIn, shownStatement, stillWaiting, type SessionProvider } from "../sessionProvider.ts";
@@ -112,9 +113,7 @@ const pathOf = ({ schema, object }: { schema: string; object: string }): string 
 type Lock = Record<"session" | "kind" | "mode" | "isWaiting" | "schema" | "object" | "count", string> & { database: string };
 
 /** The server's error numbers for what it refuses. */
-const refusals = { kill: "6102", gone: "6106", views: ["262", "297", "300"], lockedNames: "1222" };
-
-const isHidden = (error: unknown): boolean => error instanceof StatementError && refusals.views.includes(error.code ?? "");
+const refusals = { kill: "6102", gone: "6106", lockedNames: "1222" };
 
 /** Leaves out databases that the login may not enter, and those where someone has locked the names. */
 async function locksOf(ask: AskRows, of: { session: number } | "waiting"): Promise<{ locks: Lock[]; closed: string[]; locked: string[] }> {
@@ -162,15 +161,10 @@ async function findLacking(ask: AskRows, about: About): Promise<LackingRight | u
         await askCatalog(ask, queries.tasks);
         return undefined;
     } catch (error) {
-        if (!isHidden(error)) {
+        if (!isHiddenState(error)) {
             throw error;
         }
-        // In Azure's small databases and elastic pools, rights in the database aren't enough.
-        return {
-            text: `The login ${login} can't see what other sessions are doing.`,
-            hidesWaits: true,
-            grant: `-- in the database master\nALTER SERVER ROLE ##MS_ServerStateReader## ADD MEMBER ${nameInSql("mssql", login)};`,
-        };
+        return { text: `The login ${login} can't see what other sessions are doing.`, hidesWaits: true, grant: azureStateGrant(login) };
     }
 }
 
@@ -182,7 +176,7 @@ async function askForTexts<Column extends string>(
     try {
         return { rows: await askCatalog(ask, query(true)), knowsLast: true };
     } catch (error) {
-        if (!isHidden(error)) {
+        if (!isHiddenState(error)) {
             throw error;
         }
         return { rows: await askCatalog(ask, query(false)), knowsLast: false };
