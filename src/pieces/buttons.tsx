@@ -1,4 +1,4 @@
-import type { MouseEventHandler, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { commandNow, hintOf } from "../workspace/commands.ts";
 import { Icon, type IconName } from "./Icon.tsx";
 
@@ -8,7 +8,7 @@ interface IconButtonProps {
     label: string;
     disabled?: boolean;
     pressed?: boolean;
-    onClick?: MouseEventHandler<HTMLButtonElement>;
+    onClick?: () => void;
 }
 
 /** Passes on the props that a menu sets on the button that opens it. */

@@ -42,16 +42,8 @@ function Place({ statement, lineOf, goTo }: Places & { statement: number }): Rea
     );
 }
 
-/** Rendered only when it comes near the visible area, since a script may produce hundreds of results. */
-function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): ReactNode {
-    const host = useRef<HTMLDivElement>(null);
-    const [isNear, setNear] = useState(isAlone);
+function Rows({ entry, isNear }: Pick<ResultProps, "entry"> & { isNear: boolean }): ReactNode {
     const { isOpen } = useMap(resultModel(entry));
-    useEffect(() => {
-        const observer = new IntersectionObserver((seen) => setNear(seen.at(-1)!.isIntersecting), { rootMargin: "400px" });
-        observer.observe(host.current!);
-        return () => observer.disconnect();
-    }, []);
     return (
         <div
             className="result-rows"
@@ -59,7 +51,6 @@ function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): React
             data-filters={resultModel(entry).showsFilters || undefined}
             data-map={isOpen || undefined}
             style={{ "--rows": Math.max(1, entry.rows) } as object}
-            ref={host}
         >
             {isNear && <GridWithMap model={resultModel(entry)} label={`Result with ${counted(entry.rows)}`} />}
         </div>
@@ -73,8 +64,16 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
     const { id, rows, state, ms, columns, statement } = entry;
     const model = resultModel(entry);
     useGrid(model);
+    const section = useRef<HTMLElement>(null);
+    // A script may produce thousands of results. Those far from the visible area have no rows and no menu, since each menu listens to all keys.
+    const [isNear, setNear] = useState(isAlone);
+    useEffect(() => {
+        const observer = new IntersectionObserver((seen) => setNear(seen.at(-1)!.isIntersecting), { rootMargin: "400px" });
+        observer.observe(section.current!);
+        return () => observer.disconnect();
+    }, []);
     return (
-        <section className="result" data-alone={isAlone || undefined} aria-label={`Result with ${counted(rows)}`}>
+        <section className="result" data-alone={isAlone || undefined} aria-label={`Result with ${counted(rows)}`} ref={section}>
             <header className="result-head">
                 <Place statement={statement} {...places} />
                 <h3>{isFiltered(model) ? `${model.rowCount.toLocaleString("en")} of ${counted(rows)}` : counted(rows)}</h3>
@@ -90,16 +89,17 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
                         icon="filter"
                         label="Filter the rows"
                         pressed={model.showsFilters}
-                        onClick={({ currentTarget }) => {
-                            const result = currentTarget.closest("section")!;
+                        onClick={() => {
                             model.showsFilters = !model.showsFilters;
                             model.changed();
                             // The grid is drawn in the next frame.
-                            requestAnimationFrame(() => result.querySelector<HTMLElement>(".grid-filters:not([hidden]) input")?.focus());
+                            requestAnimationFrame(() =>
+                                section.current?.querySelector<HTMLElement>(".grid-filters:not([hidden]) input")?.focus(),
+                            );
                         }}
                     />
                 )}
-                {columns.length > 0 && (
+                {columns.length > 0 && isNear && (
                     <MenuButton entries={() => exportEntries((write) => write(entry), name)} align="end">
                         <IconButton
                             icon="export"
@@ -117,7 +117,7 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
                 )}
             </header>
             {/* The rows of a failed statement may only be missing. An empty grid would say that there are none. */}
-            {columns.length > 0 && (rows > 0 || state !== "cut off") && <Rows entry={entry} isAlone={isAlone} />}
+            {columns.length > 0 && (rows > 0 || state !== "cut off") && <Rows entry={entry} isNear={isNear} />}
         </section>
     );
 });
