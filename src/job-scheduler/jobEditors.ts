@@ -162,8 +162,19 @@ export async function openEditor(tab: string): Promise<void> {
 /** The first field with an invalid text. */
 const wrongField = (tab: string): HTMLInputElement | null => document.querySelector(`[data-job="${tab}"] input:invalid`);
 
+const saves = new Map<string, Promise<boolean>>();
+
+/** Settles when the save that is running has ended, with whether the job has been saved. */
+export const savingOf = (tab: string): Promise<boolean> | undefined => saves.get(tab);
+
 /** Runs all calls that are shown, or none. Returns whether the job has been saved. */
-export async function saveJob(tab: string): Promise<boolean> {
+export function saveJob(tab: string): Promise<boolean> {
+    const own = savingOf(tab) ?? save(tab).finally(() => saves.delete(tab));
+    saves.set(tab, own);
+    return own;
+}
+
+async function save(tab: string): Promise<boolean> {
     const editor = editorIn(tab)!;
     const { before, job } = editor;
     const { connection, job: id } = stateOf(tab);
@@ -171,9 +182,9 @@ export async function saveJob(tab: string): Promise<boolean> {
     // A job that was already incomplete on the server can still be changed.
     const unfinished = whyUnfinished(job);
     const why = wrong?.validationMessage ?? (before && whyUnfinished(before) === unfinished ? undefined : unfinished);
-    if (editor.isSaving || why !== undefined) {
+    if (why !== undefined) {
         wrong?.focus();
-        tell(why ?? "The job is already being saved.", { failed: true });
+        tell(why, { failed: true });
         return false;
     }
     changeEditor(tab, { isSaving: true, news: undefined });

@@ -2,14 +2,14 @@ import { lazy } from "react";
 import { connectionOf, useConnection } from "../connections/connectionStore.ts";
 import { ask } from "../pieces/questions.tsx";
 import type { TabKind } from "../tabs/tabKind.ts";
-import { editorIn, isUnsaved, openEditor, saveJob, undoAll, useJobEditors, type JobState } from "./jobEditors.ts";
+import { editorIn, isUnsaved, openEditor, saveJob, savingOf, undoAll, useJobEditors, type JobState } from "./jobEditors.ts";
 
 const JobPage = lazy(() => import("./JobPage.tsx"));
 
 const isOpen = (id: string): boolean => editorIn(id) !== undefined && !editorIn(id)!.isSaving;
 
 async function mayCloseJob(id: string, { connection }: JobState): Promise<boolean> {
-    if (!isUnsaved(id)) {
+    if ((await savingOf(id)) || !isUnsaved(id)) {
         return true;
     }
     const { job } = editorIn(id)!;
