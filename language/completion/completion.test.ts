@@ -136,6 +136,8 @@ test.each<[EngineId, string, string]>([
     ["mssql", "SET @a = c‸", "CAST CONVERT CHARINDEX"],
     ["mssql", "INSERT INTO t (a, created_by) VALUES (1, s‸", "SUSER_SNAME"],
     ["mssql", "INSERT INTO t (a) VALUES (1); SELECT s‸", "SCOPE_IDENTITY"],
+    ["mssql", "SELECT YEAR(a), DATENAME(MONTH, a) FROM t GROUP BY YEAR(a), d‸", "DATENAME"],
+    ["mssql", "SELECT name, s‸ FROM sys.objects", "SCHEMA_NAME"],
     ["mssql", "SELECT a FROM t WHERE DATEDIFF(day, a, s‸", "SYSDATETIME"],
     ["mssql", "SELECT SUBSTRING(a, c‸", "CHARINDEX"],
     ["mssql", "SELECT a FROM t WHERE NOT EXISTS (s‸", "SELECT"],

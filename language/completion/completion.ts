@@ -363,7 +363,7 @@ export class Completer {
             // REPLACE is both: it also follows CREATE OR.
             const isCalled = (word: string): boolean => keywords.functions.has(word) || !keywords.keywords.has(word);
             const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
-            const usual = isAsked && isUsual ? this.usualAt(text, start, before, declared) : [];
+            const usual = isAsked && isUsual ? this.usualAt(text, start, before, declared, ownNames.sourcesAt(start)) : [];
             const last = before
                 .slice(-2)
                 .map(({ key }) => key)
@@ -449,7 +449,13 @@ export class Completer {
     }
 
     /** Returns what people write in place of a value, most likely first: common functions, and those already in the text. */
-    private usualAt(text: string, place: number, before: readonly Word[], declared: readonly Column[]): string[] {
+    private usualAt(
+        text: string,
+        place: number,
+        before: readonly Word[],
+        declared: readonly Column[],
+        sources: readonly (readonly Source[])[],
+    ): string[] {
         const { engine, keywords } = this.knowledge;
         const usual = usualFunctions[engine];
         const weights = new Map(usual.map((word, index) => [word, mostUsual * lessUsual ** index]));
@@ -465,7 +471,10 @@ export class Completer {
         }
         const isOfRows = mayAggregate(before);
         const isInQuery = beginsQuery.test(before[lastStatement(before)]?.key ?? "");
-        const { isWanted, isOdd } = fitOf(before, { engine, clause: clauseBefore(before, clause), isInQuery, declared });
+        const readsCatalog = sources
+            .flat()
+            .some(({ table = [] }) => /^(?:sys|information_schema|pg_\w+)$/i.test(table.at(-2) ?? table[0] ?? ""));
+        const { isWanted, isOdd } = fitOf(before, { engine, clause: clauseBefore(before, clause), isInQuery, readsCatalog, declared });
         const weightOf = ([key, weight]: [string, number]): number =>
             isOdd(key) || (!isOfRows && ofRows.test(key)) ? 0 : weight + (isWanted(key) ? mostUsual : 0);
         return [...weights].toSorted((one, other) => weightOf(other) - weightOf(one)).map(([key]) => names.get(key) ?? key);

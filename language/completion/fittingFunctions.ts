@@ -26,6 +26,10 @@ const ofPlaces = /^(?:CHARINDEX|CHAR_LENGTH|INSTR|LEN|LENGTH|LOCATE|PATINDEX|POS
 /** Functions that identify a row. */
 const ofKeys = /^(?:CURRVAL|IDENT_CURRENT|LAST_INSERT_ID|LASTVAL|LAST_INSERT_ROWID|NEXTVAL|SCOPE_IDENTITY)$/;
 
+/** Functions that explain what is in the server's own tables. */
+const ofCatalogs =
+    /^(?:(?:COL|DB|FILE|INDEX|OBJECT|OBJECT_SCHEMA|SCHEMA|TYPE|USER)_NAME|FORMAT_TYPE|(?:COL|OBJ)_DESCRIPTION|PG_(?:GET|SIZE|TABLE|TOTAL)_\w+)$/;
+
 /** Functions that name the user. */
 const ofUsers = /^(?:CURRENT_USER|ORIGINAL_LOGIN|SESSION_USER|SUSER_S?NAME|SYS_CONTEXT|SYSTEM_USER|USER)$/;
 
@@ -138,6 +142,13 @@ const isBehindInsert = (before: readonly Word[]): boolean =>
     before.at(-1)?.key === "SELECT"
     && before.findLast(({ key }, at) => at < before.length - 1 && /^(?:DELETE|GO|SELECT|UPDATE|VALUES)$/.test(key))?.key === "VALUES";
 
+/** Returns the functions that a query has called before its GROUP BY, which repeats them. */
+function callsToGroup(before: readonly Word[]): Set<string> {
+    const group = before.findLastIndex(({ key }) => key === "GROUP");
+    const select = before.findLastIndex(({ key, depth }, at) => at < group && key === "SELECT" && depth === before[group]!.depth);
+    return new Set(before.slice(select, group).flatMap(({ key }, at) => (before[select + at + 1]?.key === "(" ? key : [])));
+}
+
 /** `IF OBJECT_ID('t') IS NOT NULL` */
 const findsObjects = /^(?:COL_LENGTH|DB_ID|OBJECT_ID)$/;
 
@@ -155,12 +166,14 @@ export interface Surroundings {
     /** The first word of the clause. */
     clause: string | undefined;
     isInQuery: boolean;
+    /** Whether the query reads the server's own tables. */
+    readsCatalog: boolean;
     /** The variables. */
     declared: readonly Column[];
 }
 
 /** Judges functions by the previous words: by the types of what surrounds them, and by the functions that were used beside them. */
-export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery, declared }: Surroundings): Fit {
+export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery, readsCatalog, declared }: Surroundings): Fit {
     const [second, last] = [before.at(-2), before.at(-1)];
     const compared = counterpart(before);
     const list = listAround(before);
@@ -180,6 +193,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     const isAboutRows = isSelected && items.length > 0 && !isOfServer;
     const isJudged = judgesRows.test(clause);
     const isFree = compared === undefined && !isInCall;
+    const grouped = clause === "GROUP" && isFree ? callsToGroup(before) : undefined;
     const isOdd = (name: string): boolean =>
         selected.has(name)
         || (isDeep && ofRows.test(name))
@@ -202,12 +216,16 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     if (compared !== undefined) {
         return { isOdd, isWanted: functionsFor(compared, declared) };
     }
+    if (grouped) {
+        return { isOdd, isWanted: (name) => grouped.has(name) };
+    }
     if (last?.key !== "," && last?.key !== "(") {
         const isKeyWanted = isBehindInsert(before);
         return {
             isOdd,
             isWanted: (name) =>
                 (isCondition && name === "REGEXP_LIKE")
+                || (readsCatalog && ofCatalogs.test(name))
                 || (last?.key === "IF" && findsObjects.test(name))
                 || (isKeyWanted && ofKeys.test(name)),
         };
@@ -227,6 +245,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
         isOdd,
         isWanted: (name) =>
             (hasWindow && ofWindows.test(name))
+            || (readsCatalog && ofCatalogs.test(name))
             || (takesDates.test(previous) && takesDates.test(name))
             || (family === undefined
                 ? isOfServer && !name.startsWith("ERROR") && (ofServer.test(name) || mayBeOfServer.test(name))
