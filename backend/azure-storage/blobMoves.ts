@@ -90,6 +90,11 @@ export async function moveBlobs(
     if (isFolder(from) && to.startsWith(from)) {
         refuse(`${from} can't be moved into itself. Choose another folder.`);
     }
+    if (await port.isKept(container)) {
+        refuse(
+            `${nameOf(from)} wasn't moved: a policy of ${container} prevents deletions, so everything would exist twice. Copy it instead.`,
+        );
+    }
     const left = await copiesLeft(port, container, from, to, signal);
     const originals = await blobsToMove(port, container, from, signal);
     const goalOf = ({ name }: Blob): string => to + name.slice(from.length);

@@ -34,6 +34,8 @@ export interface BlobPort {
     read: ReadBytes;
     /** Copies on the service, with metadata, tags and tier. Refuses if the target already exists, or if the blob no longer has its etag. */
     copy(container: string, blob: Blob, target: string, signal: AbortSignal): Promise<Blob>;
+    /** Whether the container protects its blobs, so that nobody can delete them. */
+    isKept(container: string): Promise<boolean>;
     /** Refuses if the blob has another etag. */
     remove(container: string, name: string, etag?: string): Promise<void>;
 }

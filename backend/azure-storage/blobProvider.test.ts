@@ -217,6 +217,7 @@ test("a move that would lose or overwrite something is refused before anything c
     await write("taken.txt");
     await expect(move("stuck/", "free/")).rejects.toThrow("stuck wasn't moved: stuck/snapped.txt has snapshots");
     await expect(move("free.txt", "taken.txt")).rejects.toThrow("taken.txt already exists.");
+    await expect(move("free.txt", "new.txt", { isKept: async () => true })).rejects.toThrow("a policy of blob-provider prevents deletions");
     // The user made this copy to keep the earlier content.
     await write("report.txt", "January");
     await port.copy(container, { name: "report.txt" }, "backup.txt", signal);

@@ -9,6 +9,7 @@ import type {
 import type { Blob, BlobPort, BlobProperties } from "./blobPort.ts";
 import { bytesOf } from "./bytesOf.ts";
 import { pathInContainer } from "./pathInContainer.ts";
+import { isKept } from "./properties/containerFacts.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { checkPath } from "./storageItems.ts";
 
@@ -169,6 +170,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 throw error;
             }
         },
+        isKept: (container) => isKept(client.getContainerClient(container)),
         async remove(container, name, ifMatch) {
             await blobOf(container, name).delete({ conditions: { ifMatch } });
         },

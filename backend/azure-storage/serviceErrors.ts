@@ -23,7 +23,7 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ],
     AuthorizationPermissionMismatch: [
         "denied",
-        "You aren't allowed to do that. A sign-in needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough. Without one, choose \"Use its key…\" in the account's menu. A signed address must include this permission.",
+        "You aren't allowed to do that. A sign-in needs a role for the data, such as Storage Blob Data Contributor for containers or Storage File Data Privileged Contributor for shares; owning the account isn't enough. Without one, choose \"Use its key…\" in the account's menu. A signed address must include this permission.",
     ],
     AuthorizationProtocolMismatch: ["denied", "This signed address only works over https. Use its https address."],
     InsufficientAccountPermissions: ["denied", "The signed address doesn't allow this. Ask for one that does."],

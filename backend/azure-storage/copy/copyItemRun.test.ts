@@ -34,6 +34,7 @@ function slowService() {
         },
         copyAtOnce: () => Promise.reject(new Error("It is too large.")),
         addressOf: (path) => `at:${path}`,
+        isKept: async () => false,
         stop: async () => {},
         async remove(path) {
             blobs.delete(path);
@@ -84,22 +85,27 @@ test("a file with the name of an interrupted copy counts as the copy only if it 
     });
 });
 
-test.each(["CannotVerifyCopySource", "AuthorizationPermissionMismatch"])(
-    "a file goes through this computer if the service can't read its address: %s",
-    async (code) => {
-        const refuse = () => Promise.reject(Object.assign(new Error("It can't."), { statusCode: 403, code }));
+const refuse = (code: string) => () => Promise.reject(Object.assign(new Error("It can't."), { statusCode: 403, code }));
+
+test.each([
+    { why: "it can't reach the source", copyAtOnce: refuse("CannotVerifyCopySource") },
+    { why: "the user can't sign addresses", addressOf: refuse("AuthorizationPermissionMismatch") },
+    { why: "a temporary file could never be removed", size: source.size, isKept: async () => true },
+])(
+    "a file goes through this computer instead of being copied by the service if $why",
+    async ({ why: _, size = 5, addressOf, ...target }) => {
         const run = { signal: new AbortController().signal, ifThere: "replace", isAgain: false, facts: undefined } as const;
         const outcome = runCopyItem(
-            { path: "small", to: "copy" },
+            { path: "file", to: "copy" },
             { ...run, keep: () => {}, progress: () => {}, repeat: (part) => part() },
             {
-                source: { look: async () => ({ ...source, size: 5 }), addressOf: refuse },
-                target: slowService().target,
-                throughHere: async () => "done",
+                source: { look: async () => ({ ...source, size }), addressOf: addressOf ?? (async () => "at:file") },
+                target: { ...slowService().target, ...target },
+                throughHere: async () => "skipped",
                 isCopy: async () => false,
             },
         );
-        expect(await outcome).toBe("done");
+        expect(await outcome).toBe("skipped");
     },
 );
 

@@ -125,6 +125,9 @@ export async function runCopyItem(
     try {
         const address = await from.addressOf(path);
         if (source.blobType !== "block" || source.size > mostAtOnce) {
+            if (source.blobType === "block" && !broken && (await target.isKept())) {
+                return await throughHere(item, source);
+            }
             run.keep(facts, true);
             return await copyLarge(address, source, to, target, run, facts, broken !== undefined);
         }

@@ -45,6 +45,8 @@ export interface CopyTargetPort {
     begin(address: string, source: Partial<CopySource>, to: string, mayReplace: boolean, signal: AbortSignal): Promise<void>;
     /** Returns the address of one of this port's own files, for a copy within the account. */
     addressOf(path: string): string;
+    /** Whether the container protects its files, so that a temporary one could never be removed. */
+    isKept(): Promise<boolean>;
     /** Stops a running copy. */
     stop(path: string, copy: string): Promise<void>;
     remove(path: string): Promise<void>;

@@ -1,5 +1,6 @@
 import type { BlobGetPropertiesResponse, BlobServiceClient } from "@azure/storage-blob";
 import { createSdkSasPort } from "../sas/sdkSasPort.ts";
+import { isKept } from "../properties/containerFacts.ts";
 import { pathInContainer } from "../pathInContainer.ts";
 import { plainProperties, tagsOf } from "../sdkBlobPort.ts";
 import type { StorageClients } from "../storageClients.ts";
@@ -157,6 +158,7 @@ export function createSdkCopyTarget(client: BlobServiceClient, name: string): Co
             });
         },
         addressOf: (path) => container.getBlobClient(path).url,
+        isKept: () => isKept(container),
         async stop(path, copy) {
             await container.getBlobClient(path).abortCopyFromURL(copy);
         },

@@ -1,4 +1,4 @@
-import type { BlobServiceClient } from "@azure/storage-blob";
+import type { BlobServiceClient, ContainerClient, ContainerGetPropertiesResponse } from "@azure/storage-blob";
 import type { PublicAccess } from "./resourceAclPort.ts";
 
 /** The properties of a container and its account that the window shows. */
@@ -35,6 +35,12 @@ export async function accountFacts(client: BlobServiceClient, container: string)
     }
 }
 
+const isKeptBy = ({ hasImmutabilityPolicy, hasLegalHold }: ContainerGetPropertiesResponse): boolean =>
+    hasImmutabilityPolicy === true || hasLegalHold === true;
+
+/** Whether a policy or a legal hold prevents deletions in a container. Some signatures can't see that. */
+export const isKept = (container: ContainerClient): Promise<boolean> => container.getProperties().then(isKeptBy, () => false);
+
 export async function containerFacts(client: BlobServiceClient, container: string): Promise<ContainerFacts> {
     const [properties, account] = await Promise.all([
         client.getContainerClient(container).getProperties(),
@@ -44,7 +50,7 @@ export async function containerFacts(client: BlobServiceClient, container: strin
         changed: properties.lastModified!.getTime(),
         publicAccess: properties.blobPublicAccess ?? "none",
         isLeased: properties.leaseStatus === "locked",
-        isKept: properties.hasImmutabilityPolicy === true || properties.hasLegalHold === true,
+        isKept: isKeptBy(properties),
         metadata: properties.metadata ?? {},
         account,
     };
