@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients, emulatorTools } from "../../../tools/storageEmulator.ts";
+import { passOn, Refusal, startFront } from "../../../tools/storageFront.ts";
 import { startStorageShares } from "../../../tools/storageShares.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageHolder } from "../storageItems.ts";
@@ -35,7 +36,7 @@ beforeAll(async () => {
     await (await containerOf(other)).create();
     await (await clients.share("shopfiles")).createShare("copied");
     await container.getBlockBlobClient("a/100% #1 ü 漢字.csv").upload("a;b", 3, {
-        blobHTTPHeaders: { blobContentType: "text/csv", blobContentLanguage: "de" },
+        blobHTTPHeaders: { blobContentType: "text/csv", blobContentLanguage: "de", blobContentEncoding: "x-own" },
         metadata: { Owner: "Eva" },
         tags: { year: "2026" },
         tier: "Cool",
@@ -75,22 +76,46 @@ async function contentsOf(holder: StorageHolder, top: string): Promise<Record<st
     return found;
 }
 
-test("the service copies a folder to another account with all properties of its files", async () => {
-    expect(await copy(from, other, [{ path: "a/", to: "b/a/" }])).toMatchObject({ state: "done", files: { all: 3, done: 3 } });
-    expect(await contentsOf(other, "b/a/")).toEqual(await contentsOf(from, "a/"));
-    const blob = (await containerOf(other)).getBlobClient("b/a/100% #1 ü 漢字.csv");
+async function expectProperties(path: string): Promise<void> {
+    const blob = (await containerOf(other)).getBlobClient(path);
     expect(await blob.getProperties()).toMatchObject({
         contentType: "text/csv",
         contentLanguage: "de",
+        contentEncoding: "x-own",
         metadata: { owner: "Eva" },
         accessTier: "Cool",
     });
     expect((await blob.getTags()).tags).toEqual({ year: "2026" });
+}
+
+test("the service copies a folder to another account with all properties of its files", async () => {
+    expect(await copy(from, other, [{ path: "a/", to: "b/a/" }])).toMatchObject({ state: "done", files: { all: 3, done: 3 } });
+    expect(await contentsOf(other, "b/a/")).toEqual(await contentsOf(from, "a/"));
+    await expectProperties("b/a/100% #1 ü 漢字.csv");
 
     // Nothing is overwritten without asking.
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }])).toMatchObject({ state: "asks", files: { there: 3 } });
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }], "skip")).toMatchObject({ state: "done", files: { skipped: 3 } });
     expect(await copy(from, other, [{ path: "a/", to: "b/a/" }], "replace")).toMatchObject({ state: "done", files: { done: 3 } });
+}, 60_000);
+
+test("if a firewall keeps the service from reading the files, they go through this computer and keep their properties", async () => {
+    const firewall = await startFront(async (request, response) => {
+        if (request.headers["x-ms-copy-source"]) {
+            throw new Refusal(403, "CannotVerifyCopySource");
+        }
+        passOn(emulator.blob, request, response, (answer) => {
+            response.writeHead(answer.statusCode!, answer.headers);
+            answer.pipe(response);
+        });
+    });
+    const behind = await openTransfers(emulatorTools(emulatorClients({ ...emulator, blob: firewall.port }), join(folder, "firewall")));
+    behind.start({ kind: "copy", from, to: other, items: [{ path: "a/", to: "through/" }], ifThere: "ask" }, "copy", "");
+    await expect.poll(() => behind.list()[0], { timeout: 20_000 }).toMatchObject({ state: "done", files: { done: 3 } });
+    await behind.end();
+    await firewall.end();
+    expect(await contentsOf(other, "through/")).toEqual(await contentsOf(from, "a/"));
+    await expectProperties("through/100% #1 ü 漢字.csv");
 }, 60_000);
 
 test("blobs that the service can't copy in one step have a temporary name until they are complete", async () => {

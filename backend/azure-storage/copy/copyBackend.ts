@@ -18,6 +18,8 @@ const comparedAtOnce = 4 * 1024 * 1024;
 
 export interface CopyDeps extends TypedRunDeps {
     sourceOf: (holder: StorageHolder) => Promise<CopySourcePort>;
+    /** Whether files there can have tags. */
+    hasTags: (holder: StorageHolder) => Promise<boolean>;
     /** Returns nothing if the service can't copy by itself. */
     targetOf: (holder: StorageHolder) => Promise<CopyTargetPort | undefined>;
     sendFile: SendFile;
@@ -82,7 +84,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
             }
             const throughHere = async (_: CopiedItem, source: CopySource) => {
                 const provider = await providerOf(from);
-                const { size, etag, blobType, contentType, metadata, tier } = source;
+                const { size, etag } = source;
                 const file = {
                     size,
                     stamp: etag,
@@ -93,7 +95,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                     close: async () => {},
                 };
                 const facts = isSent(run.facts) ? run.facts : undefined;
-                return sendFile(file, to, item.to, { blobType, contentType, metadata, tier }, { ...run, facts });
+                return sendFile(file, to, item.to, source, { ...run, facts });
             };
             const isCopy = async (source: CopySource): Promise<boolean> => {
                 const [provider, target] = await Promise.all([from, to].map(providerOf));
@@ -112,8 +114,12 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
             const facts = isSent(run.facts) ? undefined : run.facts;
             try {
                 const source = await sourceOf(order);
+                const look: CopySourcePort["look"] = async (...given) => {
+                    const found = await source.look(...given);
+                    return found?.tags && !(await deps.hasTags(to)) ? { ...found, tags: undefined } : found;
+                };
                 const target = isSent(run.facts) ? undefined : await deps.targetOf(to);
-                return await runCopyItem(item, { ...run, facts }, { source, target, throughHere, isCopy });
+                return await runCopyItem(item, { ...run, facts }, { source: { ...source, look }, target, throughHere, isCopy });
             } catch (error) {
                 // The account may have a new key, or the user may have signed in again.
                 sources.delete(order);

@@ -93,14 +93,14 @@ test.each([
     { why: "a temporary file could never be removed", size: source.size, isKept: async () => true },
 ])(
     "a file goes through this computer instead of being copied by the service if $why",
-    async ({ why: _, size = 5, addressOf, ...target }) => {
+    async ({ size = 5, addressOf, copyAtOnce = refuse("InvalidInput"), isKept = async () => false }) => {
         const run = { signal: new AbortController().signal, ifThere: "replace", isAgain: false, facts: undefined } as const;
         const outcome = runCopyItem(
             { path: "file", to: "copy" },
             { ...run, keep: () => {}, progress: () => {}, repeat: (part) => part() },
             {
                 source: { look: async () => ({ ...source, size }), addressOf: addressOf ?? (async () => "at:file") },
-                target: { ...slowService().target, ...target },
+                target: { ...slowService().target, copyAtOnce, isKept },
                 throughHere: async () => "skipped",
                 isCopy: async () => false,
             },

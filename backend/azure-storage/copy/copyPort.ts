@@ -6,7 +6,6 @@ export interface CopySource extends FileProperties {
     etag: string;
     /** The checksum that the service has computed. Not every file has one. */
     sum?: string;
-    tags?: Record<string, string>;
     /** Archived files can't be read until they are moved to another tier. */
     isArchived: boolean;
 }

@@ -32,6 +32,15 @@ async function unlessMissing<Found>(work: Promise<Found>): Promise<Found | undef
     }
 }
 
+const headersIn = ({
+    contentEncoding,
+    contentLanguage,
+    contentDisposition,
+    cacheControl,
+}: Pick<BlobGetPropertiesResponse, "contentEncoding" | "contentLanguage" | "contentDisposition" | "cacheControl">) => ({
+    headers: { contentEncoding, contentLanguage, contentDisposition, cacheControl },
+});
+
 /** Returns a function that signs the addresses of files, so that the service can read them. */
 async function signingOf(clients: StorageClients, { account, kind, name }: StorageHolder): Promise<(url: string) => string> {
     const { access } = (await clients.access(account)).account;
@@ -57,6 +66,7 @@ export async function createSdkCopySource(clients: StorageClients, holder: Stora
                         size: found.contentLength ?? 0,
                         etag: found.etag!.replace(/^(?!")(.+)$/, '"$1"'),
                         contentType: found.contentType ?? "application/octet-stream",
+                        ...headersIn(found),
                         metadata: found.metadata ?? {},
                         blobType: "block",
                         isArchived: false,
@@ -80,6 +90,7 @@ export async function createSdkCopySource(clients: StorageClients, holder: Stora
                 size,
                 etag,
                 contentType,
+                ...headersIn(found),
                 metadata: found.metadata ?? {},
                 blobType: typeOf(found),
                 ...sumIn(found),

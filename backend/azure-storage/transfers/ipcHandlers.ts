@@ -85,6 +85,7 @@ export function openTransfers(given: TransferTools, { pauses, silence }: Waits =
         ...deps,
         sendFile,
         sourceOf: (holder) => createSdkCopySource(clients, holder),
+        hasTags: async (holder) => holder.kind === "container" && !(await isDataLake(clients, holder)),
         targetOf: async ({ account, kind, name }) =>
             kind === "share" ? undefined : createSdkCopyTarget(await clients.blob(account), name),
     });

@@ -1,3 +1,4 @@
+import type { FileHeader } from "../properties/propertiesPort.ts";
 import type { IfThere } from "../transfers/transferManagerTypes.ts";
 
 /** "block" is the usual type, "append" can only grow, and "page" is used for disks. Only containers support several types. */
@@ -17,6 +18,9 @@ export interface UploadOptions {
 /** The properties of a new file. */
 export interface FileProperties extends Omit<UploadOptions, "ifThere" | "contentType"> {
     contentType: string;
+    /** The other headers and the tags of a file that is copied. */
+    headers?: Partial<Record<Exclude<FileHeader, "contentType">, string>>;
+    tags?: Record<string, string>;
 }
 
 /** The etag of the file that may be overwritten. With null the file must not exist, and with undefined any file may be overwritten. */

@@ -25,9 +25,16 @@ export const conditionsOf = (known: Known): { ifMatch?: string; ifNoneMatch?: st
 /** The service uses this checksum to refuse data that was damaged on the way. */
 export const sumOf = (bytes: Uint8Array): Uint8Array => createHash("md5").update(bytes).digest();
 
-export const settings = ({ contentType, metadata, tier }: FileProperties) => ({
-    blobHTTPHeaders: { blobContentType: contentType } satisfies BlobHTTPHeaders,
+export const settings = ({ contentType, headers = {}, metadata, tags, tier }: FileProperties) => ({
+    blobHTTPHeaders: {
+        blobContentType: contentType,
+        blobContentEncoding: headers.contentEncoding,
+        blobContentLanguage: headers.contentLanguage,
+        blobContentDisposition: headers.contentDisposition,
+        blobCacheControl: headers.cacheControl,
+    } satisfies BlobHTTPHeaders,
     metadata,
+    tags,
     ...(tier !== undefined && { tier }),
 });
 

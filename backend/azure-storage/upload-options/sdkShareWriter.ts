@@ -83,9 +83,18 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
             const options = { contentMD5: sumOf(bytes), abortSignal };
             await growing(path, job).uploadRange(sentBytes(bytes, onSent), part * partSize, bytes.length, options);
         },
-        async finish(path, job, _, { contentType, metadata }, known, abortSignal) {
+        async finish(path, job, _, { contentType, headers = {}, metadata }, known, abortSignal) {
             const file = growing(path, job);
-            await file.setHttpHeaders({ fileContentType: contentType }, { abortSignal });
+            await file.setHttpHeaders(
+                {
+                    fileContentType: contentType,
+                    fileContentEncoding: headers.contentEncoding,
+                    fileContentLanguage: headers.contentLanguage,
+                    fileContentDisposition: headers.contentDisposition,
+                    fileCacheControl: headers.cacheControl,
+                },
+                { abortSignal },
+            );
             // For a rename, the only condition that the service supports is that the target doesn't exist.
             if (typeof known === "string" && (await factsOf(fileAt(path), abortSignal))?.etag !== quoted(known)) {
                 throw new StorageRefusal(

@@ -100,9 +100,11 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
         },
         async finish(path, job, _, properties, known, abortSignal) {
             const growing = inContainer.getBlobClient(growingName(path, job));
-            const { blobHTTPHeaders, metadata } = settings(properties);
+            const { blobHTTPHeaders, metadata, tags } = settings(properties);
             await growing.setHTTPHeaders(blobHTTPHeaders, { abortSignal });
-            await inContainer.getBlobClient(path).beginCopyFromURL(growing.url, { metadata, conditions: conditionsOf(known), abortSignal });
+            await inContainer
+                .getBlobClient(path)
+                .beginCopyFromURL(growing.url, { metadata, tags, conditions: conditionsOf(known), abortSignal });
             await followCopy(copies, path, abortSignal);
             await growing.delete({ abortSignal });
         },
