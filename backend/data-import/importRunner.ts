@@ -21,12 +21,12 @@ const tellEvery = 100;
 const longestTold = 200;
 
 /**
- * The largest batch for each server. Larger ones aren't faster, and the search for refused rows covers the whole batch. `length` is in
- * UTF-16 units.
+ * The largest batch for each server. Larger ones aren't faster, even if the server is distant, and the search for refused rows covers the
+ * whole batch. `length` is in UTF-16 units.
  */
 const batchLimits: Record<EngineId, { rows: number; length: number }> = {
     pgsql: { rows: 20_000, length: 4_000_000 },
-    mysql: { rows: 1000, length: 500_000 },
+    mysql: { rows: 10_000, length: 500_000 },
     mssql: { rows: 20_000, length: 4_000_000 },
     oracle: { rows: 5000, length: 2_000_000 },
     sqlite: { rows: 500, length: 4_000_000 },
@@ -52,6 +52,8 @@ const turn = 5;
 /** Each refused row may cost a round trip. If batches of this many rows take long (ms), they don't grow, so that the user sees progress. */
 const fewRows = 500;
 const longBatch = 2000;
+/** After a refused row, all others of its batch may have to be sent again. So the next batches are smaller. */
+const carefulRows = 1000;
 
 /** How many batches may wait for the server, so that neither the server nor the reader is idle while the other one is slow. */
 const batchesAhead = 3;
@@ -140,7 +142,7 @@ export async function runImport(
         signal.throwIfAborted();
         const began = performance.now();
         const refused = await batch();
-        mostRows = performance.now() - began > longBatch ? fewRows : Infinity;
+        mostRows = performance.now() - began > longBatch ? fewRows : refused.length > 0 ? carefulRows : Infinity;
         count.written += lines.length - refused.length;
         if (isLastTry) {
             count.leaveOut(leftOutRows(refused, lines));

@@ -16,8 +16,9 @@ import { forgetRun, isUnderWay, saveLeftOut, showRows, type ShownRun } from "./i
 import { delimiterName } from "./ReadAs.tsx";
 import { CopyRows, RowList } from "./RowList.tsx";
 
-/** An earlier estimate of the time left would be worthless (in milliseconds). */
+/** An earlier estimate of the time left would be worthless (in milliseconds). If less than 1% is done, it needs more time. */
 const surelyBegun = 1500;
+const wellUnderWay = 15_000;
 
 /** Returns a text such as "Days before months, Windows-1252, semicolon". */
 function howItIsRead({ form, columns }: FilePlan): string {
@@ -33,7 +34,7 @@ function howItIsRead({ form, columns }: FilePlan): string {
 
 function timeLeft({ written, leftOut, rows, ms }: ImportRun): string {
     const done = written + leftOut;
-    return ms < surelyBegun || done === 0
+    return done === 0 || ms < (done < rows / 100 ? wellUnderWay : surelyBegun)
         ? ""
         : `About ${shownDuration(Math.ceil(((ms / done) * Math.max(0, rows - done)) / 1000) * 1000)} left. `;
 }

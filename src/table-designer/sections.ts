@@ -175,7 +175,7 @@ const isPrimary = ({ row }: Entry): boolean => (row.now as Index).role === "prim
 /** Changes the kind of a new key, which may move it to the other list. */
 function setKeyKind(draft: Draft, { list, row }: Entry, kind: string): Draft {
     if (!keyKinds.includes(kind as (typeof keyKinds)[number])) {
-        throw new Error(`A key is a ${keyKinds.join(", a ")}.`);
+        throw new Error(`A key can be a ${new Intl.ListFormat("en", { type: "disjunction" }).format(keyKinds)}.`);
     }
     const columns = isForeign(row.now) ? row.now.columns : (row.now as Index).parts.map(({ column }) => column);
     const { name, named } = row.now as Index;

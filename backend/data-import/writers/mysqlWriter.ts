@@ -56,6 +56,9 @@ const exactKinds = new Set<ImportColumn["type"]["kind"]>(["integer", "text", "uu
 /** The error codes for a login that may not read the table, and for a query that is too long for the server's parser or its stack. */
 const notAnswered = new Set([1064, 1142, 1143, 1436]);
 
+/** With more parts, the server may refuse a query as too long. */
+const questionsAtOnce = 1000;
+
 /** The largest part of a statement besides its rows, in bytes. */
 const roomForNames = 100_000;
 
@@ -202,17 +205,24 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                 const same = parts.map(({ name, at, literal }) => `${name} = ${row[at] === null ? "null" : literal(row[at]!)}`);
                 return `(select ${number} from ${table} where ${same.join(" and ")} limit 1 lock in share mode)`;
             });
-            const text = questions.join(" union all ");
-            if (Buffer.byteLength(text) > mostBytes) {
-                return undefined;
-            }
-            const found: unknown[][] | undefined = await ask({ text }).catch((error: unknown) => {
-                if (error instanceof StatementError && notAnswered.has(Number(error.code))) {
+            const found = new Set<number>();
+            for (let from = 0; from < questions.length; from += questionsAtOnce) {
+                const text = questions.slice(from, from + questionsAtOnce).join(" union all ");
+                if (Buffer.byteLength(text) > mostBytes) {
                     return undefined;
                 }
-                throw error;
-            });
-            return found && new Set(found.map(([number]) => Number(number)));
+                const answers: unknown[][] | undefined = await ask({ text }).catch((error: unknown) => {
+                    if (error instanceof StatementError && notAnswered.has(Number(error.code))) {
+                        return undefined;
+                    }
+                    throw error;
+                });
+                if (!answers) {
+                    return undefined;
+                }
+                answers.forEach(([number]) => found.add(Number(number)));
+            }
+            return found;
         }
 
         /** Returns the numbers of the rows that the server refuses for the same reason, as far as a single query can tell. */
