@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode } from "react";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { CellEditor } from "./cellEditor.ts";
-import { copySelection, isCopying } from "./copying.ts";
+import { copySelection, textToPaste } from "./copying.ts";
 import { paste } from "./editing.ts";
 import { FindBar } from "./FindBar.tsx";
 import { findNext } from "./finding.ts";
@@ -86,22 +86,22 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
                 actions.copy(false);
             }
         });
+        const refuse = (why: string): void => {
+            model.problem = `Nothing was pasted, because ${why}.`;
+            model.changed(0, 0);
+        };
         root.addEventListener("paste", (event) => {
             const copied = event.clipboardData;
             if (event.target === root && model.source.key && copied) {
                 event.preventDefault();
-                const text = copied.getData("text/plain");
-                // Without text, a picture or a file would be pasted as NULL.
-                const why = isCopying()
-                    ? "the cells are still being copied. Try again once they have been copied"
-                    : text === "" && copied.files.length > 0
-                      ? "the clipboard has no text"
-                      : undefined;
-                if (why === undefined) {
-                    void paste(model, text);
+                const text = textToPaste(copied.getData("text/plain"));
+                if (text === undefined) {
+                    refuse("the cells are still being copied. Try again once they have been copied");
+                } else if (text === "" && copied.files.length > 0) {
+                    // A picture or a file would be pasted as NULL.
+                    refuse("the clipboard has no text");
                 } else {
-                    model.problem = `Nothing was pasted, because ${why}.`;
-                    model.changed(0, 0);
+                    void paste(model, text);
                 }
             }
         });

@@ -52,21 +52,24 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
     return parts;
 }
 
-let running = 0;
+/** The latest copy, until the clipboard contains it. `parts` is missing while cells are still being read. */
+let latest: { parts?: string[] | undefined } | undefined;
 
-/** Whether the clipboard still has its previous content, although the user has copied something else. */
-export const isCopying = (): boolean => running > 0;
+/** The text that the user wants to paste, which the clipboard may not contain yet. Undefined while it is still being read. */
+export const textToPaste = (clipboard: string): string | undefined => (latest ? latest.parts?.join("") : clipboard);
 
 async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: string) => void) => Promise<string[]>): Promise<void> {
     let given: AbortSignal | undefined;
     const { edition } = model;
-    running += 1;
+    const own: typeof latest = {};
+    latest = own;
     const copied = model.work(
         "Copying",
         async (signal, say) => {
             given = signal;
             checkEdition(model, edition);
-            return parts(signal, say);
+            own.parts = await parts(signal, say);
+            return own.parts;
         },
         "reads",
     );
@@ -85,7 +88,7 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
             model.changed(0, 0);
         }
     } finally {
-        running -= 1;
+        latest = latest === own ? undefined : latest;
     }
 }
 

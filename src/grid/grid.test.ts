@@ -244,6 +244,10 @@ test("unsaved changes stay with their row when the order changes", async () => {
         ]);
     await press("Control+Z");
     await expect.poll(async () => (await waiting()).length).toBe(3);
+
+    // The copied value can be pasted before the clipboard contains it.
+    await press("Control+C", "ArrowUp", "Control+V");
+    await expect.poll(async () => (await waiting())[1]!.values[1]).toBe("Bonn");
 });
 
 test("keys pressed before the rows have arrived change the intended cells", async () => {
