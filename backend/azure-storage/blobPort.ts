@@ -7,6 +7,8 @@ export interface Blob extends BlobProperties {
     name: string;
     /** Whether it is only an older state of the blob with this name. */
     isSnapshot?: boolean;
+    /** Whether it is only an empty blob that represents the folder with its name, as some programs write them. */
+    isMark?: boolean;
     /** The blob in this container that the service copied it from. Only included in lists with snapshots. */
     copiedFrom?: string;
 }

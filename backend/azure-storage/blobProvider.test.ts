@@ -73,6 +73,21 @@ test("folders are common beginnings of names, and a walk returns them after thei
     expect(await pathsOf(provider.list(container, "tree/", signal))).toEqual(["tree/b/", "tree/a.txt", "tree/b.txt"]);
 });
 
+test("an empty file with which another program represents a folder is shown, moved and deleted as this folder", async () => {
+    for (const path of ["marked", "marked/in"]) {
+        await write(path, "", { metadata: { hdi_isfolder: "true" } });
+    }
+    await write("marked/in/a.txt");
+    expect(await pathsOf(provider.list(container, "marked/", signal))).toEqual(["marked/in/"]);
+    expect(await pathsOf(provider.walk(container, "marked/", signal))).toEqual(["marked/in/a.txt", "marked/in/"]);
+    await move("marked/", "renamed/");
+    expect(await provider.look(container, "marked", signal)).toBeUndefined();
+    expect(await pathsOf(provider.list(container, "renamed/", signal))).toEqual(["renamed/in/"]);
+    await provider.remove(container, "renamed/in/a.txt");
+    await provider.remove(container, "renamed/in/");
+    expect(await provider.look(container, "renamed/", signal)).toBeUndefined();
+});
+
 test.each([true, false])("deleted files are listed on request if the account keeps them, with versions: %s", async (hasVersions) => {
     const history = await startStorageHistory(emulator, { hasVersions });
     try {

@@ -7,7 +7,7 @@ const fileOf = ({ name, ...properties }: Blob): StorageItem => ({ kind: "file", 
 
 const folderItem = (path: string): StorageItem => ({ kind: "folder", path });
 
-/** A folder is only a common beginning of names, or an empty blob whose name ends with a slash. */
+/** A folder is only a common beginning of names, or an empty blob that represents it. */
 export function createBlobProvider(port: BlobPort): StorageProvider {
     async function isThere(container: string, folder: string, signal: AbortSignal): Promise<boolean> {
         for await (const { blobs, prefixes } of port.level(container, folder, signal)) {
@@ -26,6 +26,19 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
         return blob && fileOf(blob);
     }
 
+    /** Removes the blobs that represent a folder. Those of other programs have no slash at the end. */
+    async function removeMarks(container: string, folder: string, etag?: string): Promise<void> {
+        const name = folder.slice(0, -1);
+        const { signal } = new AbortController();
+        // Most folders have none.
+        if (await port.look(container, folder, signal)) {
+            await port.remove(container, folder, etag);
+        }
+        if (!isFolder(name) && (await port.look(container, name, signal))?.isMark) {
+            await port.remove(container, name);
+        }
+    }
+
     async function checkFree(container: string, path: string, signal: AbortSignal): Promise<void> {
         checkPath(path);
         if (await look(container, path, signal)) {
@@ -36,7 +49,10 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
     return {
         async *list(container, folder, signal, withDeleted) {
             for await (const { blobs, prefixes } of port.level(container, folder, signal, withDeleted)) {
-                yield [...prefixes.map(folderItem), ...blobs.filter(({ name }) => name !== folder).map(fileOf)];
+                const marks = blobs.filter(({ isMark, isDeleted }) => isMark && !isDeleted).map(({ name }) => name.replace(/\/?$/, "/"));
+                const folders = new Set([...prefixes, ...marks]);
+                folders.delete(folder);
+                yield [...[...folders].map(folderItem), ...blobs.filter(({ name, isMark }) => name !== folder && !isMark).map(fileOf)];
             }
         },
 
@@ -46,14 +62,15 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
             for await (const blobs of port.all(container, folder, signal)) {
                 const items: StorageItem[] = [];
                 for (const blob of blobs) {
-                    while (within.length > 0 && !blob.name.startsWith(within.at(-1)!)) {
+                    const name = blob.isMark ? blob.name.replace(/\/?$/, "/") : blob.name;
+                    while (within.length > 0 && !name.startsWith(within.at(-1)!)) {
                         items.push(folderItem(within.pop()!));
                     }
                     const known = (within.at(-1) ?? folder).length;
-                    for (let at = blob.name.indexOf("/", known); at >= 0; at = blob.name.indexOf("/", at + 1)) {
-                        within.push(blob.name.slice(0, at + 1));
+                    for (let at = name.indexOf("/", known); at >= 0; at = name.indexOf("/", at + 1)) {
+                        within.push(name.slice(0, at + 1));
                     }
-                    if (!isFolder(blob.name)) {
+                    if (!isFolder(name)) {
                         items.push(fileOf(blob));
                     }
                 }
@@ -74,16 +91,16 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
             async run(container, from, to, signal, onProgress) {
                 checkPath(to);
                 await moveBlobs(port, container, from, to, signal, onProgress);
+                if (isFolder(from)) {
+                    await removeMarks(container, from);
+                }
             },
         },
 
         read: port.read,
 
         async remove(container, path, etag) {
-            // Most folders have no blob.
-            if (!isFolder(path) || (await port.look(container, path, new AbortController().signal))) {
-                await port.remove(container, path, etag);
-            }
+            await (isFolder(path) ? removeMarks(container, path, etag) : port.remove(container, path, etag));
         },
     };
 }

@@ -10,6 +10,7 @@ import type { Blob, BlobPort, BlobProperties } from "./blobPort.ts";
 import { bytesOf } from "./bytesOf.ts";
 import { pathInContainer } from "./pathInContainer.ts";
 import { isKept } from "./properties/containerFacts.ts";
+import { isFolderMark } from "./properties/sdkPropertiesPort.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { checkPath } from "./storageItems.ts";
 
@@ -44,9 +45,10 @@ export const plainProperties = ({
     isLeased: leaseState === "leased" || leaseState === "breaking" || undefined,
 });
 
-const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobItem, copiedFrom?: string): Blob => ({
+const blobIn = ({ name, properties, metadata, snapshot, deleted, hasVersionsOnly }: BlobItem, copiedFrom?: string): Blob => ({
     name,
     ...plainProperties(properties),
+    ...(isFolderMark({ metadata }) && { isMark: true }),
     ...(copiedFrom !== undefined && { copiedFrom }),
     ...(snapshot !== undefined && { isSnapshot: true }),
     // If the account keeps versions, only those are left of a deleted blob.
@@ -77,6 +79,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
             const list = client.getContainerClient(container).listBlobsByHierarchy("/", {
                 prefix,
                 abortSignal,
+                includeMetadata: true,
                 includeDeleted: withDeleted,
                 includeDeletedWithVersions: withDeleted,
             });
@@ -94,7 +97,13 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
         },
         async *all(container, prefix, abortSignal, includeSnapshots) {
             const inContainer = client.getContainerClient(container);
-            const list = inContainer.listBlobsFlat({ prefix, abortSignal, includeSnapshots, includeCopy: includeSnapshots });
+            const list = inContainer.listBlobsFlat({
+                prefix,
+                abortSignal,
+                includeMetadata: true,
+                includeSnapshots,
+                includeCopy: includeSnapshots,
+            });
             for await (const { segment } of list.byPage({ maxPageSize })) {
                 yield segment.blobItems.map((item) => {
                     const { copySource = "", copyStatus } = item.properties;
@@ -104,7 +113,8 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
         },
         async look(container, name, abortSignal) {
             try {
-                return { name, ...plainProperties(await blobOf(container, name).getProperties({ abortSignal })) };
+                const found = await blobOf(container, name).getProperties({ abortSignal });
+                return { name, ...plainProperties(found), ...(isFolderMark(found) && { isMark: true }) };
             } catch (error) {
                 const { statusCode, details } = error as { statusCode?: number; details?: { errorCode?: string } };
                 if (statusCode === 404 && details?.errorCode !== "ContainerNotFound") {
