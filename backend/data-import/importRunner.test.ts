@@ -389,6 +389,10 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             stockRow(9004),
             stockRow(9004),
             stockRow(9005, "B"),
+            // Only the second row can have the key.
+            stockRow(9006, null, "10"),
+            stockRow(9006),
+            stockRow(9006),
         ]);
     });
 

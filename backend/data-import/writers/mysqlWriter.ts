@@ -240,6 +240,26 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             return new Set([...rows.keys()].filter((row) => !found.has(row) && places.every((at) => rows[row]![at] !== null)));
         }
 
+        /** Returns the rows that repeat the key of an earlier row, with the number of that row. The server doesn't say which rows these are. */
+        function repeatedRows(rows: readonly Row[], takenKey: readonly string[] = []): Map<number, number> {
+            const places = takenKey.flatMap((key) => given.find(({ name }) => name === key)?.at ?? []);
+            const repeated = new Map<number, number>();
+            if (takenKey.length === 0 || places.length < takenKey.length || triggers.has("BEFORE")) {
+                return repeated;
+            }
+            const firsts = new Map<string, number>();
+            for (const [number, row] of rows.entries()) {
+                const values = places.map((at) => row[at] ?? null);
+                const key = JSON.stringify(values);
+                const first = firsts.get(key);
+                if (first !== undefined && !values.includes(null)) {
+                    repeated.set(number, first);
+                }
+                firsts.set(key, first ?? number);
+            }
+            return repeated;
+        }
+
         /** Leaves out rows that are refused for the same reason all at once. Otherwise each of them would cost a round trip. */
         async function writeNew(rows: readonly Row[]): Promise<RefusedRow[]> {
             const first = await write(rows, 0, rows.length);
@@ -247,16 +267,24 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                 return [];
             }
             const { column, why } = first;
-            const alike = await refusedAlike(rows, first);
+            const repeated = repeatedRows(rows, first.takenKey);
+            const alike = new Set([...(await refusedAlike(rows, first)), ...repeated.keys()]);
             const others = [...rows.keys()].filter((row) => !alike.has(row));
-            const left = others.map((row) => rows[row]!);
+            const some = others.map((row) => rows[row]!);
             const refused =
-                alike.size > 0 && left.length > 0
-                    ? await writeNew(left)
-                    : await writeAroundRefusals(left.length, (from, to) => write(left, from, to));
+                alike.size > 0 && some.length > 0
+                    ? await writeNew(some)
+                    : await writeAroundRefusals(some.length, (from, to) => write(some, from, to));
+            const left = refused.map((refusal) => ({ ...refusal, row: others[refusal.row]! }));
+            // The first row with a key may have been refused for another reason. Then the next one can have the key.
+            const without = new Set(left.map(({ row }) => row));
+            const mayHaveIt = (row: number): boolean => without.has(repeated.get(row) ?? -1);
+            const again = [...repeated.keys()].filter(mayHaveIt);
+            const refusedAgain = again.length > 0 ? await writeNew(again.map((row) => rows[row]!)) : [];
             return [
-                ...[...alike].map((row) => ({ row, ...(column !== undefined && { column }), why })),
-                ...refused.map((refusal) => ({ ...refusal, row: others[refusal.row]! })),
+                ...[...alike].filter((row) => !mayHaveIt(row)).map((row) => ({ row, ...(column !== undefined && { column }), why })),
+                ...left,
+                ...refusedAgain.map((refusal) => ({ ...refusal, row: again[refusal.row]! })),
             ].toSorted((one, other) => one.row - other.row);
         }
 
