@@ -103,6 +103,9 @@ const takenAtFirst: TakenRows = {
     extra: { all: false, except: [] },
 };
 
+const none = { all: false, except: [] };
+const nothingTaken: TakenRows = { changed: none, missing: none, extra: none };
+
 /** Redraws rows whose ticks have changed. */
 function setTaken(tab: string, taken: TakenRows[]): void {
     change(tab, { taken });
@@ -195,7 +198,7 @@ export const lacksEmptyText = ({ target, source }: DataCompareState): boolean =>
 };
 
 /** Compares the rows of all pairs where that is possible, and updates the state of each. */
-async function comparePairs(tab: string, state: ComparedState, isNow: () => boolean): Promise<void> {
+async function comparePairs(tab: string, state: ComparedState, taken: TakenRows, isNow: () => boolean): Promise<void> {
     const { target, source, options } = state;
     const putCancel = (cancel: () => void): void => void (isNow() && put(tab, { cancel }));
     const found = await pairsOf(state, putCancel);
@@ -216,7 +219,7 @@ async function comparePairs(tab: string, state: ComparedState, isNow: () => bool
         phase: "comparing",
         pairs: standings,
         shown: shown < pairs.length ? shown : 0,
-        taken: pairs.map(() => takenAtFirst),
+        taken: pairs.map(() => taken),
         asked,
     });
     if (asked.length === 0) {
@@ -245,7 +248,7 @@ async function comparePairs(tab: string, state: ComparedState, isNow: () => bool
 }
 
 /** Compares all rows. The previous comparison is forgotten. */
-export async function compare(tab: string, state: DataCompareState): Promise<void> {
+export async function compare(tab: string, state: DataCompareState, taken = takenAtFirst): Promise<void> {
     const { target, source } = state;
     const { cancel, comparison: before } = compareTabOf(tab);
     if (!target || !source || isChanging(tab)) {
@@ -260,7 +263,7 @@ export async function compare(tab: string, state: DataCompareState): Promise<voi
     const isNow = (): boolean => compareTabOf(tab).comparison?.of === of;
     let ending: Partial<Comparison> = {};
     try {
-        await comparePairs(tab, of, isNow);
+        await comparePairs(tab, of, taken, isNow);
     } catch (error) {
         ending = wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message };
     }
@@ -275,8 +278,7 @@ export async function compare(tab: string, state: DataCompareState): Promise<voi
 /** Ticks or unticks the changes of one pair. Deletions must be ticked separately. */
 export function takePair(tab: string, pair: number, isTaken: boolean): void {
     const { taken = [] } = compareTabOf(tab).comparison ?? {};
-    const none = { all: false, except: [] };
-    setTaken(tab, taken.with(pair, isTaken ? takenAtFirst : { changed: none, missing: none, extra: none }));
+    setTaken(tab, taken.with(pair, isTaken ? takenAtFirst : nothingTaken));
 }
 
 /** The ticked rows in the back end's order of pairs. It doesn't have the pairs that could not be compared. */
@@ -301,7 +303,8 @@ export async function changeTarget(tab: string, asked: Comparison): Promise<void
         tell(`${counted(count)} changed.`);
         if (isOpen()) {
             change(tab, { phase: "compared" });
-            await compare(tab, asked.of);
+            // The user has left out everything that still differs.
+            await compare(tab, asked.of, nothingTaken);
         }
     } catch (error) {
         const failure = wasCancelled(error) ? undefined : (error as Error).message;

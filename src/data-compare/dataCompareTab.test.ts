@@ -50,7 +50,9 @@ test("two tables can be chosen in the tree, and the ticked rows become equal", a
     await page.getByText("DELETE FROM product WHERE id = 3;").waitFor();
     await page.getByRole("button", { name: "Run on Shop live…" }).click();
     await page.getByRole("button", { name: "Make 3 changes" }).click();
-    await page.getByText("1 statement for Shop live").waitFor();
+    // The row that was left out still differs, but isn't ticked again.
+    await page.getByText("Nothing to change on Shop live").waitFor();
+    await expect.poll(() => grid.getByRole("row").count()).toBe(2);
 
     const database = new DatabaseSync(join(userData, "live.db"), { returnArrays: true });
     expect(database.prepare("select * from product").all()).toEqual([
