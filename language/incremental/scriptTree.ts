@@ -12,10 +12,17 @@ function pointAt(text: string, index: number): Point {
     return { row, column: index - lineStart };
 }
 
+/** How many comments before a change are passed to find the token before them. Some scripts consist of comments. */
+const mostComments = 100;
+
 /** The last character of the last token before the change. The parser may have read that token differently because of what follows it. */
 function reachBack(root: Node, text: string, change: number): number {
     let index = text.slice(0, change).trimEnd().length;
-    for (let node = root.descendantForIndex(index - 1); index > 0 && node?.type === "comment"; node = root.descendantForIndex(index - 1)) {
+    for (let passed = 0; index > 0 && passed < mostComments; passed++) {
+        const node = root.descendantForIndex(index - 1);
+        if (node?.type !== "comment") {
+            break;
+        }
         index = text.slice(0, node.startIndex).trimEnd().length;
     }
     return Math.max(index - 1, 0);
