@@ -5,6 +5,7 @@ import { serverQueries } from "../src/objectTree/serverQueries.ts";
 import type { CatalogQuery } from "./catalogQuery.ts";
 import { mssqlBulkTableQueries, mssqlQueries, perTableQuery, perTableWithTargets } from "./mssqlQueries.ts";
 import { mysqlPerTableQuery, mysqlQueries, mysqlTableIndexesSql } from "./mysqlQueries.ts";
+import { mssqlUnwritten } from "./ddl/mssqlUnwritten.ts";
 import { mssqlRightsOnObjects } from "./schema-compare/mssqlGrants.ts";
 import { oraclePerTableQuery, oracleQueries, oracleTableIndexesSql } from "./oracleQueries.ts";
 import { pgsqlPerTableQuery, pgsqlQueries, pgsqlTableIndexesSql } from "./pgsqlQueries.ts";
@@ -17,6 +18,7 @@ const sets: Partial<Record<DialectId, string[]>> = {
     mysql: [...[mysqlQueries, mysqlPerTableQuery].flatMap(textsOf), mysqlTableIndexesSql, ...treeTexts("mysql")],
     tsql: [
         mssqlRightsOnObjects.text,
+        mssqlUnwritten,
         ...[mssqlQueries, mssqlBulkTableQueries, perTableQuery, perTableWithTargets].flatMap(textsOf),
         ...treeTexts("mssql"),
     ],

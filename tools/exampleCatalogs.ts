@@ -21,6 +21,8 @@ export const exampleMssqlCatalog = answerCatalog(
             2 | 1 | Id | sys | int | 0 | 4 | 10 | 0 | | 0 | 0 | 0 | 0 | 0 | 0
             2 | 2 | Customer | sys | int | 0 | 4 | 10 | 0 | | 1 | 0 | 0 | 0 | 0 | 0
             2 | 3 | Total | sys | decimal | 0 | 9 | 18 | 2 | | 0 | 0 | 0 | 0 | 0 | 0 | | | ([Net]*(1.2)) | 1
+            2 | 4 | Since | sys | datetime2 | 0 | 8 | 27 | 7 | | 0 | 0 | 0 | 0 | 1 | 1
+            2 | 5 | Until | sys | datetime2 | 0 | 8 | 27 | 7 | | 0 | 0 | 0 | 0 | 1 | 2
             8 | 1 | Id | sys | int | 0 | 4 | 10 | 0 | | 0 | 0 | 0 | 0 | 0 | 0
             3 | 1 | Total | sys | varchar | 0 | -1 | 0 | 0 | Latin1_General_CI_AS | 1 | 0 | 0 | 0 | 0 | 0`,
         masks: '1 | 2 | partial(1,"x",0)',
@@ -29,13 +31,13 @@ export const exampleMssqlCatalog = answerCatalog(
             2 | 2 | IX_Orders | NONCLUSTERED | 0 | 0 | 0 | | 0 | 80 | 0 | 0 | ([Total]>(0)) | ByMonth | Total`,
         indexColumns: "1 | 1 | 1 | 0 | 0\n8 | 1 | 1 | 0 | 0\n2 | 2 | 2 | 1 | 0\n2 | 2 | 3 | 0 | 1",
         foreignKeys: "2 | FK_Orders | 1 | 2 | 1 | SET_NULL | NO_ACTION | 0 | 1 | 0",
-        checks: "2 | CK_Total | ([Total]>=(0)) | 0 | 0 | 0",
+        checks: "2 | CK_Total | ([Total]>=(0)) | 0 | 1 | 0",
         modules:
             "3 | CREATE VIEW Sums AS SELECT 1 AS Total | 1 | 1\n4 | | 1 | 1\n5 | CREATE TRIGGER sales.OnOrder ON sales.Orders AFTER INSERT AS RETURN | 1 | 0",
         parameters: "4 | 0 | | decimal | 9 | 10 | 2 | 1\n4 | 1 | @amount | decimal | 9 | 10 | 2 | 0",
         triggers: "5 | 1",
         sequences: "6 | bigint | 1 | 1 | 1 | 9223372036854775807 | 0 | 1 | 50",
-        userTypes: "dbo | Email | nvarchar | 400 | 0 | 0 | 0 |\ndbo | Ids | | | | | | 8",
+        userTypes: "dbo | Ids | | | | | | 8\ndbo | Email | nvarchar | 400 | 0 | 0 | 0 |",
         synonyms: "7 | [dbo].[Customers]",
         comments: "1 | 0 | who buys\n1 | 2 | in full",
         needs: "3 | 2",

@@ -169,7 +169,8 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         if (engine !== undefined && server.connection.engine !== engine) {
             throw new Error(`${server.connection.name} has a different engine. Choose a connection with the same engine as the original.`);
         }
-        return { server, name };
+        // Azure creates, lists and drops databases only there.
+        return { server: server.connection.engine === "mssql" ? inDatabase(server, "master") : server, name };
     }
 
     /** The incomplete copy of a clone that has ended. */

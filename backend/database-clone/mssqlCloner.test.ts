@@ -39,10 +39,7 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
             return Buffer.concat([say.message(208, 16, "Invalid object name 'gone'."), say.done({ failed: true, last: true })]);
         }
         if (batch.includes("snapshot_isolation_state")) {
-            return answer([["1"]]);
-        }
-        if (batch.includes("HAS_PERMS_BY_NAME")) {
-            return answer([[null, "1"]]);
+            return answer([["1", "1", "100"]]);
         }
         if (batch === "BEGIN TRANSACTION") {
             return Buffer.concat([say.transactionBegins(5), done]);
@@ -86,7 +83,7 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
     expect(outcome.notes).toEqual([
         "The copy has a single file group, and its tables aren't partitioned.",
         "Invalid object name 'gone': CREATE VIEW sales.Totals AS SELECT 1 AS Total",
-        "The function dbo.Tax is left out: your login isn't allowed to read its text.",
+        "The function dbo.Tax is left out: it is encrypted or isn't written in SQL, or your login isn't allowed to read its text.",
     ]);
     expect(parts.filter((part) => part.is === "checked")).toEqual([
         {
@@ -98,12 +95,20 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
     ]);
     const inOrder = [
         "CREATE DATABASE [shop copy] COLLATE Latin1_General_CI_AS",
+        "SET COMPATIBILITY_LEVEL = 100",
+        "SET READ_COMMITTED_SNAPSHOT ON",
+        "CREATE TYPE dbo.Email",
+        "CREATE TYPE dbo.Ids",
         "CREATE TABLE dbo.Customers",
         "SET IDENTITY_INSERT dbo.Customers ON",
         // The first attempt leaves no transaction behind.
         "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION; SET IDENTITY_INSERT dbo.Customers OFF",
+        "ALTER TABLE sales.Orders DROP PERIOD FOR SYSTEM_TIME",
+        "SELECT Id, Customer, Since, Until FROM sales.Orders",
+        "ALTER TABLE sales.Orders ADD PERIOD FOR SYSTEM_TIME (Since, Until)",
         "INSERT INTO dbo.Customers (Id, Name) VALUES (N'10', N'Zoë''s'); INSERT INTO dbo.Customers (Id, Name) VALUES (N'11', NULL);",
         "CREATE INDEX IX_Orders",
+        "ALTER TABLE sales.Orders WITH NOCHECK ADD CONSTRAINT CK_Total",
         "ADD CONSTRAINT FK_Orders",
         "CREATE TRIGGER sales.OnOrder",
         "SET (SYSTEM_VERSIONING = ON",

@@ -41,7 +41,7 @@ function forRows(object: SchemaObject): SchemaObject {
             foreignKeys: [],
             indexes: object.indexes.filter((index) => isNeeded(object, index)),
             // Older rows may violate these.
-            checks: object.checks.filter((check) => !("not valid" in check.options)),
+            checks: object.checks.filter(({ options }) => !("not valid" in options || "not trusted" in options)),
             columns: object.columns.map(({ options: { "not null not valid": _rule, ...own }, ...column }) => ({ ...column, options: own })),
         };
     }

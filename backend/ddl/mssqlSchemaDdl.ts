@@ -75,7 +75,7 @@ export function commentText(object: SchemaObject, before: string, after: string)
 }
 
 /** Functions that a table's own expressions call. The server only reports dependencies between complete objects. */
-function calledFunctions(table: Table, functions: readonly SchemaObject[]): string[] {
+export function calledFunctions(table: Table, functions: readonly SchemaObject[]): string[] {
     const expressions = [
         ...table.checks.map(({ expression }) => expression),
         ...table.columns.map(({ value }) => ("expression" in value ? value.expression : "")),
@@ -88,11 +88,17 @@ export function mssqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const of = (...kinds: SchemaObject["kind"][]): SchemaObject[] => objects.filter(({ kind }) => kinds.includes(kind));
     const tables = objects.filter((object): object is Table => object.kind === "table");
     const functions = of("function", "aggregate");
+    const isOfColumns = (type: SchemaObject): boolean => type.kind === "type" && type.body.form === "composite";
     const body = orderByNeeds([...tables, ...functions, ...of("view", "procedure")], (object) =>
         object.kind === "table" ? [...object.needs, ...calledFunctions(object, functions)] : object.needs,
     );
     return [
-        ...[...of("schema"), ...of("type"), ...of("sequence"), ...of("synonym")].flatMap(created),
+        // The columns of table types may have other types.
+        ...[
+            ...of("schema"),
+            ...of("type").toSorted((one, other) => Number(isOfColumns(one)) - Number(isOfColumns(other))),
+            ...of("sequence", "synonym"),
+        ].flatMap(created),
         ...body.flatMap(created),
         ...tables.flatMap(mssqlTableDdl.indexes),
         ...of("view").flatMap((view) =>

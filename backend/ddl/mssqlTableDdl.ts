@@ -71,6 +71,13 @@ function createIndexText(table: TableName, index: Index): string {
     return `CREATE ${unique}${using && `${kind} `}${on} (${keyParts(index)})${include.length > 0 ? ` INCLUDE (${namesInSql("mssql", include)})` : ""}${optionText(index.options, "where")}${indexWords(index)}`;
 }
 
+/** Whether existing rows may violate the constraint. */
+const isUnchecked = ({ options }: Index | ForeignKey | Check): boolean => "not trusted" in options;
+
+/** Adds a constraint to an existing table. `written` is its text. */
+export const addConstraintText = (table: TableName, written: string, part: Index | ForeignKey | Check): string =>
+    `ALTER TABLE ${path(table)} ${isUnchecked(part) ? "WITH NOCHECK " : ""}ADD ${written}`;
+
 /** Disables constraints and indexes that are disabled in the model. */
 export const switchedOff = (table: TableName, part: Index | ForeignKey | Check): string[] => {
     if ("role" in part) {
@@ -121,16 +128,15 @@ export const mssqlTableDdl: TableDdl = {
             ...table.columns.map(columnText),
             ...(start && end ? [`PERIOD FOR SYSTEM_TIME (${name(start.name)}, ${name(end.name)})`] : []),
             ...table.indexes.filter(isKey).map(mssqlTableDdl.key),
-            ...table.checks.map(mssqlTableDdl.check),
+            ...table.checks.filter((check) => !isUnchecked(check)).map(mssqlTableDdl.check),
         ];
         return `CREATE TABLE ${path(table)} (\n${indented(inside)}\n)${tableWords(table.options)}`;
     },
     indexes: (table) => table.indexes.filter((index) => !isKey(index)).map((index) => createIndexText(table, index)),
-    constraints: (table) =>
-        table.foreignKeys.map((key) => {
-            const unchecked = "not trusted" in key.options ? "WITH NOCHECK " : "";
-            return `ALTER TABLE ${path(table)} ${unchecked}ADD ${mssqlTableDdl.foreignKey(key)}`;
-        }),
+    constraints: (table) => [
+        ...table.checks.filter(isUnchecked).map((check) => addConstraintText(table, mssqlTableDdl.check(check), check)),
+        ...table.foreignKeys.map((key) => addConstraintText(table, mssqlTableDdl.foreignKey(key), key)),
+    ],
     settings: (table) => [
         ...[...table.indexes, ...table.checks, ...table.foreignKeys].flatMap((part) => switchedOff(table, part)),
         ...(table.comment ? [descriptionText(table, undefined, "", table.comment)] : []),

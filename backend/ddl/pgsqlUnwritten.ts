@@ -1,10 +1,8 @@
-import type { AskRows } from "../catalogQuery.ts";
-
 const path = (catalog: string, prefix: string, name = `${prefix}name`): string =>
     `select oid, '${catalog}'::regclass as class, (${prefix}namespace::regnamespace)::text || '.' || ${name} from ${catalog}`;
 
 /** Objects that a database can contain but the schema model can't. Those that belong to an extension or a type come with it. */
-const question = `
+export const pgsqlUnwritten = `
     select what, count(*), array_to_string((array_agg(name order by name))[1:3], ', ') from (
         select 'Large objects' as what, oid, 0::oid as class, oid::text as name from pg_largeobject_metadata
         union all select 'Casts', oid, 'pg_cast'::regclass, format('%s to %s', format_type(castsource, null), format_type(casttarget, null)) from pg_cast
@@ -15,12 +13,3 @@ const question = `
         union all select 'Foreign servers', oid, 'pg_foreign_server'::regclass, srvname from pg_foreign_server
     ) o where (oid >= 16384 or class = 0) and not exists (select from pg_depend e where e.classid = o.class and e.objid = o.oid and e.deptype in ('e', 'i'))
     group by what order by what`;
-
-/** Returns a sentence for each kind of object in the database that can't be copied, compared or written. */
-export async function pgsqlUnwritten(ask: AskRows): Promise<string[]> {
-    const rows = await ask({ text: question });
-    return rows.map(([what, count, names]) => {
-        const more = Number(count) - 3;
-        return `${String(what)} are left out: ${String(names)}${more > 0 ? ` and ${more} more` : ""}.`;
-    });
-}

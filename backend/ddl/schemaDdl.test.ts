@@ -44,7 +44,11 @@ test.runIf(engines.includes("pgsql"))("expressions that PostgreSQL rewords once 
 });
 
 test.each([
-    ["mssql", exampleMssqlCatalog, ["The function dbo.Tax is left out: your login isn't allowed to read its text."]],
+    [
+        "mssql",
+        exampleMssqlCatalog,
+        ["The function dbo.Tax is left out: it is encrypted or isn't written in SQL, or your login isn't allowed to read its text."],
+    ],
     ["oracle", exampleOracleCatalog, ["The trigger HR.EMP_BI is left out: your login isn't allowed to read its text."]],
 ] as const)("our own editor finds no errors in the DDL of a schema: %s", async (engine, catalog, left) => {
     const { objects } = await schemaReaders[engine](catalog);

@@ -24,9 +24,10 @@ export interface SchemaDdl {
 const calledObject = ({ kind, schema, name }: SchemaObject): string => `The ${kind} ${[schema, name].filter(Boolean).join(".")}`;
 
 /** Returns why an object can't be written. Without a text that the login isn't allowed to see, the result would be a different object. */
-function whyNot(object: SchemaObject): string | undefined {
+function whyNot(engine: EngineId, object: SchemaObject): string | undefined {
     if ("definition" in object && object.definition === "") {
-        return `${calledObject(object)} is left out: your login isn't allowed to read its text.`;
+        const why = engine === "mssql" ? "it is encrypted or isn't written in SQL, or " : "";
+        return `${calledObject(object)} is left out: ${why}your login isn't allowed to read its text.`;
     }
     if (object.kind === "table" && "foreign" in object.options) {
         return `${calledObject(object)} is left out: its rows are in another database, and the connection to it isn't known.`;
@@ -36,12 +37,12 @@ function whyNot(object: SchemaObject): string | undefined {
 
 /** Returns the DDL of objects of any kind with everything that belongs to them: of a complete database, or of a single object. */
 export function schemaDdl(engine: EngineId, objects: readonly SchemaObject[]): SchemaDdl {
-    const written = objects.filter((object) => whyNot(object) === undefined);
+    const written = objects.filter((object) => whyNot(engine, object) === undefined);
     const withoutPartitions = engine === "oracle" ? written.filter(({ options }) => "partitioned" in options) : [];
     return {
         statements: writers[engine](written),
         missing: [
-            ...objects.flatMap((object) => whyNot(object) ?? []),
+            ...objects.flatMap((object) => whyNot(engine, object) ?? []),
             ...withoutPartitions.map((table) => `${calledObject(table)} is written without its partitions.`),
         ],
     };

@@ -1,8 +1,20 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
+import { mssqlUnwritten } from "./mssqlUnwritten.ts";
 import { mysqlUnseen } from "./mysqlUnseen.ts";
 import { pgsqlUnwritten } from "./pgsqlUnwritten.ts";
 import { unseenKinds } from "./unseenKinds.ts";
+
+/** `question` asks for kinds of objects, with their number and the first three names. */
+const leftOut =
+    (question: string) =>
+    async (ask: AskRows): Promise<string[]> => {
+        const rows = await ask({ text: question });
+        return rows.map(([what, count, names]) => {
+            const more = Number(count) - 3;
+            return `${String(what)} are left out: ${String(names)}${more > 0 ? ` and ${more} more` : ""}.`;
+        });
+    };
 
 const unseenIn =
     (engine: EngineId) =>
@@ -12,9 +24,9 @@ const unseenIn =
     };
 
 const finders: Partial<Record<EngineId, (ask: AskRows) => Promise<string[]>>> = {
-    pgsql: pgsqlUnwritten,
+    pgsql: leftOut(pgsqlUnwritten),
     mysql: mysqlUnseen,
-    mssql: unseenIn("mssql"),
+    mssql: async (ask) => [...(await leftOut(mssqlUnwritten)(ask)), ...(await unseenIn("mssql")(ask))],
     oracle: unseenIn("oracle"),
 };
 

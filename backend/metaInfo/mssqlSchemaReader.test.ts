@@ -24,7 +24,7 @@ test("the structure of a SQL Server database", async () => {
     expect(find("Orders")).toMatchObject({
         schema: "sales",
         options: { "system_versioning history_table": "sales.OrdersHistory", data_compression: "PAGE" },
-        columns: [{}, {}, { type: "decimal(18,2)", value: { from: "expression", stored: true } }],
+        columns: [{}, {}, { type: "decimal(18,2)", value: { from: "expression", stored: true } }, { options: { hidden: "" } }, {}],
         indexes: [
             {
                 role: "index",

@@ -343,7 +343,7 @@ class MssqlStructure {
         for (const row of this.rows.checks) {
             const owner = this.ownerOf(row.object);
             if (owner && "checks" in owner) {
-                const options = optionsOf({ nocheck: when(isTrue(row.isDisabled)) });
+                const options = optionsOf({ nocheck: when(isTrue(row.isDisabled)), "not trusted": when(isTrue(row.isNotTrusted)) });
                 owner.checks?.push({ name: row.name, named: !isTrue(row.isMadeUp), expression: row.definition, options });
             }
         }

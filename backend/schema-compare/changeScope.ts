@@ -144,8 +144,10 @@ export function changeScope(
                 && moved.some((column) => mentions(engine, object.definition, column)),
         );
     const isHindering = (object: SchemaObject): boolean =>
-        words.isInTheWay(object)
-        && (needsOf(object).some((need) => away.has(need) || gone.has(need) || movedTypes.has(need)) || usesMoved(object));
+        (words.isInTheWay(object)
+            && (needsOf(object).some((need) => away.has(need) || gone.has(need) || movedTypes.has(need)) || usesMoved(object)))
+        // SQL Server doesn't drop a type that a routine uses.
+        || (engine === "mssql" && needsOf(object).some((need) => away.has(need) && have.get(need)?.kind === "type"));
     const goneRoutines = (): SchemaObject[] => [...away].flatMap((key) => have.get(key) ?? []).filter((object) => "parameters" in object);
     for (let before = -1; before < away.size;) {
         before = away.size;

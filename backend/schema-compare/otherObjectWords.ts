@@ -1,5 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import { commentText as mssqlComment } from "../ddl/mssqlSchemaDdl.ts";
+import { calledFunctions, commentText as mssqlComment } from "../ddl/mssqlSchemaDdl.ts";
 import { commentText as oracleComment } from "../ddl/oracleTableDdl.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { optionText } from "../ddl/tableDdl.ts";
@@ -26,7 +26,7 @@ export const mssqlObjectWords: ObjectWords = {
     isInTheWay: (object) => "definition" in object && /\bwith\s[^]*?\bschemabinding\b/i.test(object.definition),
     drop: (object) =>
         `DROP ${object.kind === "other" ? "RULE" : object.kind.toUpperCase()} ${object.kind === "schema" ? nameInSql("mssql", object.name) : pathInSql("mssql", object.schema, object.name)}`,
-    change(from, to) {
+    change(from, to, { tables }) {
         if (to.kind === "sequence") {
             const words = sequenceWords(to, ["increment by", "minvalue", "maxvalue"]);
             const kept = "no cache" in to.options ? " NO CACHE" : optionText(to.options, "cache") || " CACHE";
@@ -38,7 +38,9 @@ export const mssqlObjectWords: ObjectWords = {
             return undefined;
         }
         const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
+        const user = to.kind === "function" && tables.find((table) => calledFunctions(table, [from]).length > 0);
         return {
+            ...(user && { fails: `SQL Server refuses this while a check, a default or a computed column of ${user.name} calls it.` }),
             statements: [
                 ...schemaDdl("mssql", [withoutComment(to)]).statements.map(altered),
                 ...(isOnAgain

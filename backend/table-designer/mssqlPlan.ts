@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
-import { descriptionText, mssqlTableDdl, switchedOff } from "../ddl/mssqlTableDdl.ts";
+import { addConstraintText, descriptionText, mssqlTableDdl, switchedOff } from "../ddl/mssqlTableDdl.ts";
 import { isKey, optionText } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import { alterSteps } from "./alterSteps.ts";
@@ -140,7 +140,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             changeColumn,
             addColumn: (column) => alter(`ADD ${mssqlTableDdl.column(column)}`),
             writesRows: ({ value, nullable }) => value.from === "identity" || (value.from === "expression" && value.stored) || !nullable,
-            addConstraint: (written, part) => [alter(`ADD ${written}`), ...switchedOff(table, part)],
+            addConstraint: (written, part) => [addConstraintText(table, written, part), ...switchedOff(table, part)],
             createIndex: (index) => [mssqlTableDdl.createIndex(table, index), ...switchedOff(table, index)],
             changeOptions: (was, wanted) =>
                 changedOptions(was, wanted).map((word) => {

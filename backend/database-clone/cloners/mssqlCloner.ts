@@ -1,6 +1,6 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { textInSql } from "../../../language/sqlTexts.ts";
-import { openRowStream } from "../../data-compare/rowStream.ts";
+import { openRowStream, type RowSource } from "../../data-compare/rowStream.ts";
 import { namingOriginal } from "../namingOriginal.ts";
 import { madeDatabase } from "../newDatabase.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
@@ -9,7 +9,6 @@ import type { Column, Options, SchemaObject, Table } from "../../metaInfo/schema
 import { StatementError } from "../../sessions/backendSession.ts";
 import type { ResultColumn } from "../../sessions/engineSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
-import { inDatabase } from "../../sessions/ownedSession.ts";
 import { valueSql } from "../../sqlValues.ts";
 import { compareSides, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 
@@ -19,8 +18,9 @@ const text = (value: string): string => textInSql("mssql", value);
 /** The limits of one batch. `length` is in UTF-16 units. */
 const batch = { rows: 500, length: 500_000 };
 
-const snapshotState = "SELECT snapshot_isolation_state FROM sys.databases WHERE database_id = DB_ID()";
-const mayMake = "SELECT DB_ID(@p1), HAS_PERMS_BY_NAME(NULL, NULL, 'CREATE ANY DATABASE')";
+/** By name, since Azure has other ids here than in the database. */
+const databaseState =
+    "SELECT snapshot_isolation_state, is_read_committed_snapshot_on, compatibility_level FROM sys.databases WHERE name = DB_NAME()";
 
 /** The next value of each sequence. Servers before 2017 don't report whether a sequence has been used at all. */
 const sequences = (isUsed: string): string => `
@@ -33,8 +33,11 @@ const identities = `
     FROM sys.identity_columns WHERE last_value IS NOT NULL AND OBJECTPROPERTY(object_id, 'IsUserTable') = 1`;
 
 /** The database generates these values, and never repeats them. */
-const isOwn = ({ value, type, options }: Column): boolean =>
-    value.from === "expression" || "generated always as row" in options || /^(?:rowversion|timestamp)$/i.test(type);
+const isOwn = ({ value, type }: Column): boolean => value.from === "expression" || /^(?:rowversion|timestamp)$/i.test(type);
+
+/** The two columns that say from when until when a row was valid. */
+const periodOf = ({ columns }: Table): Column[] =>
+    ["start", "end"].flatMap((side) => columns.find(({ options }) => options["generated always as row"] === side) ?? []);
 
 /** Types that the server's checksum ignores. */
 const unsummed = /^(?:text|ntext|image|xml|geometry|geography|hierarchyid|json|vector)/i;
@@ -75,25 +78,35 @@ function withSettings(statements: readonly string[]): string[][] {
 const without = (options: Options, ...words: string[]): Options =>
     Object.fromEntries(Object.entries(options).filter(([word]) => !words.includes(word)));
 
-/** A new database has a single file group. Others, and what is stored in them, can't be named there. */
+/** A new database has a single file group. Others, and what is stored in them, can't be named there. Tables in memory need their own. */
 const inOneGroup = (object: SchemaObject): SchemaObject =>
     object.kind === "table"
         ? {
               ...object,
+              options: without(object.options, "memory_optimized durability"),
               columns: object.columns.map((column) => ({ ...column, options: without(column.options, "filestream") })),
-              indexes: object.indexes.map((index) => ({ ...index, options: without(index.options, "on", "partitioned by") })),
+              indexes: object.indexes.map((index) => ({
+                  ...index,
+                  options: {
+                      ...without(index.options, "on", "partitioned by"),
+                      ...(index.options.using === "nonclustered hash" && { using: "nonclustered" }),
+                  },
+              })),
           }
         : object;
 
 const hasGroups = (object: SchemaObject): boolean => object.kind === "table" && object.indexes.some(({ options }) => "on" in options);
+const isInMemory = ({ options }: SchemaObject): boolean => "memory_optimized durability" in options;
 
 export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const original = await openSchemaFetcher(source);
     const schema = { ...original.schema, objects: original.schema.objects.map(inOneGroup) };
     // In milliseconds. The structure's reader only waits for seconds when another session has locked a table, but its rows are worth minutes.
     await original.ask({ text: "SET LOCK_TIMEOUT 600000" });
-    const [[state] = []] = await original.ask({ text: snapshotState });
-    const hasSnapshot = state === "1";
+    const [[snapshots, readsSnapshots, level] = []] = await original.ask({ text: databaseState });
+    // A snapshot can't contain tables in memory.
+    const hasMemory = original.schema.objects.some(isInMemory);
+    const hasSnapshot = snapshots === "1" && !hasMemory;
     if (hasSnapshot) {
         await original.ask({ text: "SET TRANSACTION ISOLATION LEVEL SNAPSHOT" });
         await original.ask({ text: "BEGIN TRANSACTION" });
@@ -104,6 +117,8 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /** Tables that have received rows. */
     const filled = new Set<string>();
+    /** What the copy lacks so far, as sentences. */
+    const notes: string[] = [];
 
     /** Runs all statements, even if one fails, since the last ones reset the settings. */
     async function runAll(texts: readonly string[]): Promise<StatementError | undefined> {
@@ -148,47 +163,52 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
         schema,
         async make() {
             const make = async (server: Side): Promise<void> => {
-                const [[taken, allowed] = []] = await server.ask({ text: mayMake, parameters: [copy.name] });
-                if (taken !== null) {
-                    throw new Error(`A database named ${copy.name} already exists. Choose another name.`);
-                }
-                if (allowed === "0") {
-                    throw new Error("Your login isn't allowed to create databases there. It needs the right CREATE ANY DATABASE.");
-                }
                 await server.ask({
                     text: `CREATE DATABASE ${nameInSql("mssql", copy.name)} COLLATE ${schema.options.collate ?? "DATABASE_DEFAULT"}`,
                 });
             };
-            // Azure only creates databases from there.
-            target = await madeDatabase({ ...copy, server: inDatabase(copy.server, "master") }, make, openEngineSession);
+            target = await madeDatabase(copy, make, openEngineSession);
+            const settings = [
+                `COMPATIBILITY_LEVEL = ${String(level)}`,
+                ...(snapshots === "1" ? ["ALLOW_SNAPSHOT_ISOLATION ON"] : []),
+                ...(readsSnapshots === "1" ? ["READ_COMMITTED_SNAPSHOT ON"] : []),
+            ];
+            notes.push(
+                ...(await tryEach(
+                    settings,
+                    (setting) => inCopy({ text: `ALTER DATABASE ${nameInSql("mssql", copy.name)} SET ${setting}` }),
+                    (setting) => `The copy doesn't have the original's setting ${setting}`,
+                )),
+            );
         },
         async run(statements) {
             let waiting = withSettings(statements);
-            // A view may need one that comes later: not every login may see what objects need.
+            // An object may need one that comes later: not every login may see what objects need.
             for (let before = Infinity; waiting.length > 0 && waiting.length < before;) {
                 before = waiting.length;
                 const failed: string[][] = [];
+                let needed: StatementError | undefined;
                 for (const texts of waiting) {
                     const failure = await runAll(texts);
                     const own = texts.find((text) => !isSetting(text)) ?? "";
-                    if (failure && (statements.length === 1 || isNeeded(own))) {
-                        throw failure;
-                    }
                     if (failure) {
                         failed.push(texts);
                         broken.set(own, failure.message);
+                        needed ??= statements.length === 1 || isNeeded(own) ? failure : undefined;
                     } else {
                         broken.delete(own);
                     }
+                }
+                if (needed && failed.length === before) {
+                    throw needed;
                 }
                 waiting = failed;
             }
         },
         async copyRows(table, told) {
-            const columns = table.columns.filter((column) => !isOwn(column));
-            const names = columns.map(({ name }) => nameInSql("mssql", name)).join(", ");
-            const hasIdentity = columns.some(({ value }) => value.from === "identity");
-            const source = await openRowStream(original.session, `SELECT ${names} FROM ${path(table)}`);
+            const hasIdentity = table.columns.some(({ value }) => value.from === "identity");
+            const period = periodOf(table);
+            let source: RowSource | undefined;
             let isDone = false;
             let waiting: string[] = [];
             let length = 0;
@@ -204,9 +224,19 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                     await inCopy({ text: `SET IDENTITY_INSERT ${path(table)} ON` });
                 }
                 await inCopy({ text: "BEGIN TRANSACTION" });
+                // With the period, the server would write that all rows are valid only from now on. It may refuse this because of a view.
+                const keepsPeriod =
+                    period.length > 0
+                    && (await inCopy({ text: `ALTER TABLE ${path(table)} DROP PERIOD FOR SYSTEM_TIME` }).then(
+                        () => true,
+                        () => false,
+                    ));
+                const columns = table.columns.filter((column) => !isOwn(column) && (keepsPeriod || !period.includes(column)));
+                const names = columns.map(({ name }) => nameInSql("mssql", name)).join(", ");
+                source = await openRowStream(original.session, `SELECT ${names} FROM ${path(table)}`);
                 for (let block = await source.next(); block; block = await source.next()) {
                     for (const row of block) {
-                        const values = row.map((value, at) => literal(source.columns[at]!, value)).join(", ");
+                        const values = row.map((value, at) => literal(source!.columns[at]!, value)).join(", ");
                         waiting.push(`INSERT INTO ${path(table)} (${names}) VALUES (${values});`);
                         length += values.length;
                         if (waiting.length === batch.rows || length > batch.length) {
@@ -217,7 +247,17 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 if (waiting.length > 0) {
                     await write();
                 }
+                if (keepsPeriod) {
+                    const sides = period.map(({ name }) => nameInSql("mssql", name)).join(", ");
+                    await inCopy({ text: `ALTER TABLE ${path(table)} ADD PERIOD FOR SYSTEM_TIME (${sides})` });
+                }
                 await inCopy({ text: "COMMIT" });
+                for (const { name } of period.filter(({ options }) => "hidden" in options)) {
+                    // Refused if the column is still hidden.
+                    await inCopy({ text: `ALTER TABLE ${path(table)} ALTER COLUMN ${nameInSql("mssql", name)} ADD HIDDEN` }).catch(
+                        () => {},
+                    );
+                }
                 if (hasIdentity) {
                     await inCopy({ text: `SET IDENTITY_INSERT ${path(table)} OFF` });
                 }
@@ -226,7 +266,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 }
                 isDone = true;
             } finally {
-                await source.stop();
+                await source?.stop();
                 if (!isDone) {
                     // Otherwise the rows of the next tables would belong to this transaction, which is never committed.
                     const reset = hasIdentity ? `; SET IDENTITY_INSERT ${path(table)} OFF` : "";
@@ -237,9 +277,13 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
         async finish(objects) {
             return [
                 ...(await namingOriginal("mssql", original.ask, objects)),
+                ...notes,
                 ...(hasSnapshot
                     ? []
-                    : ["The original doesn't allow snapshots, so rows that changed during the clone may not match each other."]),
+                    : [
+                          `${hasMemory ? "A snapshot can't contain tables in memory" : "The original doesn't allow snapshots"}, so rows that changed during the clone may not match each other.`,
+                      ]),
+                ...(hasMemory ? ["The original's tables in memory are ordinary tables in the copy."] : []),
                 ...(original.schema.objects.some(hasGroups)
                     ? ["The copy has a single file group, and its tables aren't partitioned."]
                     : []),
