@@ -83,12 +83,13 @@ export function calledFunctions(table: Table, functions: readonly SchemaObject[]
     return functions.filter(({ schema, name }) => expressions.includes(`[${schema}].[${name}](`)).map(objectKey);
 }
 
+const isOfColumns = (type: SchemaObject): boolean => type.kind === "type" && type.body.form === "composite";
+
 /** Returns the statements that create the objects in an empty database. */
 export function mssqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const of = (...kinds: SchemaObject["kind"][]): SchemaObject[] => objects.filter(({ kind }) => kinds.includes(kind));
     const tables = objects.filter((object): object is Table => object.kind === "table");
     const functions = of("function", "aggregate");
-    const isOfColumns = (type: SchemaObject): boolean => type.kind === "type" && type.body.form === "composite";
     const body = orderByNeeds([...tables, ...functions, ...of("view", "procedure")], (object) =>
         object.kind === "table" ? [...object.needs, ...calledFunctions(object, functions)] : object.needs,
     );

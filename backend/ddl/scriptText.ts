@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 
 /** Statements that begin with these words contain other statements, or must be run alone. */
 const programs: Partial<Record<EngineId, RegExp>> = {
-    mssql: /^create\s+(?:or\s+alter\s+)?(?:view|proc|function|trigger|schema)/i,
+    mssql: /^(?:create|alter)\s+(?:or\s+alter\s+)?(?:view|proc|function|trigger|schema)/i,
     mysql: /^create\s+(?:or\s+replace\s+)?(?:definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s`'])+\s+|aggregate\s+)*(?:function|procedure|trigger|event|package)/i,
     oracle: /^create\s+(?:or\s+replace\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|trigger|package|type)/i,
 };

@@ -3,7 +3,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { scriptMakers } from "../../language/scripts.ts";
 import { exampleMssqlCatalog, exampleOracleCatalog } from "../../tools/exampleCatalogs.ts";
 import { scriptText } from "../ddl/scriptText.ts";
-import type { Column, DatabaseSchema, SchemaObject } from "../metaInfo/schemaModel.ts";
+import { describe, objectKey, type Column, type DatabaseSchema, type SchemaObject } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import { planChanges } from "./changePlan.ts";
@@ -52,7 +52,7 @@ function changed(object: SchemaObject, engine: EngineId): SchemaObject {
 async function planned(engine: EngineId, target: DatabaseSchema, source: DatabaseSchema): Promise<string> {
     const { objects, sameness } = await compareSchemas(engine, { schema: target }, { schema: source }, normalizeCompareOptions());
     const taken = new Set(objects.filter(({ state }) => state !== "equal" && state !== "unseen").map(({ key }) => key));
-    expect(taken.size).toBeGreaterThan(2);
+    expect(taken.size).toBeGreaterThan(0);
     const server = { ask: async () => [], count: async () => 0 };
     const { steps, left } = await planChanges(engine, { target, source, sameness }, taken, server);
     expect(left).toEqual([]);
@@ -130,6 +130,46 @@ test("a view of SQL Server that has to be recreated keeps its rights", async () 
     const taken = new Set(objects.filter(({ state }) => state !== "equal").map(({ key }) => key));
     const { steps } = await planChanges("mssql", { target: target as DatabaseSchema, source, sameness }, taken, server);
     expect(steps.map(({ sql }) => sql).slice(-2)).toEqual([definition, right]);
+});
+
+test("a table type of SQL Server is changed although a procedure uses it", async () => {
+    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
+    const definition = "CREATE PROCEDURE dbo.Save @ids dbo.Ids READONLY AS RETURN";
+    const needs = schema.objects.filter(({ name }) => name === "Ids").map(objectKey);
+    const save: SchemaObject = { ...describe("procedure", "dbo", "Save"), needs, parameters: [], returns: "", definition };
+    const target = { ...schema, objects: [...schema.objects, save] };
+    const source = {
+        ...target,
+        objects: target.objects.map((object) =>
+            object.kind === "type" && object.body.form === "composite"
+                ? { ...object, body: { ...object.body, columns: [column("Id", "bigint")], indexes: [] } }
+                : object,
+        ),
+    };
+    const script = await planned("mssql", target, source);
+    expect(script.split(/\nGO\n*/)).toEqual([
+        "DROP PROCEDURE dbo.[Save]",
+        "DROP TYPE dbo.Ids",
+        "CREATE TYPE dbo.Ids AS TABLE (\n    Id bigint NULL\n)",
+        definition,
+        "",
+    ]);
+});
+
+test("each changed procedure of SQL Server is a batch of its own in the script", async () => {
+    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
+    const withBodies = (word: string): DatabaseSchema => ({
+        ...schema,
+        objects: ["A", "B"].map((name) => ({
+            ...describe("procedure", "dbo", name),
+            parameters: [],
+            returns: "",
+            definition: `CREATE PROCEDURE dbo.${name} AS ${word} 1`,
+        })),
+    });
+    expect(await planned("mssql", withBodies("PRINT"), withBodies("RETURN"))).toBe(
+        "ALTER PROCEDURE dbo.A AS RETURN 1\nGO\n\nALTER PROCEDURE dbo.B AS RETURN 1\nGO",
+    );
 });
 
 /** The same objects in the schema of another login. */
