@@ -121,9 +121,18 @@ export async function runCopyItem(
     if (!broken && ifThere !== "replace" && (await target.look(to, signal))) {
         return ifThere === "skip" ? "skipped" : "there";
     }
+    let address: string;
+    try {
+        address = await from.addressOf(path);
+    } catch (error) {
+        if (categoryOf(error) === "denied") {
+            // Someone who may only use this container can read its files, but not sign their addresses for the service.
+            return throughHere(item, source);
+        }
+        throw error;
+    }
     const facts = broken ?? { job: randomUUID(), etag: source.etag };
     try {
-        const address = await from.addressOf(path);
         if (source.blobType !== "block" || source.size > mostAtOnce) {
             if (source.blobType === "block" && !broken && (await target.isKept())) {
                 return await throughHere(item, source);
@@ -149,8 +158,7 @@ export async function runCopyItem(
         run.progress(source.size);
         return "done";
     } catch (error) {
-        // Whoever may only use this container can read its files, but not sign their addresses for the service.
-        if (outOfReach.has(codeOf(error) ?? "") || categoryOf(error) === "denied") {
+        if (outOfReach.has(codeOf(error) ?? "")) {
             return throughHere(item, source);
         }
         throw error;
