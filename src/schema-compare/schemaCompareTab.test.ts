@@ -42,8 +42,15 @@ test("the ticked objects of one structure become like the other one's", async ()
     expect(await list.getByLabel("Make order_old alike").isChecked()).toBe(false);
     await list.getByLabel("Make customer alike").check();
     await page.getByText("Loses data: customer: fax has values in 1 row.").waitFor();
+    await list.getByLabel("Make reminder alike").uncheck();
+    await page.getByText("Script for 3 objects").waitFor();
     await page.getByRole("button", { name: "Run on Shop live…" }).click();
     await page.getByRole("button", { name: /^Run \d+ statements$/ }).click();
+    await page.getByText("Nothing is ticked").waitFor();
+    await list.getByLabel("Make reminder alike").check();
+    await page.getByText("Script for 1 object").waitFor();
+    await page.getByRole("button", { name: "Run on Shop live…" }).click();
+    await page.getByRole("button", { name: /^Run \d+ statements?$/ }).click();
     await list.getByText("Equal, 6").waitFor();
     await expect.poll(() => list.locator("[aria-selected]").allTextContents()).toEqual(["−order_oldtable"]);
 

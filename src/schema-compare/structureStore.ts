@@ -88,10 +88,13 @@ export async function compareStructures(tab: string, { target, source, options }
     }
     structureTabOf(tab).cancel?.();
     const of: ComparedStructures = { target, source, options };
+    const { comparison: last } = structureTabOf(tab);
+    const isSame = last !== undefined && JSON.stringify([last.of.target, last.of.source]) === JSON.stringify([target, source]);
+    /** What the user has unticked isn't ticked again. */
+    const leftOut = new Set(isSame ? [...last.chosen].filter((key) => !last.taken.has(key)) : []);
     setTabSubject(tab, "Structure");
     const began = Date.now();
-    const before = structureTabOf(tab).comparison?.shown;
-    putStructureTab(tab, { comparison: { of, phase: "comparing", began, progress: {}, taken: new Set(), chosen: new Set() } });
+    putStructureTab(tab, { comparison: { of, phase: "comparing", began, progress: {}, taken: new Set(), chosen: leftOut } });
     const isNow = (): boolean => structureTabOf(tab).comparison?.of === of;
     const comparing = structureRequests.compare(tab, target, source, options).onPart(({ side, part }) => {
         if (isNow()) {
@@ -102,8 +105,10 @@ export async function compareStructures(tab: string, { target, source, options }
     try {
         const found = await comparing;
         if (isNow()) {
-            const shown = (found.objects.find(({ key }) => key === before) ?? found.objects.find(canBeTaken))?.key;
-            const taken = new Set(found.objects.filter(isTakenAtFirst).map(({ key }) => key));
+            const shown = (found.objects.find(({ key }) => key === last?.shown) ?? found.objects.find(canBeTaken))?.key;
+            const taken = new Set(
+                found.objects.filter((object) => isTakenAtFirst(object) && !leftOut.has(object.key)).map(({ key }) => key),
+            );
             change(tab, { phase: "compared", ms: Date.now() - began, found, taken, ...(shown !== undefined && { shown }) });
         }
     } catch (error) {
