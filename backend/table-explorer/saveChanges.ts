@@ -193,7 +193,7 @@ export class ChangeRun {
                     [...shownColumns.select, ...storages],
                     true,
                 );
-                for (const { name, key, before, seen } of lot) {
+                for (const { name, key, before, values, seen } of lot) {
                     const row = now.get(nameOf(key));
                     if (!row) {
                         conflicts.push({ name });
@@ -210,10 +210,13 @@ export class ChangeRun {
                         return value instanceof Uint8Array ? [...begun, ...whole] : [...whole, ...begun];
                     };
                     const others = wanted.flatMap((column, at) => {
+                        // It doesn't matter who has written the value that the user wants, perhaps in a save whose response was lost.
+                        const isExpected = (): boolean =>
+                            formsOf(at).some((form) => form === before[column.name] || form === values[column.name]);
                         const isOther =
                             does === "delete"
                                 ? seen !== undefined && seen[columns.indexOf(column)] !== shown[at]
-                                : column.name in before && !formsOf(at).includes(before[column.name]!);
+                                : column.name in before && !isExpected();
                         return isOther ? [[column.name, shown[at]!] as const] : [];
                     });
                     if (others.length > 0) {

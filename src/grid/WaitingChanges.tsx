@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { keepFree } from "../pieces/toasts.tsx";
+import { focusContent } from "../workspace/focus.ts";
 import { takeBack } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { changeKind } from "./gridView.ts";
@@ -23,7 +24,14 @@ interface WaitingChangesProps {
 /** Lists the pending changes, with buttons for the tab's commands "saveRows" and "undoAll". */
 export function WaitingChanges({ title, note, children, more }: WaitingChangesProps): ReactNode {
     return (
-        <section ref={keepFree} className="panel pending-changes" data-region="panel" aria-label="Unsaved changes">
+        <section
+            ref={keepFree}
+            className="panel pending-changes"
+            data-region="panel"
+            aria-label="Unsaved changes"
+            // The buttons disappear with their changes, and the user continues in the rows.
+            onClick={({ target }) => (target as Element).closest("button") && focusContent()}
+        >
             <div className="panel-head">
                 <h2>{title}</h2>
                 <small>{note}</small>
