@@ -98,8 +98,8 @@ export function descriptionText(table: TableName, column: string | undefined, be
 /** The history table must exist first. Otherwise the server would create it. */
 function versioning(table: Table): string[] {
     const history = table.options["system_versioning history_table"];
-    const place = history?.split(".").map(name).join(".");
-    return history === undefined ? [] : [`ALTER TABLE ${path(table)} SET (SYSTEM_VERSIONING = ON (HISTORY_TABLE = ${place}))`];
+    const place = history && ` (HISTORY_TABLE = ${history.split(".").map(name).join(".")})`;
+    return history === undefined ? [] : [`ALTER TABLE ${path(table)} SET (SYSTEM_VERSIONING = ON${place})`];
 }
 
 function tableWords(options: Options): string {

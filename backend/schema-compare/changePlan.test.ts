@@ -132,44 +132,59 @@ test("a view of SQL Server that has to be recreated keeps its rights", async () 
     expect(steps.map(({ sql }) => sql).slice(-2)).toEqual([definition, right]);
 });
 
-test("a table type of SQL Server is changed although a procedure uses it", async () => {
-    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
-    const definition = "CREATE PROCEDURE dbo.Save @ids dbo.Ids READONLY AS RETURN";
-    const needs = schema.objects.filter(({ name }) => name === "Ids").map(objectKey);
-    const save: SchemaObject = { ...describe("procedure", "dbo", "Save"), needs, parameters: [], returns: "", definition };
-    const target = { ...schema, objects: [...schema.objects, save] };
-    const source = {
-        ...target,
-        objects: target.objects.map((object) =>
-            object.kind === "type" && object.body.form === "composite"
-                ? { ...object, body: { ...object.body, columns: [column("Id", "bigint")], indexes: [] } }
-                : object,
-        ),
-    };
-    const script = await planned("mssql", target, source);
-    expect(script.split(/\nGO\n*/)).toEqual([
-        "DROP PROCEDURE dbo.[Save]",
-        "DROP TYPE dbo.Ids",
-        "CREATE TYPE dbo.Ids AS TABLE (\n    Id bigint NULL\n)",
-        definition,
-        "",
-    ]);
+const procedure = (name: string, definition: string, needs: string[] = []): SchemaObject => ({
+    ...describe("procedure", "dbo", name),
+    parameters: [],
+    returns: "",
+    needs,
+    definition,
 });
+const idsType = (type: string): SchemaObject => ({
+    ...describe("type", "dbo", "Ids"),
+    body: { form: "composite", columns: [column("Id", type)] },
+});
+const ordersAndHistory = (...columns: Column[]): SchemaObject[] =>
+    ["Orders", "OrdersHistory"].map((name) => ({
+        ...describe("table", "dbo", name, {
+            options: name === "Orders" ? { "system_versioning history_table": "dbo.OrdersHistory" } : {},
+        }),
+        ...{ columns, indexes: [], foreignKeys: [], checks: [] },
+    }));
+const save = procedure("Store", "CREATE PROCEDURE dbo.Store @ids dbo.Ids READONLY AS RETURN", [objectKey(idsType("int"))]);
 
-test("each changed procedure of SQL Server is a batch of its own in the script", async () => {
+test.each<[string, SchemaObject[], SchemaObject[], string[]]>([
+    [
+        "each changed procedure is a batch of its own",
+        [procedure("A", "CREATE PROCEDURE dbo.A AS PRINT 1"), procedure("B", "CREATE PROCEDURE dbo.B AS PRINT 1")],
+        [procedure("A", "CREATE PROCEDURE dbo.A AS RETURN"), procedure("B", "CREATE PROCEDURE dbo.B AS RETURN")],
+        ["ALTER PROCEDURE dbo.A AS RETURN\nGO", "ALTER PROCEDURE dbo.B AS RETURN\nGO"],
+    ],
+    [
+        "a table type is changed although a procedure uses it",
+        [idsType("int"), save],
+        [idsType("bigint"), save],
+        [
+            "DROP PROCEDURE dbo.Store\nGO",
+            "DROP TYPE dbo.Ids\nGO",
+            "CREATE TYPE dbo.Ids AS TABLE (\n    Id bigint NULL\n)\nGO",
+            "CREATE PROCEDURE dbo.Store @ids dbo.Ids READONLY AS RETURN\nGO",
+        ],
+    ],
+    [
+        "a history table changes with its table",
+        ordersAndHistory(column("Id", "int")),
+        ordersAndHistory(column("Id", "int"), column("Total", "money")),
+        ["ALTER TABLE dbo.Orders ADD Total money NULL;"],
+    ],
+    [
+        "a history table can only be dropped when its table no longer uses it",
+        ordersAndHistory(column("Id", "int")),
+        [],
+        ["ALTER TABLE dbo.Orders SET (SYSTEM_VERSIONING = OFF);", "DROP TABLE dbo.OrdersHistory;", "DROP TABLE dbo.Orders;"],
+    ],
+])("scripts for SQL Server: %s", async (_, target, source, script) => {
     const schema = await schemaReaders.mssql(exampleMssqlCatalog);
-    const withBodies = (word: string): DatabaseSchema => ({
-        ...schema,
-        objects: ["A", "B"].map((name) => ({
-            ...describe("procedure", "dbo", name),
-            parameters: [],
-            returns: "",
-            definition: `CREATE PROCEDURE dbo.${name} AS ${word} 1`,
-        })),
-    });
-    expect(await planned("mssql", withBodies("PRINT"), withBodies("RETURN"))).toBe(
-        "ALTER PROCEDURE dbo.A AS RETURN 1\nGO\n\nALTER PROCEDURE dbo.B AS RETURN 1\nGO",
-    );
+    expect((await planned("mssql", { ...schema, objects: target }, { ...schema, objects: source })).split("\n\n")).toEqual(script);
 });
 
 /** The same objects in the schema of another login. */

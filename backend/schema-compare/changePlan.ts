@@ -24,7 +24,7 @@ import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWord
 import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
 import { sequenceMoves } from "./sequenceMoves.ts";
 import { tablePlans, withTheirParents } from "./tablePlans.ts";
-import { unseenRules } from "./schemaReading.ts";
+import { historyTable, unseenRules } from "./schemaReading.ts";
 
 const objectWords = {
     mssql: mssqlObjectWords,
@@ -99,6 +99,10 @@ function touchedKeys(
     return [...written, ...followers.map(([key]) => key)];
 }
 
+/** Stops the server from keeping a table's old rows, so that the table and its history can be dropped in any order. */
+const endVersioning = ({ schema, name, options }: Table): string[] =>
+    historyTable in options ? [`ALTER TABLE ${pathInSql("mssql", schema, name)} SET (SYSTEM_VERSIONING = OFF)`] : [];
+
 /**
  * A table's defaults and checks may call functions that need the table in turn, so neither could be dropped first. This removes the
  * defaults and checks.
@@ -113,16 +117,12 @@ function openCircle({ schema, name, checks, columns }: Table): string[] {
     return clauses.length > 0 ? [`ALTER TABLE ${pathInSql("pgsql", schema, name)} ${clauses.join(", ")}`] : [];
 }
 
-async function dropTable(engine: EngineId, { schema, name, options }: Table, server: PlanServer): Promise<[string[], Partial<DesignStep>]> {
+async function dropTable(engine: EngineId, { schema, name, options }: Table, server: PlanServer): Promise<[string, Partial<DesignStep>]> {
     const path = pathInSql(engine, schema, name);
     const isElsewhere = "foreign" in options || "definition" in options;
     const rows = isElsewhere ? 0 : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
-    const isVersioned = engine === "mssql" && "system_versioning history_table" in options;
     const loses = rows === undefined ? "All its rows are lost." : `${counted(rows)} ${rows === 1 ? "is" : "are"} deleted with it.`;
-    return [
-        [...(isVersioned ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`],
-        rows === 0 ? {} : { loses },
-    ];
+    return [`DROP TABLE ${path}`, rows === 0 ? {} : { loses }];
 }
 
 /** A setting that several statements need is written once, before all of them. */
@@ -200,7 +200,7 @@ export async function planChanges(
     const byRawKey = new Map(target.objects.map((object) => [objectKey(object), object]));
     const goneTables = outermostFirst.filter(isTable).filter((table) => gone.has(keyOf(table)));
     for (const table of goneTables) {
-        add(keyOf(table), engine === "pgsql" && isInCircle(table, byRawKey) ? openCircle(table) : [], "drop");
+        add(keyOf(table), engine === "pgsql" && isInCircle(table, byRawKey) ? openCircle(table) : endVersioning(table), "drop");
     }
     rules.forEach(({ key, domain, check }) => add(key, [domainRule(domain, check, "DROP")], "drop"));
     for (const object of outermostFirst) {
@@ -211,8 +211,8 @@ export async function planChanges(
     }
     sequences?.freed.forEach((sequence) => add(keyOf(sequence), [ownerOfSequence(sequence, undefined)], "change"));
     for (const table of goneTables) {
-        const [statements, told] = await dropTable(engine, table, server);
-        add(keyOf(table), statements, "drop", told);
+        const [statement, told] = await dropTable(engine, table, server);
+        add(keyOf(table), [statement], "drop", told);
     }
 
     // Then everything is created, dependent objects last.

@@ -57,6 +57,9 @@ export const unseenRules = "unseen rules";
 /** Set in a database's options to the kinds of objects of which the login may not see all, separated by commas. */
 export const unseenObjects = "unseen objects";
 
+/** The option of SQL Server's tables that names the table with their old rows. */
+export const historyTable = "system_versioning history_table";
+
 export interface SchemaReading {
     schema: DatabaseSchema;
     timings: CompareTimings;
@@ -71,6 +74,18 @@ const withSystemSchemas: Partial<Record<EngineId, (text: string) => string>> = {
 /** A package whose body may be hidden has no text, so that it isn't compared by its specification alone. */
 const withoutPartOfPackage = (object: SchemaObject): SchemaObject =>
     object.kind === "package" && !/^create or replace package body\b/im.test(object.definition) ? { ...object, definition: "" } : object;
+
+const isMadeUpHistory = (name: string): boolean => /(?:^|\.)MSSQL_TemporalHistoryFor_/.test(name);
+
+/** SQL Server creates the history of a table under such a name, which differs in every database. */
+const withoutMadeUpHistories = (objects: readonly SchemaObject[]): SchemaObject[] =>
+    objects
+        .filter(({ kind, name }) => kind !== "table" || !isMadeUpHistory(name))
+        .map((object) =>
+            isMadeUpHistory(object.options[historyTable] ?? "")
+                ? { ...object, options: { ...object.options, [historyTable]: "" } }
+                : object,
+        );
 
 /** Reads a database's structure, and reports each part as it begins. */
 export async function readSchema(
@@ -112,6 +127,11 @@ export async function readSchema(
     const hidesRules = engine === "mysql" && counts.get("foreignKeys") !== 0 && counts.get("references") === 0;
     const hidden = await unseenKinds(engine, ask);
     const unseen = { ...(hidesRules && { [unseenRules]: "" }), ...(hidden.length > 0 && { [unseenObjects]: hidden.join(",") }) };
-    const objects = engine === "oracle" && hidden.includes("package") ? schema.objects.map(withoutPartOfPackage) : schema.objects;
+    const objects =
+        engine === "oracle" && hidden.includes("package")
+            ? schema.objects.map(withoutPartOfPackage)
+            : engine === "mssql"
+              ? withoutMadeUpHistories(schema.objects)
+              : schema.objects;
     return { schema: { ...schema, objects, options: { ...schema.options, ...unseen } }, timings };
 }

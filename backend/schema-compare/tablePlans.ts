@@ -5,6 +5,7 @@ import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
 import type { PlanServer } from "../table-designer/planServer.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { isTable, type ChangeScope } from "./changeScope.ts";
+import { historyTable } from "./schemaReading.ts";
 import type { ChangeStep } from "./compareTypes.ts";
 import type { ForeignKeyMoves } from "./foreignKeyMoves.ts";
 
@@ -47,7 +48,12 @@ export async function tablePlans(
         isOnlyTable: true,
         keepsSequence,
     };
-    for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other) || loosened.has(other))) {
+    // SQL Server changes a history together with its table, and refuses to change it alone.
+    const histories = new Set([...taken].flatMap((key) => altered.get(key)?.to.options[historyTable] ?? []));
+    const own = [...altered].filter(
+        ([key, { from }]) => (taken.has(key) || loosened.has(key)) && !histories.has(`${from.schema}.${from.name}`),
+    );
+    for (const [key, { from, to }] of own) {
         const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
         // Inherited parts may already have been dropped with the parent's.
         const hasParent = engine === "pgsql" && needsOf(from).some((need) => altered.has(need));
