@@ -105,3 +105,18 @@ test("the changes of any rows come in an order that all keys allow", async () =>
         database.close();
     }
 });
+
+test("SQL Server can find rows by an index on a varchar key", () => {
+    const column = { name: "code", type: "varchar(9)", kind: "text" } as const;
+    const written = changedTable(
+        "mssql",
+        "mssql",
+        { schema: "dbo", name: "t" },
+        [{ target: column, source: column, isKey: true }],
+        undefined,
+        false,
+    );
+    const deleted = (key: string) => writtenChange(written, { number: 1, kind: "extra", own: [key], wanted: [null], differing: [] })!.sql;
+    expect(deleted("a'b")).toMatch(/^DELETE FROM dbo.t WHERE code = 'a\'\'b'/);
+    expect(deleted("é")).toMatch(/^DELETE FROM dbo.t WHERE code = N'é'/);
+});

@@ -123,6 +123,12 @@ const isKnownByText = (type: CanonicalType, hasKey: boolean): boolean =>
     // The server adds the length of the network when it converts an address to text.
     || (type.kind === "other" && type.type !== "inet" && (!hasKey || /^(?:reg|point|line|lseg|box|path|polygon|circle)/.test(type.type)));
 
+/**
+ * For a national text, SQL Server may convert the key of every row instead of using the index. All code pages have these characters.
+ */
+const keyText = (engine: EngineId, type: string, written: string): string =>
+    engine === "mssql" && /^(?:var)?char\b/i.test(type) && /^N'[ -~]*'$/.test(written) ? written.slice(1) : written;
+
 /** Finds a row by its key. If this script has created the row, its values are those that were `wanted`. */
 function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, own: readonly Cell[], isWanted: boolean): string {
     const parts = columns.flatMap((column, at) => {
@@ -134,7 +140,7 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
         if (value === null) {
             return `${name} IS NULL`;
         }
-        const written = isWanted ? wantedValue(engine, column, value) : ownValue(engine, target, value);
+        const written = keyText(engine, target.type, isWanted ? wantedValue(engine, column, value) : ownValue(engine, target, value));
         if (type.kind === "float" && type.bits === 32 && /^[-\d.e+]+$/i.test(written)) {
             return `${name} = ${roundedNumbers[engine]?.(written) ?? written}`;
         }
