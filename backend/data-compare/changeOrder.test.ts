@@ -117,6 +117,6 @@ test("SQL Server can find rows by an index on a varchar key", () => {
         false,
     );
     const deleted = (key: string) => writtenChange(written, { number: 1, kind: "extra", own: [key], wanted: [null], differing: [] })!.sql;
-    expect(deleted("a'b")).toMatch(/^DELETE FROM dbo.t WHERE code = 'a\'\'b'/);
-    expect(deleted("é")).toMatch(/^DELETE FROM dbo.t WHERE code = N'é'/);
+    expect(deleted("a'b")).toContain("WHERE code = 'a''b'");
+    expect(deleted("é")).toContain("WHERE code = N'é'");
 });

@@ -148,7 +148,10 @@ const ordersAndHistory = (...columns: Column[]): SchemaObject[] =>
         ...describe("table", "dbo", name, {
             options: name === "Orders" ? { "system_versioning history_table": "dbo.OrdersHistory" } : {},
         }),
-        ...{ columns, indexes: [], foreignKeys: [], checks: [] },
+        columns,
+        indexes: [],
+        foreignKeys: [],
+        checks: [],
     }));
 const save = procedure("Store", "CREATE PROCEDURE dbo.Store @ids dbo.Ids READONLY AS RETURN", [objectKey(idsType("int"))]);
 

@@ -137,7 +137,7 @@ const cases: Case[] = [
             Object.assign(of("Twice"), { value: { from: "expression", expression: "([Limit]*(3))", stored: false } });
             Object.assign(of("Phone"), { type: "nvarchar(80)", comment: "" });
             Object.assign(of("Group"), { nullable: false });
-            Object.assign(of("Fax"), { value: { from: "nothing" }, comment: "old" });
+            Object.assign(of("Fax"), { type: "varchar(40)", value: { from: "nothing" }, comment: "old" });
             Object.assign(of("Secret"), { options: { collate: "Latin1_General_BIN2" } });
             design.name = "Client";
             design.comment = "who pays";
@@ -149,6 +149,7 @@ const cases: Case[] = [
             ALTER TABLE dbo.Client DROP COLUMN Twice
             ALTER TABLE dbo.Client ALTER COLUMN Phone nvarchar(80) NULL
             ALTER TABLE dbo.Client DROP CONSTRAINT DF__Fax__1
+            ALTER TABLE dbo.Client ALTER COLUMN Fax varchar(40) NULL -- loses: 318 values of Fax would change when converted to varchar(40).
             ALTER TABLE dbo.Client ALTER COLUMN [Group] tinyint NOT NULL -- fails: 318 rows have no value for Group. Enter the values first, or allow NULL.
             ALTER TABLE dbo.Client ALTER COLUMN Secret DROP SPARSE
             ALTER TABLE dbo.Client ALTER COLUMN Secret DROP MASKED

@@ -138,6 +138,13 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         const isForNumbers = /int|real|floa|doub|num|dec|date|bool/i.test(to);
         return isForNumbers ? { condition: `${looksLikeNumber} AND ${number} <> ${column}`, isRefused: false } : "all fit";
     }
+    if (engine === "mssql" && /^n/i.test(from) && /^(?:var)?char\b/i.test(to)) {
+        // Letters that the code page lacks become question marks.
+        const [kept, own] = [`CONVERT(${to}, ${column})`, column].map(
+            (value) => `CONVERT(nvarchar(max), ${value}) COLLATE Latin1_General_BIN2`,
+        );
+        return { condition: `${kept} <> ${own}`, isRefused: false };
+    }
     const isFromText = textTypes.test(from);
     if (textTypes.test(to) && (isFromText || engine !== "oracle")) {
         const [length = /^(?:n?char|character)$/i.test(to) ? 1 : undefined] = sizeOf(to).sizes;
