@@ -7,8 +7,8 @@ import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 const questions = { mysql: "select database()", mssql: "SELECT DB_NAME()" };
 
 /**
- * Objects of a copy that would use the original, as sentences. In MySQL, this can only happen in SQL that a routine puts together from
- * texts, since all other names of the database are removed.
+ * Objects of a copy that would use the original, as sentences. In MySQL, almost all names of the database are removed, but not those in SQL
+ * that a routine puts together from texts.
  */
 export async function namingOriginal(engine: keyof typeof questions, ask: AskRows, objects: readonly SchemaObject[]): Promise<string[]> {
     const [[database] = []] = await ask({ text: questions[engine] });
@@ -21,6 +21,8 @@ export async function namingOriginal(engine: keyof typeof questions, ask: AskRow
         const isBuilt = words.some(({ key }) => key === "PREPARE" || key === "IMMEDIATE");
         return (
             words.some(({ kind, content }) => kind === "string" && (isBuilt ? isNamed : isInSql).test(content))
+            || (engine === "mysql"
+                && words.some(({ kind, content }, at) => kind !== "string" && content === own && words[at + 3]?.key === "."))
             || (engine === "mssql" && usesIn(text, engine).some(({ path }) => path.length === 3 && path[0]!.toUpperCase() === own))
         );
     };

@@ -91,6 +91,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             "create table other (id int)",
             "create function f(a int) returns int deterministic return a",
             "create procedure p() begin insert Item.other select item.other from item.item, item . other where trim('0' from item.other) > 1; end",
+            "create procedure q() delete from item.other where exists (select 1 from archive.other where archive.other.id = item.other.id)",
             "create view v as select item.f(item.id), trim(leading '0' from item.other) from item.item join item.other o",
         ]) {
             await ask({ text });
@@ -122,6 +123,10 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             {
                 name: "p",
                 definition: expect.stringContaining("insert other select item.other from item, other where trim('0' from item.other) > 1;"),
+            },
+            {
+                name: "q",
+                definition: expect.stringMatching(/delete from other where .* archive.other where archive.other.id = item.other.id\)$/),
             },
         ]);
     });

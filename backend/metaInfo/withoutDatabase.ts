@@ -28,6 +28,12 @@ export function withoutDatabase(text: string, database: string): string {
     // Some servers ignore the case of names. In some SQL modes, names are in double quotes. Digits before a dot are part of a number.
     const isOwn = ({ content, key, start }: Word): boolean => content === own && !/^\d+$/.test(key) && text.charAt(start) !== "'";
     const isShared = /^(?:OLD|NEW)$/.test(own) || words.some((word, at) => isOwn(word) && keyAt(at + 1) !== ".");
+    const hasColumn = (at: number): boolean => keyAt(at - 1) !== "." && keyAt(at + 1) === "." && keyAt(at + 3) === ".";
+    /**
+     * In archive.orders.id = shop.orders.id, a plain orders.id could mean the archive's. Its full name is kept, so that the server refuses it
+     * in a copy.
+     */
+    const twins = new Set(words.flatMap((word, at) => (hasColumn(at) && !isOwn(word) ? words[at + 2]!.content : [])));
     /** For each level of nested brackets, the last word that decides what its commas separate. */
     const lists: string[] = [];
     let before = "";
@@ -39,7 +45,8 @@ export function withoutDatabase(text: string, database: string): string {
         const list = lists[depth] ?? "";
         const isPart = keyAt(at - 1) === ".";
         const isListed = beginsTables.test(list) && (/^[,(]$/.test(last) || (list === "TABLE" && /^(?:LIKE|TO)$/.test(last)));
-        if (isOwn(word) && keyAt(at + 1) === "." && !isPart) {
+        const isKept = hasColumn(at) && twins.has(words[at + 2]!.content);
+        if (isOwn(word) && keyAt(at + 1) === "." && !isPart && !isKept) {
             // A column is behind another dot, and arguments are behind a function.
             if (!isShared || /^[.(]$/.test(keyAt(at + 3)) || isListed || beforeTable.test(`${before} ${last}`)) {
                 result += text.slice(copied, start);
