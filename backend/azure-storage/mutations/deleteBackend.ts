@@ -1,7 +1,8 @@
+import { each } from "../each.ts";
 import { serviceError } from "../serviceErrors.ts";
 import { wasChangedAfter } from "../serviceClock.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
-import { isFolder } from "../storageItems.ts";
+import { foldersTo, isFolder } from "../storageItems.ts";
 import type { TransferBackend, TransferItem } from "../transfers/transferItemSeams.ts";
 import type { DeleteOrder } from "../transfers/transferManagerTypes.ts";
 import type { MutationPortOf } from "./mutationPort.ts";
@@ -73,11 +74,15 @@ export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<Del
     async finish({ from, items }, signal) {
         const port = await portOf(from);
         for (const { path: folder } of items.filter(({ path }) => isFolder(path))) {
-            // The walk returns inner folders before the folders that contain them.
+            // Folders of the same depth can't contain each other, so they are deleted at once. The deepest come first.
+            const byDepth: string[][] = [];
             for await (const found of port.walk(from.name, folder, signal)) {
                 for (const { path } of found.filter(({ path }) => isFolder(path))) {
-                    await unlessGone(port.remove(from.name, path));
+                    (byDepth[foldersTo(path).length] ??= []).push(path);
                 }
+            }
+            for (const folders of byDepth.toReversed()) {
+                await each(new Set(folders), (path) => unlessGone(port.remove(from.name, path)));
             }
             // The container itself stays.
             if (folder !== "") {
