@@ -153,13 +153,17 @@ async function readRows(statement: StatementSyncInstance, parameters: Value[], s
     }
 }
 
-export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<SqliteSession> = async ({ connection, onlyQueries }) => {
-    const { file = "", readOnly = false } = connection;
+/** Identifies a file, since another one can take its name. */
+function identityOf(file: string): string | undefined {
+    const found = statSync(file, { throwIfNoEntry: false });
+    return found && `${found.dev} ${found.ino}`;
+}
+
+function openDatabase({ connection: { file = "", readOnly = false }, onlyQueries }: Parameters<OpenSession>[0]): DatabaseSync {
     // If the name is mistyped, the driver would create a new database.
     if (!existsSync(file)) {
         throw Object.assign(new Error(`There is no file ${file}.`), { code: "ENOENT" });
     }
-    watchParent();
     // Off, as in SQLite's own console. Scripts that drop a table and recreate it rely on that: otherwise rows in other tables would be
     // deleted too.
     const database = new DatabaseSync(file, { readOnly, timeout: lockPatience, enableForeignKeyConstraints: false });
@@ -173,10 +177,8 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             action === attachesFile && path !== null && !(existsSync(path) && statSync(path).size > 0) ? refused : allowed,
         );
     }
-    const prepare = (text: string): StatementSyncInstance =>
-        database.prepare(text, { returnArrays: true, readBigInts: true, expandedSQL: true });
     try {
-        prepare("select count(*) from sqlite_schema").get();
+        database.prepare("select count(*) from sqlite_schema").get();
     } catch (error) {
         database.close();
         if (isCode(error, codes.busy)) {
@@ -186,6 +188,30 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
         }
         throw isCode(error, codes.notADatabase) ? new Error(`${file} isn't a SQLite database, or it is encrypted.`) : error;
     }
+    return database;
+}
+
+export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<SqliteSession> = async (target) => {
+    const { file = "" } = target.connection;
+    watchParent();
+    let identity = identityOf(file);
+    let database = openDatabase(target);
+    const prepare = (text: string): StatementSyncInstance =>
+        database.prepare(text, { returnArrays: true, readBigInts: true, expandedSQL: true });
+
+    /** Opens the file again if another program has replaced it. Otherwise the session would go on reading the old one, which has no name. */
+    function followFile(sink: Sink): void {
+        const now = database.isTransaction ? identity : identityOf(file);
+        if (now !== identity) {
+            const before = database;
+            database = openDatabase(target);
+            identity = now;
+            before.close();
+            const text = `Another program has replaced ${file}. The new file is used from now on. Temporary tables and settings are gone.`;
+            sink.message({ severity: "info", text });
+        }
+    }
+
     let cancelled = new AbortController();
 
     /** Returns the number of rows changed so far, including those by triggers, and by the last statement alone. */
@@ -232,6 +258,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             const { signal } = cancelled;
             let rest = text;
             try {
+                followFile(sink);
                 // The driver runs the first statement of a text and ignores the others.
                 while (!isBlank(rest) && !signal.aborted) {
                     const statement = prepare(rest);

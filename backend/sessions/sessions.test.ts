@@ -1,13 +1,13 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { isRunning } from "../../desktop/processes.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
-import { leftIn, remove } from "../../tools/systems.ts";
+import { leftIn, onWindows, remove } from "../../tools/systems.ts";
 import type { Entry } from "./requests.ts";
 
 let folder: string;
@@ -282,6 +282,21 @@ test("a missing or locked database file is reported, and no file is created", as
     expect((await watched.run("tab", "delete from product")).entries).toMatchObject([{ severity: "error", text: "database is locked" }]);
     other.close();
     expect((await watched.run("tab", "delete from product")).entries).toMatchObject([{ kind: "changed", rows: 2 }]);
+});
+
+test("a database file that another program has replaced is opened again, but not in a transaction", async ({ skip }) => {
+    skip(onWindows, "an open file can't be replaced there");
+    const { handlers, run } = watched;
+    await handlers.connect("tab", "shop");
+    await run("tab", "begin");
+    writeFileSync(join(folder, "new.db"), "");
+    renameSync(join(folder, "new.db"), join(folder, "shop.db"));
+    expect((await run("tab", "select * from product", "commit")).entries).toMatchObject([{ kind: "result", rows: 2 }, {}]);
+    expect((await run("tab", "select * from product")).entries).toMatchObject([
+        { severity: "info", text: expect.stringContaining("replaced") as string },
+        { severity: "error", text: "no such table: product" },
+    ]);
+    expect((await run("tab", "create table product(id)")).state).toMatchObject({ run: { failed: false } });
 });
 
 test("a read-only SQLite session can't change any file", async () => {
