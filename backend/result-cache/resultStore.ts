@@ -134,7 +134,8 @@ export function createResultStore(processes: Processes, folder: () => string): R
             }
             const newId = `${ofId}~${++arrangements}`;
             const arrangement = { path: join(folder(), newId), of: ofId };
-            const kinds = columns.map(({ kind }) => kind);
+            // To the grid, an interval is a text, but it has the order of a time.
+            const kinds = columns.map(({ kind, type }) => (type.startsWith("interval") ? "time" : kind));
             try {
                 const found = await whileKept(ofId, () =>
                     doJob(processes, "arrangement", { result: path, arrangement: arrangement.path, kinds, order, filters }, signal),

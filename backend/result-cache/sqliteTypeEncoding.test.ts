@@ -53,12 +53,28 @@ const inOrder = {
         "infinity",
     ],
     clocks: ["-838:59:59", "-00:00:01.5", "-00:00:01", "00:00:00", "08:30:00+02", "08:00:00", "08:30", "23:59:59.999999", "838:59:59"],
+    intervals: [
+        "-1 years -2 mons +3 days -04:05:06",
+        "-1 days",
+        "-1 days +02:03:00",
+        "-00:00:01",
+        "00:00:05.1",
+        "23:59:59",
+        "1 day",
+        "1 day 00:00:00.5",
+        "9 days",
+        "10 days -01:00:00",
+        "10 days",
+        "1 mon",
+        "1 year 1 day",
+    ],
 };
 
 test("sort keys have the order of their values", () => {
     expect(sortedBy(numberKey, inOrder.numbers.toReversed())).toEqual(inOrder.numbers);
     expect(sortedBy(timeKey, inOrder.times.toReversed())).toEqual(inOrder.times);
     expect(sortedBy(timeKey, inOrder.clocks.toReversed())).toEqual(inOrder.clocks);
+    expect(sortedBy(timeKey, inOrder.intervals.toReversed())).toEqual(inOrder.intervals);
     expect(new Set(["1.50", "1.5", "001.5", "15e-1", "+1.500"].map(numberKey)).size).toBe(1);
 });
 

@@ -66,6 +66,10 @@ const moment =
     /^\s*(\d{4,})-(\d\d)-(\d\d)(?:[ T](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?)?\s*(?:Z|([-+])(\d\d):?(\d\d)?:?(\d\d)?)?\s*(BC)?\s*$/i;
 const clock = /^\s*([-+]?)(\d+):(\d\d)(?::(\d\d)(?:\.(\d+))?)?\s*(?:([-+])(\d\d):?(\d\d)?)?\s*$/;
 
+/** PostgreSQL's intervals, such as "1 year -2 mons +3 days 04:05:06.7". */
+const interval =
+    /^(?=[-+]?\d)(?:([-+]?\d+) years? ?)?(?:([-+]?\d+) mons? ?)?(?:([-+]?\d+) days? ?)?(?:([-+]?)(\d+):(\d\d):(\d\d(?:\.\d+)?))?$/;
+
 const secondsOf = (hours = "0", minutes = "0", seconds = "0"): number => Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds);
 
 /** Formats whole seconds and a fraction as a number. The fraction is always added, also to times before 1970. */
@@ -94,6 +98,13 @@ export function timeKey(text: string): string {
                 ? `-${secondsOf(hour, minute, second)}.${fraction}`
                 : secondsText(secondsOf(hour, minute, second) - offset, fraction),
         );
+    }
+    const span = interval.exec(text);
+    if (span) {
+        const [, years = "0", months = "0", days = "0", sign, hours, minutes, seconds] = span;
+        // The server compares months as 30 days.
+        const whole = (Number(years) * 12 + Number(months)) * 30 + Number(days);
+        return numberKey(String(whole * 86_400 + secondsOf(hours, minutes, seconds) * (sign === "-" ? -1 : 1)));
     }
     return numberKey(text);
 }
