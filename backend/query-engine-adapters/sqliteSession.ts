@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
+import { DatabaseSync, type DatabaseSyncInstance, type StatementSyncInstance } from "@photostructure/sqlite";
 import { isSqliteGeometry } from "../exportTransforms/index.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, EngineSession, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
@@ -76,7 +76,7 @@ function cellOf(value: Value): Cell {
 /** The declared types of columns with shapes, in both formats that SQLite has for them. */
 const shapeType = /^(?:geometry|point|linestring|polygon|multipoint|multilinestring|multipolygon|geometrycollection|geomcollection)$/i;
 
-/** A column's declared type is only a hint, and an expression has none, so the first value decides. */
+/** A column's declared type is only a hint, and an expression has none, so the first value decides, unless all are NULL. */
 function kindOf(type: string, first: Value | undefined): ValueKind {
     if (typeof first === "string") {
         const [kind] = /json|datetime|timestamp|date|time/i.exec(type) ?? [];
@@ -132,13 +132,28 @@ function placeOf(message: string, text: string, prepare: (text: string) => void)
 
 async function readRows(statement: StatementSyncInstance, parameters: Value[], sink: Sink, signal: AbortSignal): Promise<void> {
     const rows = iterateRows<Value[]>(statement, ...parameters) as Iterator<Value[], undefined>;
+    let since = performance.now();
     let next = rows.next();
-    const columns = statement
-        .columns()
-        .map(({ name, type }, at): ResultColumn => ({ name, type: type ?? "", kind: kindOf(type ?? "", next.value?.[at]) }));
+    const described = statement.columns();
+    const unknown = new Set([...described.keys()].filter((at) => !described[at]!.type));
+    /** The rows before the first one in which all expressions have had a value, since NULL says nothing about the other values. */
+    const first: Value[][] = [];
+    while (!next.done) {
+        next.value.forEach((value, at) => value !== null && unknown.delete(at));
+        if (unknown.size === 0 || performance.now() - since > turn) {
+            break;
+        }
+        first.push(next.value);
+        next = rows.next();
+    }
+    const columns = described.map(({ name, type }, at): ResultColumn => {
+        const value = [...first, next.value].find((row) => row && row[at] !== null)?.[at];
+        return { name, type: type ?? "", kind: kindOf(type ?? "", value) };
+    });
     const result = sink.result(columns);
     try {
-        let since = performance.now();
+        first.forEach((row) => void result.add(row.map(cellOf)));
+        since = performance.now();
         for (let count = 1; !next.done && !signal.aborted; count++) {
             const rest = result.add(next.value.map(cellOf));
             if (rest || (count % 256 === 0 && performance.now() - since > turn)) {
@@ -159,7 +174,7 @@ function identityOf(file: string): string | undefined {
     return found && `${found.dev} ${found.ino}`;
 }
 
-function openDatabase({ connection: { file = "", readOnly = false }, onlyQueries }: Parameters<OpenSession>[0]): DatabaseSync {
+function openDatabase({ connection: { file = "", readOnly = false }, onlyQueries }: Parameters<OpenSession>[0]): DatabaseSyncInstance {
     // If the name is mistyped, the driver would create a new database.
     if (!existsSync(file)) {
         throw Object.assign(new Error(`There is no file ${file}.`), { code: "ENOENT" });
