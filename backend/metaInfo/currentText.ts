@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
-import { mssqlModuleText } from "./mssqlModuleText.ts";
+import { mssqlAltering, mssqlModuleText } from "./mssqlModuleText.ts";
 import { showCreate, textColumns, withoutDefiner } from "./mysqlSchemaReader.ts";
 import { readOracleText } from "./oracleSchemaReader.ts";
 import type { ObjectName } from "./schemaModel.ts";
@@ -42,7 +42,10 @@ function withSettings(text: string, [, nulls, quotes]: readonly Cell[]): string 
         : [...off.map((setting) => `SET ${setting} OFF`), text.trim(), ...off.map((setting) => `SET ${setting} ON`), ""].join("\nGO\n");
 }
 
-/** Asks the server for the text of a view, routine or trigger. Returns undefined if it has none, or can't return a single one. */
+/**
+ * Asks the server for the text of a view, routine or trigger, in a form that can run again while the object exists, if the engine has one.
+ * Returns undefined if the server has no text, or can't return a single one.
+ */
 export async function readCurrentText(
     engine: EngineId,
     ask: (statement: Statement) => Promise<readonly Cell[][]>,
@@ -58,7 +61,7 @@ export async function readCurrentText(
         return undefined;
     }
     if (engine === "mssql") {
-        return withSettings(mssqlModuleText(text, object.schema, object.name), row);
+        return withSettings(mssqlAltering(mssqlModuleText(text, object.schema, object.name)), row);
     }
     return engine === "mysql" ? withoutDefiner(text) : text.trim();
 }

@@ -7,6 +7,11 @@ const heading = new RegExp(
     "iu",
 );
 
+const creating = new RegExp(`^(${blank}*)create(${blank}+)(?:or${blank}+alter${blank}+)?(?=view|proc|function|trigger)`, "iu");
+
+/** Turns "CREATE VIEW" into "ALTER VIEW". Servers before 2016 don't know "CREATE OR ALTER". */
+export const mssqlAltering = (text: string): string => text.replace(creating, "$1ALTER$2");
+
 const plain = (name: string): string =>
     name.startsWith("[") ? name.slice(1, -1).replaceAll("]]", "]") : name.startsWith('"') ? name.slice(1, -1).replaceAll('""', '"') : name;
 

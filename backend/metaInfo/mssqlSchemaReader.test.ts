@@ -63,6 +63,6 @@ const oldView = async ({ parameters }: Statement) => [[`CREATE VIEW Old AS SELEC
 test("the text of a renamed view is read again under its new name and with its settings", async () => {
     const object = { kind: "view", schema: "sales", name: "New]", signature: "" } as const;
     expect(await readCurrentText("mssql", oldView, object)).toBe(
-        "SET ANSI_NULLS OFF\nGO\nCREATE VIEW sales.[New]]] AS SELECT 1 -- [sales].[New]]]\nGO\nSET ANSI_NULLS ON\nGO\n",
+        "SET ANSI_NULLS OFF\nGO\nALTER VIEW sales.[New]]] AS SELECT 1 -- [sales].[New]]]\nGO\nSET ANSI_NULLS ON\nGO\n",
     );
 });

@@ -3,6 +3,7 @@ import { calledFunctions, commentText as mssqlComment } from "../ddl/mssqlSchema
 import { commentText as oracleComment } from "../ddl/oracleTableDdl.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { optionText } from "../ddl/tableDdl.ts";
+import { mssqlAltering } from "../metaInfo/mssqlModuleText.ts";
 import type { SchemaObject, Sequence } from "../metaInfo/schemaModel.ts";
 import type { ObjectWords } from "./objectWords.ts";
 
@@ -13,10 +14,6 @@ const leading = String.raw`^((?:\s+|--[^\n]*(?:\n|$)|/\*[^]*?\*/)*)`;
 /** Turns "CREATE VIEW" into "CREATE OR REPLACE VIEW". Statements that create nothing stay as they are. */
 const createOrReplace = (statement: string): string =>
     statement.replace(new RegExp(String.raw`${leading}create\s+(?!or\s|index|unique)`, "i"), "$1CREATE OR REPLACE ");
-
-/** Turns "CREATE VIEW" into "ALTER VIEW". Servers before 2016 don't know "CREATE OR ALTER". */
-const altered = (statement: string): string =>
-    statement.replace(new RegExp(String.raw`${leading}create\s+(?:or\s+alter\s+)?(?=view|proc|function|trigger)`, "i"), "$1ALTER ");
 
 function sequenceWords({ options }: Sequence, words: readonly string[]): string {
     return words.map((word) => optionText(options, word)).join("");
@@ -42,7 +39,7 @@ export const mssqlObjectWords: ObjectWords = {
         return {
             ...(user && { fails: `SQL Server refuses this while a check, a default or a computed column of ${user.name} calls it.` }),
             statements: [
-                ...schemaDdl("mssql", [withoutComment(to)]).statements.map(altered),
+                ...schemaDdl("mssql", [withoutComment(to)]).statements.map(mssqlAltering),
                 ...(isOnAgain
                     ? [`ENABLE TRIGGER ${pathInSql("mssql", to.schema, to.name)} ON ${pathInSql("mssql", to.schema, to.signature)}`]
                     : []),
