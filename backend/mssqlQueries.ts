@@ -127,6 +127,11 @@ export const mssqlQueries = {
         `SELECT p.object_id, p.parameter_id, p.name, TYPE_NAME(p.user_type_id), p.max_length, p.precision, p.scale, p.is_output
         FROM sys.parameters AS p ORDER BY p.object_id, p.parameter_id`,
     ),
+    /** The table types of parameters. */
+    usedTypes: catalogQuery(
+        "from to",
+        "SELECT p.object_id, t.type_table_object_id FROM sys.parameters AS p JOIN sys.table_types AS t ON t.user_type_id = p.user_type_id",
+    ),
     triggers: catalogQuery("id isDisabled", "SELECT t.object_id, t.is_disabled FROM sys.triggers AS t WHERE t.is_ms_shipped = 0"),
     sequences: catalogQuery(
         "id type start increment smallest largest isCycling isCached cache",
@@ -146,12 +151,14 @@ export const mssqlQueries = {
         `SELECT e.major_id, e.minor_id, CAST(e.value AS nvarchar(4000)) FROM sys.extended_properties AS e
         WHERE e.class = 1 AND e.name = 'MS_Description'`,
     ),
-    /** Dependencies by name only, as resolved when the referring object was created, and the table types that routines use. This query needs more permissions than the others. */
+    /**
+     * Dependencies by name only, as resolved when the referring object was created, also on table types. This query needs more permissions
+     * than the others.
+     */
     needs: catalogQuery(
         "from to",
         `SELECT d.referencing_id, d.referenced_id FROM sys.sql_expression_dependencies AS d
         WHERE d.referencing_class = 1 AND d.referenced_class = 1 AND d.referenced_id IS NOT NULL AND d.referenced_id <> d.referencing_id
-        UNION SELECT p.object_id, t.type_table_object_id FROM sys.parameters AS p JOIN sys.table_types AS t ON t.user_type_id = p.user_type_id
         UNION SELECT d.referencing_id, t.type_table_object_id FROM sys.sql_expression_dependencies AS d
         JOIN sys.table_types AS t ON t.user_type_id = d.referenced_id WHERE d.referencing_class = 1 AND d.referenced_class = 6`,
     ),

@@ -110,7 +110,7 @@ class MssqlStructure {
         this.addIndexes();
         this.addForeignKeys();
         this.addChecks();
-        for (const { from, to } of this.rows.needs) {
+        for (const { from, to } of [...this.rows.needs, ...this.rows.usedTypes]) {
             this.objects.addNeed(from, to);
         }
         return this.objects.all();
