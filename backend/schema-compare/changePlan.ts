@@ -228,7 +228,8 @@ export async function planChanges(
             return object.kind === "sequence" ? { ...object, options } : object;
         });
         const { statements, missing } = schemaDdl(engine, bare);
-        add("", statements, "add");
+        const hasNew = objects.some((object) => "columns" in object && !have.has(keyOf(object)));
+        add("", statements, "add", engine === "pgsql" && hasNew ? { costs: "Rights on new tables and views aren't copied." } : {});
         plan.left.push(...missing.map((why) => ({ key: "", why })));
     };
     create(created.filter((object) => !isLate(object)));
