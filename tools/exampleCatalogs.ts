@@ -30,7 +30,7 @@ export const exampleMssqlCatalog = answerCatalog(
             8 | 1 | PK__TT_Ids__3214EC07 | CLUSTERED | 1 | 1 | 0 | 1 | 0 | 0 | 0 | 0
             2 | 2 | IX_Orders | NONCLUSTERED | 0 | 0 | 0 | | 0 | 80 | 0 | 0 | ([Total]>(0)) | ByMonth | Total`,
         indexColumns: "1 | 1 | 1 | 0 | 0\n8 | 1 | 1 | 0 | 0\n2 | 2 | 2 | 1 | 0\n2 | 2 | 3 | 0 | 1",
-        foreignKeys: "2 | FK_Orders | 1 | 2 | 1 | SET_NULL | NO_ACTION | 0 | 1 | 0",
+        foreignKeys: "2 | FK_Orders | 1 | 2 | 1 | SET_NULL | NO_ACTION | 1 | 1 | 1",
         checks: "2 | CK_Total | ([Total]>=(0)) | 0 | 1 | 0",
         modules:
             "3 | CREATE VIEW Sums AS SELECT 1 AS Total | 1 | 1\n4 | | 1 | 1\n5 | CREATE TRIGGER sales.OnOrder ON sales.Orders AFTER INSERT AS RETURN | 1 | 0",

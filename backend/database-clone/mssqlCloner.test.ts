@@ -111,6 +111,7 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
         "ALTER TABLE sales.Orders WITH NOCHECK ADD CONSTRAINT CK_Total",
         "ADD CONSTRAINT FK_Orders",
         "CREATE TRIGGER sales.OnOrder",
+        "NOCHECK CONSTRAINT FK_Orders",
         "SET (SYSTEM_VERSIONING = ON",
         "ALTER SEQUENCE dbo.Numbers RESTART WITH 8",
         "DBCC CHECKIDENT (N'dbo.Customers', RESEED, 14)",

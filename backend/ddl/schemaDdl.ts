@@ -21,7 +21,8 @@ export interface SchemaDdl {
     missing: string[];
 }
 
-const calledObject = ({ kind, schema, name }: SchemaObject): string => `The ${kind} ${[schema, name].filter(Boolean).join(".")}`;
+const calledObject = ({ kind, schema, name }: SchemaObject): string =>
+    `The ${kind === "other" ? "object" : kind} ${[schema, name].filter(Boolean).join(".")}`;
 
 /** Returns why an object can't be written. Without a text that the login isn't allowed to see, the result would be a different object. */
 function whyNot(engine: EngineId, object: SchemaObject): string | undefined {
