@@ -211,20 +211,30 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
     watchParent();
     let identity = identityOf(file);
     let database = openDatabase(target);
+    /** The write-ahead log, if the database had one from the start. It stays the same while the session is open. */
+    const log = identityOf(`${file}-wal`);
     const prepare = (text: string): StatementSyncInstance =>
         database.prepare(text, { returnArrays: true, readBigInts: true, expandedSQL: true });
 
     /** Opens the file again if another program has replaced it. Otherwise the session would go on reading the old one, which has no name. */
     function followFile(sink: Sink): void {
         const now = database.isTransaction ? identity : identityOf(file);
-        if (now !== identity) {
-            const before = database;
-            database = openDatabase(target);
-            identity = now;
-            before.close();
-            const text = `Another program has replaced ${file}. The new file is used from now on. Temporary tables and settings are gone.`;
-            sink.message({ severity: "info", text });
+        if (now === identity) {
+            return;
         }
+        const [mode] = prepare("pragma journal_mode").get() as [string];
+        if (mode === "wal") {
+            const left = identityOf(`${file}-wal`);
+            const danger = ` But first delete ${file}-wal and ${file}-shm: they belong to the old file, and SQLite would write its rows into the new one.`;
+            const why = `Another program has replaced ${file}. To use the new file, close this tab and open it again.`;
+            throw new Error(`${why}${left !== undefined && left === (log ?? left) ? danger : ""}`);
+        }
+        const before = database;
+        database = openDatabase(target);
+        identity = now;
+        before.close();
+        const text = `Another program has replaced ${file}. The new file is used from now on. Temporary tables and settings are gone.`;
+        sink.message({ severity: "info", text });
     }
 
     let cancelled = new AbortController();

@@ -305,6 +305,14 @@ test("a database file that another program has replaced is opened again, but not
         { severity: "error", text: "no such table: product" },
     ]);
     expect((await run("tab", "create table product(id)")).state).toMatchObject({ run: { failed: false } });
+
+    // SQLite would write the rows of the old file's log into the new file.
+    await run("tab", "pragma journal_mode = wal", "insert into product values (1)");
+    writeFileSync(join(folder, "new.db"), "");
+    renameSync(join(folder, "new.db"), join(folder, "shop.db"));
+    expect((await run("tab", "select * from product")).entries).toMatchObject([
+        { severity: "error", text: expect.stringContaining("first delete") as string },
+    ]);
 });
 
 test("a read-only SQLite session can't change any file", async () => {
