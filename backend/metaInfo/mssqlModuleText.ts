@@ -17,9 +17,9 @@ const plain = (name: string): string =>
 
 /**
  * Returns the definition of a view, routine or trigger under its current name. When an object is renamed or moved to another schema, the server
- * keeps the old text, which may name a different object by now.
+ * keeps the old text, which may name a different object by now. Without its schema, a name would mean that of the login that runs the text.
  */
 export const mssqlModuleText = (text: string, schema: string, name: string): string =>
-    text.replace(heading, (found, before: string, owner = "dbo", own: string) =>
-        plain(owner) === schema && plain(own) === name ? found : before + pathInSql("mssql", schema, name),
+    text.replace(heading, (found, before: string, owner: string | undefined, own: string) =>
+        owner !== undefined && plain(owner) === schema && plain(own) === name ? found : before + pathInSql("mssql", schema, name),
     );

@@ -294,7 +294,8 @@ export async function planChanges(
         if (late) {
             create(fresh);
             fresh = [];
-            add(late.key, late.change.statements, "change");
+            const { statements, ahead: _ahead, movesColumns: _moves, ...told } = late.change;
+            add(late.key, statements, "change", told);
         } else {
             fresh.push(object);
         }
