@@ -227,9 +227,11 @@ export async function paste(model: GridModel, text: string): Promise<void> {
     const order = [...model.columns.order];
     const ranges = model.selection.meant;
     const row = ranges.reduce((top, range) => Math.min(top, range.top), model.rowCount);
-    const column = ranges.reduce((left, range) => Math.min(left, range.left), Infinity);
+    const width = given.reduce((most, cells) => Math.max(most, cells.length), 0);
+    // In a new row, the first column that needs a value is selected. A complete copied row still fits.
+    const isWhole = width === order.length && row >= model.savedRowCount;
+    const column = isWhole ? 0 : ranges.reduce((left, range) => Math.min(left, range.left), Infinity);
     await changeChosen(model, `Pasting ${counted(given.length)}`, async (found, signal) => {
-        const width = given.reduce((most, cells) => Math.max(most, cells.length), 0);
         checkCount(given.length * width, "cells");
         if (column + width > order.length) {
             throw new Error(`The copied rows have ${width} columns, but there are only ${order.length - column} from here on.`);

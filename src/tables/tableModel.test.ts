@@ -174,6 +174,10 @@ test("later rows appear before new ones, and pasting after the last row leaves n
     model.choose({ row: 999, column: 0 }, "cell", "new");
     await paste(model, "1000\tb\n\td");
     expect(model.changes.rows.get(model.changes.added[0]!)!.values).toEqual(new Map([[1, "d"]]));
+    // A complete row fits into a new one, although another column is selected there.
+    model.choose({ row: 1000, column: 1 }, "cell", "new");
+    await paste(model, "7\tb\tc");
+    expect([...model.changes.rows.get(model.changes.added[0]!)!.values.values()].toSorted()).toEqual(["7", "b", "c"]);
 });
 
 test("an unsaved deletion doesn't apply to another row after the key's columns have changed", async () => {
