@@ -297,7 +297,12 @@ export class CellEditor {
             isTouched = true;
             this.follow();
         });
-        field.addEventListener("blur", () => this.end(true));
+        field.addEventListener("blur", () => {
+            // If only the window has lost the focus, the user continues in the field later.
+            if (document.activeElement !== field) {
+                this.end(true);
+            }
+        });
         field.addEventListener("keydown", (event) => this.key(event, field));
         this.view.root.append(field);
         this.view.reveal(place);

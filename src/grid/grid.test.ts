@@ -204,7 +204,10 @@ test("unsaved changes stay with their row when the order changes", async () => {
             })),
         );
     await press("ArrowRight");
-    await page.keyboard.type("Bonn");
+    await page.keyboard.type("Bo");
+    // This also happens when the user goes to another window. The field stays the active element then.
+    await page.evaluate(() => document.activeElement!.dispatchEvent(new FocusEvent("blur")));
+    await page.keyboard.type("nn");
     await press("Enter", "F2", "End");
     await page.keyboard.type("!");
     // While cells are being filled in, Tab also passes over the others.

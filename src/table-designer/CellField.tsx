@@ -181,8 +181,9 @@ export function CellField({ tab, label, text, isTyped, choices, isList, take, cl
                     setProblem(undefined);
                 }}
                 onKeyDown={press}
-                onBlur={() => {
-                    if (!isClosed.current && finish()) {
+                onBlur={({ target }) => {
+                    // If only the window has lost the focus, the user continues in the field later.
+                    if (document.activeElement !== target && !isClosed.current && finish()) {
                         close("elsewhere");
                     }
                 }}
