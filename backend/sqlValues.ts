@@ -12,7 +12,7 @@ export function isSqliteNumber(text: string): boolean {
     return text !== "NaN" && String(same) === text.replace(/\.0$/, "");
 }
 
-function numberSql(engine: EngineId, text: string): string {
+function numberSql(engine: EngineId, text: string, type: string): string {
     if (engine === "sqlite") {
         if (/^-?Infinity$/.test(text)) {
             return text.replace("Infinity", "9e999");
@@ -20,7 +20,9 @@ function numberSql(engine: EngineId, text: string): string {
         // A column may contain any text. One that looks like a number is only written as a number if it doesn't change.
         return isSqliteNumber(text) ? text : quotedText(engine, text);
     }
-    return plainNumber.test(text) ? text : quotedText(engine, text);
+    // Without an exponent, SQL Server reads a decimal number first, and the last digits may change when it becomes a float.
+    const ending = engine === "mssql" && /^(?:float|real|double)/i.test(type) && !/e/i.test(text) ? "e0" : "";
+    return plainNumber.test(text) ? text + ending : quotedText(engine, text);
 }
 
 /** Returns undefined for anything that is neither true nor false. It is sent as text, so that the server can decide. */
@@ -79,7 +81,7 @@ export function valueSql(engine: EngineId, { kind, type = "" }: Pick<ResultColum
     switch (kind) {
         case "integer":
         case "number":
-            return numberSql(engine, value);
+            return numberSql(engine, value, type);
         case "boolean":
             return booleanSql(engine, value) ?? textInSql(engine, value);
         case "date":

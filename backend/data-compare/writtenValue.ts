@@ -68,7 +68,7 @@ export function convertedValue(engine: EngineId, column: ResultColumn, type: Can
         case "integer":
         case "decimal":
         case "float":
-            return valueSql(engine, { kind: kind === "boolean" ? kind : "number" }, truths[value] ?? value);
+            return valueSql(engine, { kind: kind === "boolean" ? kind : "number", type: column.type }, truths[value] ?? value);
         case "date":
         case "time":
         case "timestamp":

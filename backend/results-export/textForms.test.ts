@@ -5,6 +5,7 @@ import { insertStatements } from "./insertStatements.ts";
 import { jsonText } from "./jsonText.ts";
 import type { TextWriter } from "./textWriter.ts";
 import { xlsxCell } from "./xlsxCells.ts";
+import { valueSql } from "../sqlValues.ts";
 
 const columnsOf = (names: string, kinds: ValueKind[] = []): ResultColumn[] =>
     names.split(" ").map((name, at) => ({ name, type: "", kind: kinds[at] ?? "text" }));
@@ -97,6 +98,7 @@ test("values are written so that each engine reads them correctly", () => {
     expect(insert("mssql", ["timestamp", "text", "boolean"], ["2024-03-01 10:00:00.123", "it's Ω", "true"])).toBe(
         "INSERT INTO t ([a]]b`c], [d], [e]) VALUES\n('2024-03-01T10:00:00.123', N'it''s Ω', 1);\n",
     );
+    expect(valueSql("mssql", { kind: "number", type: "float" }, "0.30000000000000004")).toBe("0.30000000000000004e0");
     expect(insert("mysql", ["text", "binary"], ["a\\b", Buffer.from("ff", "hex")])).toBe(
         "INSERT INTO t (`a]b``c`, `d`) VALUES\n('a\\\\b', X'ff');\n",
     );
