@@ -108,6 +108,8 @@ test("SQL Server receives exact texts, converts them itself, and reports the row
     expect(firstWith("CREATE TABLE dbo.t")).toBeLessThan(firstWith("BEGIN TRANSACTION"));
     const inserts = statements.filter((text) => text.includes("INSERT INTO"));
     expect(inserts[0]).toContain("INSERT INTO dbo.t (id, [odd]]name], made, old, data, total)");
+    // Databases that come from SQL Server 2008 don't know TRY_CONVERT.
+    expect(inserts[0]).toContain("TRY_CAST(c0 AS int)");
     // Once the server has ended the transaction, every further insert would be permanent.
     expect(inserts.filter((text) => !text.startsWith("IF @@TRANCOUNT = 0"))).toEqual([]);
 });

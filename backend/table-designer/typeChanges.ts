@@ -159,8 +159,8 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
                 isRefused: false,
             };
         case "mssql": {
-            const there = `TRY_CONVERT(${to}, ${column})`;
-            const isOther = `${there} IS NULL OR TRY_CONVERT(${from}, ${there}) <> ${column}`;
+            const there = `TRY_CAST(${column} AS ${to})`;
+            const isOther = `${there} IS NULL OR TRY_CAST(${there} AS ${from}) <> ${column}`;
             return { condition: `${column} IS NOT NULL AND (${isOther})`, isRefused: false };
         }
         case "oracle":

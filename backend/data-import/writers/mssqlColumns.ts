@@ -39,11 +39,10 @@ function textConversion(text: string, { type, length, collation }: ColumnFacts):
 }
 
 /**
- * Style 121 reads times in ISO format, whatever the login's language, and style 2 reads hexadecimal digits. The server may also convert the
- * texts of rows that are left out, so the conversion must not fail.
+ * The server may also convert the texts of rows that are left out, so the conversion must not fail. Old databases on new servers don't know
+ * TRY_CONVERT.
  */
-function converted(text: string, type: string, style = ""): Conversion {
-    const value = `TRY_CONVERT(${type}, ${text}${style})`;
+function converted(text: string, type: string, value = `TRY_CAST(${text} AS ${type})`): Conversion {
     return { value, problems: [{ condition: `${text} IS NOT NULL AND ${value} IS NULL`, why: `Not a valid ${type}` }] };
 }
 
@@ -61,23 +60,22 @@ export function conversionOf(text: string, facts: ColumnFacts): Conversion {
         case "decimal":
         case "numeric":
             return converted(text, `${type}(${precision},${scale})`);
-        case "date":
-            return converted(text, type, ", 121");
         case "time":
         case "datetime2":
         case "datetimeoffset":
-            return converted(text, `${type}(${scale})`, ", 121");
+            return converted(text, `${type}(${scale})`);
         case "datetime":
         case "smalldatetime": {
-            // These types read at most three decimal places of a second.
-            const { value, problems } = converted(text, "datetime2(7)", ", 121");
+            // These types read at most three decimal places of a second, and some languages would swap the day and the month.
+            const { value, problems } = converted(text, "datetime2(7)");
             const exact = converted(value, type);
             return { value: exact.value, problems: [...problems, ...exact.problems] };
         }
         case "binary":
         case "varbinary":
         case "image": {
-            const bytes = converted(text, "varbinary(max)", ", 2");
+            // Style 2 reads hexadecimal digits.
+            const bytes = converted(text, "varbinary(max)", `TRY_CONVERT(varbinary(max), ${text}, 2)`);
             const isLimited = type !== "image" && Number(length) > 0;
             const tooLong = { condition: `LEN(${text}) > ${2 * Number(length)}`, why: `More than ${length} bytes` };
             return { value: bytes.value, problems: [...bytes.problems, ...(isLimited ? [tooLong] : [])] };
