@@ -166,7 +166,8 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
             const guest: Guest = {
                 caller,
                 digest: digestOf(`Bearer ${token}`),
-                serve: toNodeHandler(createMcpHandler(() => buildServer(caller), { legacy: "reject" })),
+                // As a stream, because many clients give up if no answer has begun after 5 minutes, and the user may take longer.
+                serve: toNodeHandler(createMcpHandler(() => buildServer(caller), { legacy: "reject", responseMode: "sse" })),
             };
             guests.add(guest);
             const end = (): void => {

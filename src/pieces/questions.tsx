@@ -145,9 +145,16 @@ function useConsent(isNeeded: boolean, hasFields: boolean, box: RefObject<HTMLEl
     };
     useLayoutEffect(look, [box]);
     useEffect(() => {
-        const timer = setTimeout(() => setReady(true), isNeeded ? firstLook.foreign : firstLook.own);
-        const move = (): void => {
+        const begin = (): ReturnType<typeof setTimeout> =>
+            setTimeout(() => setReady(true), isNeeded ? firstLook.foreign : firstLook.own);
+        let timer = begin();
+        const move = ({ type }: Event): void => {
             hasMoved.current = true;
+            if (isNeeded && type === "keydown") {
+                // Someone who is still typing in the editor hasn't seen the question yet.
+                clearTimeout(timer);
+                timer = begin();
+            }
         };
         window.addEventListener("pointermove", move);
         window.addEventListener("keydown", move);

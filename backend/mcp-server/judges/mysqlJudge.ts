@@ -116,7 +116,9 @@ interface Place {
     name: string;
 }
 
-const keyOf = ({ schema, name }: Place): string => `${schema}.${name}`.toLowerCase();
+/** As written, because "Orders" and "orders" may be two tables. */
+const writtenOf = ({ schema, name }: Place): string => `${schema}.${name}`;
+const keyOf = (place: Place): string => writtenOf(place).toLowerCase();
 
 const placeOf = ({ path }: NameInCode, current: string): Place => ({
     schema: path.length > 1 ? path.at(-2)! : current,
@@ -214,18 +216,19 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 const { call, behind = "" } = name;
                 const word = wordOf(name);
                 const place = placeOf(name, schema);
+                const written = writtenOf(place);
                 const key = keyOf(place);
                 hasFrom ||= word === "from";
-                if (call && !reserved.has(word) && !isPartOfWith(code.names, at) && isNew(`${key}()${call}`)) {
-                    routines.set(key, { ...place, isComputing: isComputing(name) && (routines.get(key)?.isComputing ?? true) });
+                if (call && !reserved.has(word) && !isPartOfWith(code.names, at) && isNew(`${written}()${call}`)) {
+                    routines.set(written, { ...place, isComputing: isComputing(name) && (routines.get(written)?.isComputing ?? true) });
                 }
                 if (
                     !call
                     && !reserved.has(word)
                     && (beforeTable.test(behind) || (hasFrom && beforeMoreTables.test(behind)))
-                    && isNew(key)
+                    && isNew(written)
                 ) {
-                    tables.set(key, place);
+                    tables.set(written, place);
                 }
                 const reads = (column: string): boolean =>
                     code.hasStar
@@ -247,11 +250,13 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             "routine_schema",
             "routine_name",
         );
-        for (const [schema, name, text, readBy] of stored) {
-            routines.delete(keyOf({ schema, name }));
-            found.push({ what: name, text, schema, readBy });
+        const areStored = new Set(stored.map(([schema, name]) => keyOf({ schema, name })));
+        for (const routine of routines.values()) {
+            if (!routine.isComputing && !areStored.has(keyOf(routine))) {
+                reasons.add(`It calls ${asName(routine.name)}.`);
+            }
         }
-        routines.forEach(({ name, isComputing: isHarmless }) => isHarmless || reasons.add(`It calls ${asName(name)}.`));
+        found.push(...stored.map(([schema, name, text, readBy]) => ({ what: name, text, schema, readBy })));
         const known = await lookUp<[string, string, string, string]>(
             surroundings,
             [...tables.values()],
