@@ -145,8 +145,7 @@ function useConsent(isNeeded: boolean, hasFields: boolean, box: RefObject<HTMLEl
     };
     useLayoutEffect(look, [box]);
     useEffect(() => {
-        const begin = (): ReturnType<typeof setTimeout> =>
-            setTimeout(() => setReady(true), isNeeded ? firstLook.foreign : firstLook.own);
+        const begin = (): ReturnType<typeof setTimeout> => setTimeout(() => setReady(true), isNeeded ? firstLook.foreign : firstLook.own);
         let timer = begin();
         const move = ({ type }: Event): void => {
             hasMoved.current = true;

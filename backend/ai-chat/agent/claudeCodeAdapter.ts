@@ -5,8 +5,8 @@ import type { AgentAdapter, AgentTurn } from "./types.ts";
 
 const tokenVariable = "PELQUIN_MCP_TOKEN";
 
-/** How long the agent waits for one call, in milliseconds. The user may have to read a change first. */
-const longestCall = 60 * 60_000;
+/** How long the agent waits for one call, in milliseconds. The user may not return to a question before the next day. */
+const longestCall = 24 * 60 * 60_000;
 
 const role = `You are the assistant in Pelquin, the user's database client, and talk to them in its chat.
 You can only reach their databases with Pelquin's tools. Queries run immediately. Anything that might change something is first shown to the user, who allows or refuses it there, so call the tool instead of asking in words.
