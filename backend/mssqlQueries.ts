@@ -135,7 +135,8 @@ export const mssqlQueries = {
     triggers: catalogQuery("id isDisabled", "SELECT t.object_id, t.is_disabled FROM sys.triggers AS t WHERE t.is_ms_shipped = 0"),
     sequences: catalogQuery(
         "id type start increment smallest largest isCycling isCached cache",
-        `SELECT q.object_id, TYPE_NAME(q.user_type_id), CAST(q.start_value AS nvarchar(40)), CAST(q.increment AS nvarchar(40)),
+        `SELECT q.object_id, TYPE_NAME(q.user_type_id) + CASE WHEN q.system_type_id IN (106, 108) THEN CONCAT('(', q.precision, ')') ELSE '' END,
+            CAST(q.start_value AS nvarchar(40)), CAST(q.increment AS nvarchar(40)),
             CAST(q.minimum_value AS nvarchar(40)), CAST(q.maximum_value AS nvarchar(40)), q.is_cycling, q.is_cached, q.cache_size FROM sys.sequences AS q`,
     ),
     userTypes: catalogQuery(

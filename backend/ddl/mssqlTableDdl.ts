@@ -56,9 +56,12 @@ export const keyParts = ({ parts }: Index): string =>
 
 const included = ({ parts }: Index): string[] => parts.filter(({ options }) => "include" in options).map(({ column }) => column);
 
+/** Without the number of its buckets, which isn't known, a hash index becomes a usual one. */
+const kindText = ({ options }: Index): string => (options.using ?? "").replace(/ hash$/, "").toUpperCase();
+
 function createIndexText(table: TableName, index: Index): string {
     const { using = "" } = index.options;
-    const kind = using.toUpperCase();
+    const kind = kindText(index);
     const on = `INDEX ${name(index.name)} ON ${path(table)}`;
     if (using.endsWith("columnstore")) {
         const columns = using.startsWith("clustered") ? "" : ` (${namesInSql("mssql", included(index))})`;
@@ -115,7 +118,7 @@ function tableWords(options: Options): string {
 export const mssqlTableDdl: TableDdl = {
     column: columnText,
     key: (index) => {
-        const using = index.options.using ? ` ${index.options.using.toUpperCase()}` : "";
+        const using = kindText(index) && ` ${kindText(index)}`;
         return `${ownName(index)}${index.role === "primary key" ? "PRIMARY KEY" : "UNIQUE"}${using} (${keyParts(index)})${indexWords(index)}`;
     },
     foreignKey: (key) => `${ownName(key)}${foreignKeyText("mssql", key)}`,

@@ -85,13 +85,7 @@ const inOneGroup = (object: SchemaObject): SchemaObject =>
               ...object,
               options: without(object.options, "memory_optimized durability"),
               columns: object.columns.map((column) => ({ ...column, options: without(column.options, "filestream") })),
-              indexes: object.indexes.map((index) => ({
-                  ...index,
-                  options: {
-                      ...without(index.options, "on", "partitioned by"),
-                      ...(index.options.using === "nonclustered hash" && { using: "nonclustered" }),
-                  },
-              })),
+              indexes: object.indexes.map((index) => ({ ...index, options: without(index.options, "on", "partitioned by") })),
           }
         : object;
 
