@@ -190,6 +190,29 @@ test.each<[string, SchemaObject[], SchemaObject[], string[]]>([
     expect((await planned("mssql", { ...schema, objects: target }, { ...schema, objects: source })).split("\n\n")).toEqual(script);
 });
 
+test("tables of SQL Server stay as they are stored, and new ones only name file groups that exist", async () => {
+    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
+    const storedIn = (place?: string): DatabaseSchema => ({
+        ...schema,
+        objects: schema.objects.map((object) =>
+            object.kind === "table"
+                ? {
+                      ...object,
+                      indexes: object.indexes.map((index) => {
+                          const { on: _on, "partitioned by": _by, ...options } = index.options;
+                          return { ...index, options: { ...options, ...(place !== undefined && { on: place }) } };
+                      }),
+                  }
+                : object,
+        ),
+    });
+    const emptier = JSON.parse(
+        JSON.stringify(schema).replaceAll('"fillfactor":"80"', '"fillfactor":"50"').replaceAll('"PAGE"', '"ROW"'),
+    ) as DatabaseSchema;
+    expect(inSchemaOf(storedIn("FAST"), emptier)).toEqual(storedIn("FAST"));
+    expect(inSchemaOf({ ...schema, objects: [] }, schema)).toEqual(storedIn());
+});
+
 /** The same objects in the schema of another login. */
 const exampleOf = (owner: string): Promise<DatabaseSchema> =>
     schemaReaders.oracle(async (statement) => {

@@ -1,16 +1,20 @@
 import { nameInSql, quotedName } from "../../language/sqlNames.ts";
 import { withStatesOf } from "../database-clone/pausedEvents.ts";
 import type { DatabaseSchema, SchemaObject } from "../metaInfo/schemaModel.ts";
+import { withStorageOf } from "./mssqlStorage.ts";
 
 const ownSchema = ({ options, objects }: DatabaseSchema): string | undefined => options.schema ?? objects[0]?.schema;
 
 /**
  * Returns the source as if its objects were in the target's schema. In Oracle, each login has its own schema, and those of two logins on one
- * server always have different names. In MySQL, events are as active as the target's.
+ * server always have different names. In MySQL, events are as active as the target's, and in SQL Server, tables and indexes are stored in the same way.
  */
 export function inSchemaOf(target: DatabaseSchema, source: DatabaseSchema): DatabaseSchema {
     if (source.engine === "mysql") {
         return { ...source, objects: withStatesOf(target.objects, source.objects) };
+    }
+    if (source.engine === "mssql") {
+        return { ...source, objects: withStorageOf(target.objects, source.objects) };
     }
     const [to, from] = [ownSchema(target), ownSchema(source)];
     if (source.engine !== "oracle" || to === undefined || from === undefined || to === from) {
