@@ -7,7 +7,8 @@ const ownSchema = ({ options, objects }: DatabaseSchema): string | undefined => 
 
 /**
  * Returns the source as if its objects were in the target's schema. In Oracle, each login has its own schema, and those of two logins on one
- * server always have different names. In MySQL, events are as active as the target's, and in SQL Server, tables and indexes are stored in the same way.
+ * server always have different names. In MySQL, events are as active as the target's, and in SQL Server, tables and indexes are stored in the
+ * same way.
  */
 export function inSchemaOf(target: DatabaseSchema, source: DatabaseSchema): DatabaseSchema {
     if (source.engine === "mysql") {

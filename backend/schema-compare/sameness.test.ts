@@ -64,6 +64,13 @@ test.each<[isSame: boolean, engine: EngineId, what: string, own: SchemaObject, o
         table([a], { indexes: [key("UQ_A", true, "a")] }),
     ],
     [
+        true,
+        "mssql",
+        "whether old rows have been checked",
+        table([a], { checks: [{ ...check("a > 0"), options: { "not trusted": "" } }] }),
+        table([a], { checks: [check("a > 0")] }),
+    ],
+    [
         false,
         "mssql",
         "the user's own names",

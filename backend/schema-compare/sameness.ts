@@ -57,8 +57,9 @@ const movesColumns: ReadonlySet<EngineId> = new Set(["mysql", "sqlite"]);
 
 /** Options that don't affect what an object does. */
 const idleOptions: Partial<Record<EngineId, readonly string[]>> = {
-    // The start value says little about a sequence that is in use, and setting it would restart the sequence.
-    mssql: ["start with", "default constraint"],
+    // The start value says little about a sequence that is in use, and setting it would restart the sequence. Whether a constraint is trusted
+    // says something about the rows.
+    mssql: ["start with", "default constraint", "not trusted"],
     mysql: ["check"],
 };
 
