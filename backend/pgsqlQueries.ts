@@ -1,5 +1,5 @@
-// Queries for the structure of a database, for PostgreSQL 12 and later. Run them with an empty search path, so that every name in an
-// expression includes its schema. Each query reads the whole database: 10,000 tables take about two seconds in total.
+// Queries for the structure of a database, for PostgreSQL 12 and later. Run them with `readsCatalog`. Each query reads the whole database:
+// 10,000 tables take about two seconds in total.
 import { catalogQuery, type CatalogQuery } from "./catalogQuery.ts";
 
 const isOwnSchema = "n.nspname !~ '^pg_' and n.nspname <> 'information_schema'";
@@ -61,11 +61,6 @@ const aggregateSettings = [
 ];
 
 export const pgsqlQueries = {
-    /** Run this first. With the lock timeout, a query fails if another session's uncommitted change blocks a table for too long. */
-    session: catalogQuery(
-        "",
-        `select set_config('search_path', '', false), set_config('quote_all_identifiers', 'off', false), set_config('lock_timeout', '5s', false)`,
-    ),
     database: catalogQuery(
         "version encoding collation",
         "select current_setting('server_version'), pg_encoding_to_char(encoding), datcollate from pg_database where datname = current_database()",

@@ -41,8 +41,7 @@ export async function describeRows(
     const ask: AskRows = (statement) => session.rows(statement, { signal });
     const described: (DescribedRows | { failure: string })[] = [];
     const asked = new Set(all.map((rows) => ("query" in rows ? "" : objectKey({ kind: "table", signature: "", ...rows }))));
-    // Reading the catalog changes the schema search path, so queries go first.
-    for (const rows of [...all.filter((rows) => "query" in rows), ...all.filter((rows) => !("query" in rows))]) {
+    for (const rows of all) {
         const describe = async (): Promise<DescribedRows> => {
             const table =
                 "query" in rows
@@ -63,10 +62,12 @@ export async function describeRows(
                 ...("partition of" in table.options && table.needs.some((key) => asked.has(key)) && { isPartition: true }),
             };
         };
-        described[all.indexOf(rows)] = await describe().catch((error: Error) => {
-            signal.throwIfAborted();
-            return { failure: error.message };
-        });
+        described.push(
+            await describe().catch((error: Error) => {
+                signal.throwIfAborted();
+                return { failure: error.message };
+            }),
+        );
     }
     return described;
 }

@@ -23,7 +23,7 @@ export interface SchemaFetcher {
  * Starts the transaction from which everything is read. In PostgreSQL, rows hidden by a policy would otherwise be missing without an error.
  */
 const beginnings: Record<EngineId, readonly string[]> = {
-    pgsql: ["set row_security = off", "begin isolation level repeatable read"],
+    pgsql: ["begin isolation level repeatable read", "set local row_security = off"],
     mysql: ["set session transaction isolation level repeatable read", "start transaction with consistent snapshot"],
     sqlite: ["begin"],
     mssql: [],
@@ -32,7 +32,7 @@ const beginnings: Record<EngineId, readonly string[]> = {
 
 /** The structure's readers only wait for seconds when another session has locked a table. Its rows are worth minutes. */
 const patience: Partial<Record<EngineId, string>> = {
-    pgsql: "set lock_timeout = '10min'",
+    pgsql: "set local lock_timeout = '10min'",
     mysql: "set session lock_wait_timeout = 600",
 };
 

@@ -194,6 +194,9 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
             expect({ ...(await readTable("pgsql", ask, table)), needs: table.needs }).toEqual(table);
             expect({ ...together[at], needs: table.needs }).toEqual(table);
         }
+        // A connection pooler may give the connection to another program, which needs the usual settings.
+        const changed = "select name from pg_settings where setting <> reset_val and name in ('lock_timeout', 'search_path')";
+        expect(await ask({ text: changed })).toEqual([]);
     });
 
     test("names alone, and the indexes of one table", async () => {

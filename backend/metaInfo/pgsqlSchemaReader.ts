@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
-import { askCatalog, askCatalogAll, type AskRows } from "../catalogQuery.ts";
+import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { pgsqlQueries } from "../pgsqlQueries.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
@@ -62,7 +62,7 @@ function markOwn(relations: Rows["relations"], columnsOf: (relation: string) => 
 
 type Rows = Awaited<ReturnType<typeof askAll>>;
 const askAll = (ask: AskRows) => {
-    const { session: _session, databases: _databases, names: _names, ...structure } = pgsqlQueries;
+    const { databases: _databases, names: _names, ...structure } = pgsqlQueries;
     return askCatalogAll(ask, structure);
 };
 
@@ -470,10 +470,9 @@ class PgsqlStructure {
     }
 }
 
-/** Reads the complete structure of a database. The session's search path is empty afterwards. */
+/** Reads the complete structure of a database. */
 export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
-    await askCatalog(ask, pgsqlQueries.session);
-    const rows = await askAll(ask);
+    const rows = await askAll((statement) => ask({ ...statement, readsCatalog: true }));
     const [{ version = "", encoding = "", collation = "" } = {}] = rows.database;
     return { engine: "pgsql", version, options: { encoding, collate: collation }, objects: new PgsqlStructure(rows).read() };
 }

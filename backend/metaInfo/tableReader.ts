@@ -35,7 +35,7 @@ const tableQueries = {
     pgsql: {
         all: pgsqlQueries,
         own: pgsqlPerTableQuery,
-        whole: ["session", "database", "collations", "operatorClasses"],
+        whole: ["database", "collations", "operatorClasses"],
         parameters: ({ schema, name }) => [schema, name],
     },
     sqlite: { all: sqliteQueries, own: sqlitePerTableQuery, whole: ["database"], parameters: ({ name }) => [name] },
@@ -66,9 +66,10 @@ function askLess(engine: EngineId, ask: AskRows, table?: Named): AskRows {
             return queries.has(statement.text) ? [] : ask(statement);
         }
         if (!table || !ask.together) {
-            return ask(instead);
+            return ask({ ...statement, ...instead });
         }
-        answers ??= ask.together([...asked.values()]);
+        const [first, ...others] = asked.values();
+        answers ??= ask.together([{ ...statement, ...first }, ...others]);
         return (await answers)[texts.indexOf(statement.text)]!;
     };
 }

@@ -127,7 +127,7 @@ export async function createServerReader(
     }
 
     async function readSizes({ sizes, database }: Questions): Promise<void> {
-        const rows = await askCatalog(askRows, sizes);
+        const rows = await askCatalog((statement) => askRows({ ...statement, readsCatalog: true }), sizes);
         // Even a database without tables has one row, which contains its size.
         const tables = rows
             .filter(({ name }) => name !== "")

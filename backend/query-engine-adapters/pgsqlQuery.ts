@@ -7,6 +7,9 @@ import { isFatal, pgsqlMessage, type PgsqlNotice } from "./pgsqlMessages.ts";
 /** The server also counts the rows of a COPY that only reads. */
 const copiesIn = /\bfrom\s+(?:stdin\b|program\b|')/i;
 
+const catalogSettings =
+    "select set_config('search_path', '', true), set_config('quote_all_identifiers', 'off', true), set_config('lock_timeout', '5s', true)";
+
 /** The first words of statements that commit a transaction. */
 const keeping = new Set(["commit", "end", "prepare"]);
 
@@ -56,11 +59,12 @@ export class PgsqlQuery {
             this.wire.query(this.statement.text);
             return;
         }
-        for (const { text, parameters = [] } of [this.statement, ...(this.statement.others ?? [])]) {
-            this.wire.parse({ text });
-            this.wire.bind({ values: parameters.map((value) => (value === null ? null : String(value))) });
-            this.wire.describe({ type: "P" });
-            this.wire.execute({});
+        const { others = [], readsCatalog } = this.statement;
+        if (readsCatalog) {
+            this.sendOne({ text: catalogSettings });
+        }
+        for (const statement of [this.statement, ...others]) {
+            this.sendOne(statement, true);
         }
         this.wire.sync();
     }
@@ -139,8 +143,18 @@ export class PgsqlQuery {
         this.copiesBytes = binary;
     };
 
+    /** Without a description, the rows are ignored. */
+    private sendOne({ text, parameters = [] }: Pick<Statement, "text" | "parameters">, isDescribed = false): void {
+        this.wire.parse({ text });
+        this.wire.bind({ values: parameters.map((value) => (value === null ? null : String(value))) });
+        if (isDescribed) {
+            this.wire.describe({ type: "P" });
+        }
+        this.wire.execute({});
+    }
+
     private add(row: Cell[]): void {
-        const rest = this.result!.add(row);
+        const rest = this.result?.add(row);
         if (rest && !this.isResting) {
             void this.pauseFor(rest);
         }

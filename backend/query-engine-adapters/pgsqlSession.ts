@@ -83,7 +83,7 @@ class PgsqlSession implements EngineSession {
 
     private async runWhole(statement: Statement, sink: Sink): Promise<boolean> {
         await this.readTexts(sink);
-        const isAlone = (statement.parameters ?? statement.others) !== undefined;
+        const isAlone = (statement.parameters ?? statement.others ?? statement.readsCatalog) !== undefined;
         const command = await (this.target.connection.readOnly ? this.runReadOnly(statement, sink) : this.send(statement, sink, isAlone));
         await this.readTexts(sink);
         if (this.unknownTypes.size > 0 && this.transaction() === "none") {

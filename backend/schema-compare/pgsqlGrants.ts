@@ -31,7 +31,7 @@ export async function pgsqlGrants(ask: AskRows, objects: readonly SchemaObject[]
     if (owned.length === 0) {
         return [];
     }
-    const { relations, routines } = await askCatalogAll(ask, queries);
+    const { relations, routines } = await askCatalogAll((statement) => ask({ ...statement, readsCatalog: true }), queries);
     return owned.flatMap((object) => {
         const rows = ("parameters" in object ? routines : relations).filter(
             ({ schema, name, signature }) => schema === object.schema && name === object.name && signature === object.signature,

@@ -95,7 +95,7 @@ export async function settledTexts(
         return settled;
     }
     try {
-        await ask({ text: "begin read write; savepoint settling" });
+        await ask({ text: "begin read write; set local search_path = ''; set local lock_timeout = '5s'; savepoint settling" });
     } catch (error) {
         if (!(error instanceof StatementError)) {
             throw error;

@@ -71,6 +71,12 @@ export interface Statement {
      * MySQL's sessions with `takesSeveral`.
      */
     others?: readonly Pick<Statement, "text" | "parameters">[];
+    /**
+     * In PostgreSQL, a query on the catalog runs without a search path, so that every name in an expression includes its schema. It gives up
+     * if another session's uncommitted change blocks a table for too long. These settings end with the query or its transaction, since a
+     * connection pooler may give the connection to another program afterwards.
+     */
+    readsCatalog?: boolean;
     /** Adds the execution plan that the server used as a last result, if the engine can do that. */
     withPlan?: boolean;
     /** With `withPlan`: rolls back the statement's changes. */

@@ -51,7 +51,7 @@ export const isTransactional = (engine: EngineId): boolean => offered[engine].is
 export async function designerOffers(engine: EngineId, ask: AskRows): Promise<DesignerOffers> {
     const { types, asked, isTransactional } = offered[engine];
     // A login that can't see these types can still enter their names.
-    const rows = asked ? await ask({ text: asked }).catch(() => []) : [];
+    const rows = asked ? await ask({ text: asked, readsCatalog: true }).catch(() => []) : [];
     return {
         engine,
         types: [...types.split("|").map((type) => type.trim()), ...rows.map(([type]) => String(type))],

@@ -108,8 +108,7 @@ const words: Record<"pgsql" | "mysql" | "sqlite", Words> = {
     },
     pgsql: {
         schema: "public",
-        // The designer's own session has no search path.
-        clear: ["reset search_path", "drop table if exists child", ...common.clear],
+        clear: ["drop table if exists child", ...common.clear],
         number: "integer",
         wider: { integer: "bigint" },
         tables: [

@@ -35,7 +35,7 @@ export async function structureNumber(session: BackendSession, engine: EngineId)
  * with the error `code`. MySQL also waits at the end of a change that may have taken hours, so it gets more time.
  */
 const lockLimits: Partial<Record<EngineId, { set: string; code: string }>> = {
-    pgsql: { set: "SET lock_timeout = '5s'", code: "55P03" },
+    pgsql: { set: "SET LOCAL lock_timeout = '5s'", code: "55P03" },
     mysql: { set: `${withZeroDates}, lock_wait_timeout = 30`, code: "1205" },
     mssql: { set: "SET LOCK_TIMEOUT 5000", code: "1222" },
     // By default, the server doesn't wait at all, so any open change of a row would stop the save halfway.
@@ -60,8 +60,6 @@ export async function runSteps(
     const isOne = isTransactional(engine);
     const limit = lockLimits[engine];
     const settings = [
-        // The catalog is read without a search path, but users write names as they would in their own sessions.
-        engine === "pgsql" && "RESET search_path",
         limit?.set,
         strictly,
         // Rebuilding a table drops the old one, which would delete the rows that refer to it.
@@ -71,7 +69,7 @@ export async function runSteps(
     let before: SqliteFaults | undefined;
     if (engine === "pgsql") {
         // All at once, because each round trip to a distant server takes long.
-        await session.query([...settings, begin].join("; "));
+        await session.query([begin, ...settings].join("; "));
     } else {
         for (const text of settings) {
             await session.query(text);

@@ -155,9 +155,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     if (await isOther(engine, askReader(engine, reader, signal), place, before, after)) {
                         return { is: "changed", read: await readAnew(before ? place.name : after.name) };
                     }
-                    /** The catalog is read without a search path, but users write names as they would in their own sessions. */
-                    const ask: AskRows = (statement) =>
-                        session.rows(engine === "pgsql" ? { text: "RESET search_path", others: [statement] } : statement, { signal });
+                    const ask: AskRows = (statement) => session.rows(statement, { signal });
                     // The losses and costs have already been shown, so nothing is counted.
                     const steps = await planDesignerSave(engine, before, after, { ask, count: async () => undefined });
                     const statements = steps.map(({ sql }) => sql);

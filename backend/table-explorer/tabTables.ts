@@ -202,10 +202,9 @@ export class TabTables {
                 }
                 throw error;
             } finally {
-                // Reading the catalog has changed these settings. The user's own conditions need the defaults to resolve names.
-                const defaults = { pgsql: "RESET search_path; RESET lock_timeout", mssql: "SET LOCK_TIMEOUT -1" };
-                if (engine === "pgsql" || engine === "mssql") {
-                    await session.query(defaults[engine]);
+                if (engine === "mssql") {
+                    // Reading the catalog has changed this setting.
+                    await session.query("SET LOCK_TIMEOUT -1");
                 }
             }
         });

@@ -121,7 +121,6 @@ function missingLibrary(loaded: string): Problem {
 
 export const pgsqlPerformance: PerformanceProvider = {
     async learn(ask) {
-        await ask("set lock_timeout = '1s'");
         const [row = []] = await rowsOf(ask, facts);
         const [version = 0, clock = 0, startedAt = 0, mostSessions, block = 8192] = row.slice(0, 5).map(numberOf);
         const [user = "", database = "", inRecovery, hasRight, schema = "", libraries = ""] = row.slice(5);
