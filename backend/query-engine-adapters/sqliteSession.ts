@@ -76,7 +76,7 @@ function cellOf(value: Value): Cell {
 /** The declared types of columns with shapes, in both formats that SQLite has for them. */
 const shapeType = /^(?:geometry|point|linestring|polygon|multipoint|multilinestring|multipolygon|geometrycollection|geomcollection)$/i;
 
-/** A column's declared type is only a hint, and an expression has none, so the first value decides, unless all are NULL. */
+/** A column's declared type is only a hint, and an expression has none, so the first value decides, unless all are NULL or empty. */
 function kindOf(type: string, first: Value | undefined): ValueKind {
     if (typeof first === "string") {
         const [kind] = /json|datetime|timestamp|date|time/i.exec(type) ?? [];
@@ -130,16 +130,19 @@ function placeOf(message: string, text: string, prepare: (text: string) => void)
     return found === undefined ? undefined : { from: found, to: found + word.length };
 }
 
+/** Whether a value says something about the others. Columns of numbers that were filled from a CSV file have empty texts, too. */
+const isTelling = (value: Value): boolean => value !== null && value !== "";
+
 async function readRows(statement: StatementSyncInstance, parameters: Value[], sink: Sink, signal: AbortSignal): Promise<void> {
     const rows = iterateRows<Value[]>(statement, ...parameters) as Iterator<Value[], undefined>;
     let since = performance.now();
     let next = rows.next();
     const described = statement.columns();
-    const unknown = new Set([...described.keys()].filter((at) => !described[at]!.type));
-    /** The rows before the first one in which all expressions have had a value, since NULL says nothing about the other values. */
+    const unknown = new Set(described.keys());
+    /** The rows before the first one in which all columns have had a value that tells their kind. */
     const first: Value[][] = [];
     while (!next.done) {
-        next.value.forEach((value, at) => value !== null && unknown.delete(at));
+        next.value.forEach((value, at) => isTelling(value) && unknown.delete(at));
         if (unknown.size === 0 || performance.now() - since > turn) {
             break;
         }
@@ -147,7 +150,7 @@ async function readRows(statement: StatementSyncInstance, parameters: Value[], s
         next = rows.next();
     }
     const columns = described.map(({ name, type }, at): ResultColumn => {
-        const value = [...first, next.value].find((row) => row && row[at] !== null)?.[at];
+        const value = [...first, next.value].find((row) => row && isTelling(row[at]!))?.[at];
         return { name, type: type ?? "", kind: kindOf(type ?? "", value) };
     });
     const result = sink.result(columns);

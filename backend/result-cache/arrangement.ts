@@ -2,17 +2,16 @@
 import { DatabaseSync } from "@photostructure/sqlite";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
-import type { ValueKind } from "../sessions/engineSession.ts";
 import type { Filter, Order } from "../sessions/requests.ts";
 import { anyOf, condition, wholeValues } from "./rowConditions.ts";
-import { addSortKeys, sortKeys } from "./sqliteTypeEncoding.ts";
+import { addSortKeys, sortKeys, type SortKind } from "./sqliteTypeEncoding.ts";
 import { fromTables, patience } from "./tempSqliteCore.ts";
 
 export interface ArrangementOrder {
     /** The result's file, and the new file to create. */
     result: string;
     arrangement: string;
-    kinds: ValueKind[];
+    kinds: SortKind[];
     order: Order[];
     filters: Filter[];
 }

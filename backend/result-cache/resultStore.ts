@@ -7,6 +7,7 @@ import type { ResultColumn } from "../sessions/engineSession.ts";
 import type { Filter, FoundRow, Order, RowWindow } from "../sessions/requests.ts";
 import { removeDatabaseFile } from "./removeDatabaseFile.ts";
 import type { ResultSource } from "./resultSource.ts";
+import { sortKindOf } from "./sqliteTypeEncoding.ts";
 import { createStsResultSource } from "./stsResultSource.ts";
 import { createTempSqliteResultSource, noLongerKept } from "./tempSqliteResultSource.ts";
 
@@ -134,8 +135,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
             }
             const newId = `${ofId}~${++arrangements}`;
             const arrangement = { path: join(folder(), newId), of: ofId };
-            // To the grid, an interval is a text, but it has the order of a time.
-            const kinds = columns.map(({ kind, type }) => (type.startsWith("interval") ? "time" : kind));
+            const kinds = columns.map(sortKindOf);
             try {
                 const found = await whileKept(ofId, () =>
                     doJob(processes, "arrangement", { result: path, arrangement: arrangement.path, kinds, order, filters }, signal),
@@ -162,7 +162,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
         },
         async find(id, text, from, backwards, signal) {
             return whileKept(id, ({ path, columns, arrangement }) => {
-                const kinds = columns.map(({ kind }) => kind);
+                const kinds = columns.map(sortKindOf);
                 return doJob(processes, "search", { result: path, arrangement: arrangement?.path, kinds, text, from, backwards }, signal);
             });
         },

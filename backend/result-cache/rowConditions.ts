@@ -1,9 +1,8 @@
 // Creates SQL conditions for a result's rows. The result's file is attached as `result`.
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
 import { quotedText } from "../../language/sqlTexts.ts";
-import type { ValueKind } from "../sessions/engineSession.ts";
 import type { Filter } from "../sessions/requests.ts";
-import { sortKeys } from "./sqliteTypeEncoding.ts";
+import { hasOffset, sortKeys, type SortKind } from "./sqliteTypeEncoding.ts";
 
 const literal = (text: string): string => quotedText("sqlite", text);
 
@@ -23,29 +22,36 @@ const digits = (typed: string): string => literal(typed.toUpperCase().replace(/^
 
 const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
 
-export function condition(value: string, kind: ValueKind, { is, value: wanted = "" }: Filter): string {
+/** A year or a month. No server compares times with one, so it is compared with the beginning of the value. */
+const timePart = /^\d{4}(?:-\d\d)?$/;
+
+export function condition(value: string, kind: SortKind, { is, value: wanted = "" }: Filter): string {
     const { exact } = sortKeys[kind];
-    switch (is) {
-        case "null":
-            return `${value} is null`;
-        case "contained":
-            if (exact === "") {
-                return `instr(${hex(value)}, ${digits(wanted)})`;
-            }
-            return hasPlainLetters(wanted)
-                ? `${value} like ${literal(`%${wanted.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\'`
-                : `instr(text_fold(${value}), text_fold(${literal(wanted)}))`;
-        case "equal":
-            return exact === "text_key"
-                ? `text_fold(${value}) = text_fold(${literal(wanted)})`
-                : exact === ""
-                  ? `${hex(value)} = ${digits(wanted)}`
-                  : `${exact}(${value}) = ${exact}(${literal(wanted)})`;
-        default: {
-            const sign = is === "less" ? "<" : ">";
-            return exact === "" ? `${hex(value)} ${sign} ${digits(wanted)}` : `${exact}(${value}) ${sign} ${exact}(${literal(wanted)})`;
-        }
+    if (is === "null") {
+        return `${value} is null`;
     }
+    if (is === "contained") {
+        if (exact === "") {
+            return `instr(${hex(value)}, ${digits(wanted)})`;
+        }
+        const folded = `instr(text_fold(${value}), text_fold(${literal(wanted)}))`;
+        return hasPlainLetters(wanted)
+            ? `(${value} like ${literal(`%${wanted.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\' or (${value} glob '*[^ -~]*' and ${folded}))`
+            : folded;
+    }
+    const sign = { equal: "=", less: "<", more: ">" }[is];
+    if (exact === "") {
+        return `${hex(value)} ${sign} ${digits(wanted)}`;
+    }
+    if (exact === "text_key" && is === "equal") {
+        return `text_fold(${value}) = text_fold(${literal(wanted)})`;
+    }
+    if (exact === "time_key" && timePart.test(wanted)) {
+        return `substr(${value}, 1, ${wanted.length}) ${sign} ${literal(wanted)}`;
+    }
+    // Without an offset, users mean the time that they see.
+    const key = exact === "time_key" && !hasOffset(wanted) ? "shown_time_key" : exact;
+    return `${key}(${value}) ${sign} ${key}(${literal(wanted)})`;
 }
 
 /**

@@ -2,17 +2,16 @@
 import { DatabaseSync } from "@photostructure/sqlite";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
-import type { ValueKind } from "../sessions/engineSession.ts";
 import type { FoundRow } from "../sessions/requests.ts";
 import { anyOf, condition, wholeValues } from "./rowConditions.ts";
-import { addSortKeys } from "./sqliteTypeEncoding.ts";
+import { addSortKeys, type SortKind } from "./sqliteTypeEncoding.ts";
 import { fromTables, patience } from "./tempSqliteCore.ts";
 
 export interface SearchOrder {
     /** The result's file, and the file of its arrangement. */
     result: string;
     arrangement?: string;
-    kinds: ValueKind[];
+    kinds: SortKind[];
     text: string;
     /** The first row to search, counted from 0. */
     from: number;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeWhole, encodeApart, liesApart, numberKey, timeKey } from "./sqliteTypeEncoding.ts";
+import { addressKey, decodeWhole, encodeApart, liesApart, moneyKey, numberKey, sortKindOf, timeKey } from "./sqliteTypeEncoding.ts";
 
 const sortedBy = (key: (text: string) => string, texts: string[]): string[] =>
     texts.toSorted((one, other) => (key(one) < key(other) ? -1 : key(one) > key(other) ? 1 : 0));
@@ -68,6 +68,9 @@ const inOrder = {
         "1 mon",
         "1 year 1 day",
     ],
+    oracleIntervals: ["-01-02", "-100 00:00:00", "-01 02:00:00.5", "+00 00:00:01", "+99 23:59:59", "+100 00:00:00", "+01-00"],
+    money: ["-$1,000.00", "-5,50 €", "$0.99", "1", "9.5", "CHF 10", "$999.00", "1.000,50 kr.", "$1,234,567.89"],
+    addresses: ["9.0.0.1", "10.0.0.0/8", "10.0.0.0/16", "10.0.0.2", "10.0.0.10", "192.168.1.1"],
 };
 
 test("sort keys have the order of their values", () => {
@@ -75,6 +78,11 @@ test("sort keys have the order of their values", () => {
     expect(sortedBy(timeKey, inOrder.times.toReversed())).toEqual(inOrder.times);
     expect(sortedBy(timeKey, inOrder.clocks.toReversed())).toEqual(inOrder.clocks);
     expect(sortedBy(timeKey, inOrder.intervals.toReversed())).toEqual(inOrder.intervals);
+    expect(sortedBy(timeKey, inOrder.oracleIntervals.toReversed())).toEqual(inOrder.oracleIntervals);
+    expect(sortedBy(moneyKey, inOrder.money.toReversed())).toEqual(inOrder.money);
+    expect(sortedBy(addressKey, inOrder.addresses.toReversed())).toEqual(inOrder.addresses);
+    const types = ["INTERVAL DAY TO SECOND", "money", "inet", "varchar(3)"];
+    expect(types.map((type) => sortKindOf({ name: "", type, kind: "text" }))).toEqual(["time", "money", "address", "text"]);
     expect(new Set(["1.50", "1.5", "001.5", "15e-1", "+1.500"].map(numberKey)).size).toBe(1);
 });
 

@@ -1,7 +1,7 @@
 // How a result's values are stored in its file: as the server wrote them, in columns without a type, since a type would round large
 // numbers.
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
-import type { Cell, ValueKind } from "../sessions/engineSession.ts";
+import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
 
 /** How much of a long value is stored in its row, in UTF-16 units or hexadecimal digits. The complete value is stored separately. */
 const shownLength = 500;
@@ -62,6 +62,15 @@ export function numberKey(text: string): string {
     return sign === "-" ? `3${turned(key)}~` : `5${key}`;
 }
 
+/** Returns a text that sorts like an amount of money in any locale, such as "$1,234.50" or "-1.234,50 €". */
+export function moneyKey(text: string): string {
+    const [, whole = "", part = ""] = /^(.*?)(?:[.,](\d\d?))?\D*$/s.exec(text)!;
+    return numberKey(`${/[-(]/.test(text) ? "-" : ""}0${whole.replaceAll(/\D/g, "")}.${part}`);
+}
+
+/** Returns a text that sorts network addresses by their numbers: 10.0.0.9 comes before 10.0.0.10. */
+export const addressKey = (text: string): string => text.replaceAll(/\d+/g, (digits) => digits.padStart(4, "0"));
+
 const moment =
     /^\s*(\d{4,})-(\d\d)-(\d\d)(?:[ T](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?)?\s*(?:Z|([-+])(\d\d):?(\d\d)?:?(\d\d)?)?\s*(BC)?\s*$/i;
 const clock = /^\s*([-+]?)(\d+):(\d\d)(?::(\d\d)(?:\.(\d+))?)?\s*(?:([-+])(\d\d):?(\d\d)?)?\s*$/;
@@ -69,8 +78,14 @@ const clock = /^\s*([-+]?)(\d+):(\d\d)(?::(\d\d)(?:\.(\d+))?)?\s*(?:([-+])(\d\d)
 /** PostgreSQL's intervals, such as "1 year -2 mons +3 days 04:05:06.7". */
 const interval =
     /^(?=[-+]?\d)(?:([-+]?\d+) years? ?)?(?:([-+]?\d+) mons? ?)?(?:([-+]?\d+) days? ?)?(?:([-+]?)(\d+):(\d\d):(\d\d(?:\.\d+)?))?$/;
+/** Oracle's intervals, such as "-01 02:03:04.5" or "+01-06". The sign applies to all parts. */
+const oracleInterval = /^([-+]?)(?:(?<=[-+])(\d+)-(\d\d)|(\d+) (\d+):(\d\d):(\d\d(?:\.\d+)?))$/;
 
 const secondsOf = (hours = "0", minutes = "0", seconds = "0"): number => Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds);
+
+/** In seconds. PostgreSQL also compares months as 30 days. */
+const lengthOfSpan = (years = "0", months = "0", days = "0"): number =>
+    ((Number(years) * 12 + Number(months)) * 30 + Number(days)) * 86_400;
 
 /** Formats whole seconds and a fraction as a number. The fraction is always added, also to times before 1970. */
 const secondsText = (whole: number, fraction = ""): string =>
@@ -101,13 +116,23 @@ export function timeKey(text: string): string {
     }
     const span = interval.exec(text);
     if (span) {
-        const [, years = "0", months = "0", days = "0", sign, hours, minutes, seconds] = span;
-        // The server compares months as 30 days.
-        const whole = (Number(years) * 12 + Number(months)) * 30 + Number(days);
-        return numberKey(String(whole * 86_400 + secondsOf(hours, minutes, seconds) * (sign === "-" ? -1 : 1)));
+        const [, years, months, days, sign, ...time] = span;
+        return numberKey(String(lengthOfSpan(years, months, days) + secondsOf(...time) * (sign === "-" ? -1 : 1)));
+    }
+    const signed = oracleInterval.exec(text);
+    if (signed) {
+        const [, sign, years, months, days, ...time] = signed;
+        return numberKey(String((lengthOfSpan(years, months, days) + secondsOf(...time)) * (sign === "-" ? -1 : 1)));
     }
     return numberKey(text);
 }
+
+/** The offset after a time of day. */
+const offset = /(?<=:\d\d(?:\.\d+)?) ?(?:Z|[-+]\d\d(?::?\d\d)*)/;
+export const hasOffset = (text: string): boolean => offset.test(text);
+
+/** Sorts times as they are shown, without their offset. */
+const shownTimeKey = (text: string): string => timeKey(text.replace(offset, ""));
 
 /** Removes accents and converts to lower case. */
 export const textFold = (text: string): string => text.normalize("NFD").replaceAll(/\p{M}/gu, "").toLowerCase();
@@ -115,7 +140,15 @@ export const textFold = (text: string): string => text.normalize("NFD").replaceA
 /** Returns a text that sorts as in a dictionary. */
 const textKey = (text: string): string => `${textFold(text)}\0${text}`;
 
-const keys = { number_key: numberKey, time_key: timeKey, text_key: textKey, text_fold: textFold };
+const keys = {
+    number_key: numberKey,
+    money_key: moneyKey,
+    address_key: addressKey,
+    time_key: timeKey,
+    shown_time_key: shownTimeKey,
+    text_key: textKey,
+    text_fold: textFold,
+};
 
 /** Adds the functions for sort keys to a database. Bytes stay unchanged. */
 export function addSortKeys(database: DatabaseSyncInstance): void {
@@ -150,11 +183,13 @@ const momentOrder: SortKey = {
         `${value} glob '[0-9][0-9][0-9][0-9]-*' and (length(${value}) <= 10 or substr(${value}, 11) not glob '*[^ :.0-9]*' or ${value} glob '* *[0-9]+00')`,
 };
 const clockOrder: SortKey = { ...momentOrder, suits: (value) => `${value} glob '[0-9][0-9]:*' and ${value} not glob '*[^:.0-9]*'` };
+const rareOrder = (exact: SortKey["exact"]): SortKey => ({ exact, quick: (value) => value, suits: () => "false" });
 const byteOrder: SortKey = { exact: "", quick: (value) => value, suits: () => "true" };
 
 export const sortKeys = {
     text: textOrder,
-    json: textOrder,
+    // The server sorts numbers in JSON by their value, too.
+    json: numberOrder,
     xml: textOrder,
     boolean: textOrder,
     integer: numberOrder,
@@ -165,4 +200,22 @@ export const sortKeys = {
     time: clockOrder,
     binary: byteOrder,
     spatial: byteOrder,
-} as const satisfies Record<ValueKind, SortKey>;
+    money: rareOrder("money_key"),
+    address: rareOrder("address_key"),
+} as const satisfies Record<ValueKind | "money" | "address", SortKey>;
+
+export type SortKind = keyof typeof sortKeys;
+
+/** Types that are texts to the grid, but aren't sorted as texts. */
+const ownOrders: Partial<Record<string, SortKind>> = {
+    interval: "time",
+    money: "money",
+    inet: "address",
+    inet4: "address",
+    cidr: "address",
+    xid: "number",
+    xid8: "number",
+};
+
+export const sortKindOf = ({ type, kind }: ResultColumn): SortKind =>
+    (kind === "text" ? ownOrders[type.toLowerCase().split(" ", 1)[0]!] : undefined) ?? kind;

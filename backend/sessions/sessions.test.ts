@@ -54,12 +54,12 @@ test("a script's results, counts and messages are in order, and its session stay
     expect((await run("tab", "select * from basket")).entries).toMatchObject([{ kind: "result", rows: 2 }]);
 });
 
-test("the first value decides how an expression is sorted, even if it comes after NULL", async () => {
+test("SQLite: the first value decides how a column is sorted, even if it comes after NULL and empty texts", async () => {
     const { handlers, run, rows } = watched;
     await handlers.connect("tab", "shop");
-    const [entry] = (await run("tab", "select null as x union all select 10 union all select 9.5")).entries;
+    const [entry] = (await run("tab", "select null as x union all select '' union all select 10 union all select 9.5")).entries;
     expect(entry).toMatchObject({ columns: [{ kind: "number" }] });
-    expect(rows(entry)).toEqual([[null], ["10"], ["9.5"]]);
+    expect(rows(entry)).toEqual([[null], [""], ["10"], ["9.5"]]);
 });
 
 test("a changed structure is reported once other sessions can see it", async () => {
