@@ -244,16 +244,18 @@ test.each(engines)("a database becomes like another one in which something of ea
     expect(await within(one, (ask) => ask({ text: asked }))).toEqual(kept);
 });
 
-test.runIf(engines.includes("pgsql"))("a view that was in the way keeps its owner and its rights", async () => {
+test.runIf(engines.includes("pgsql"))("views and functions that were in the way keep their owners and their rights", async () => {
     const tables = [
         "create view v as select a from t",
         "create view w as select * from v",
         "create function f() returns trigger language plpgsql as 'begin return new; end'",
         "create trigger acts instead of insert on v for each row execute function f()",
         "create rule too as on delete to v do instead nothing",
+        "create function about(m mood) returns int language sql as 'select 1'",
     ];
-    const source = await make("pgsql", "not_granted", ["create table t (a bigint, b text)", ...tables]);
+    const source = await make("pgsql", "not_granted", ["create type mood as enum ('ok')", "create table t (a bigint, b text)", ...tables]);
     const target = await make("pgsql", "granted", [
+        "create type mood as enum ('sad', 'ok')",
         "create table t (a integer, b text)",
         ...tables,
         "create role reader",
@@ -261,12 +263,15 @@ test.runIf(engines.includes("pgsql"))("a view that was in the way keeps its owne
         "grant select on w to reader with grant option",
         "grant update (a) on w to reader",
         "alter view w owner to owner",
+        "revoke all on function about from public",
+        "grant execute on function about to reader",
     ]);
-    expect(await compare("pgsql", target, source)).toEqual(["different table t"]);
+    expect(await compare("pgsql", target, source)).toEqual(["different table t", "different type mood"]);
     const who = () =>
         within(target, (ask) =>
             ask({
-                text: "select relowner::regrole, relacl, attacl from pg_class c join pg_attribute on attrelid = c.oid where relname = 'w' and attnum = 1",
+                text: `select relowner::regrole, relacl, attacl, (select proacl from pg_proc where proname = 'about')
+                    from pg_class c join pg_attribute on attrelid = c.oid where relname = 'w' and attnum = 1`,
             }),
         );
     const granted = await who();
