@@ -12,7 +12,7 @@ interface TextQuestion {
     column?: number;
 }
 
-/** If a routine isn't overloaded, its parameters don't matter: types can be written with or without their schema. */
+/** If a routine isn't overloaded, its parameters don't matter. They may not be known yet. */
 const pgsqlRoutine = `select pg_get_functiondef(p.oid) from pg_proc p join pg_namespace n on n.oid = p.pronamespace
     where n.nspname = $1 and p.proname = $2 and p.prokind <> 'a' and (pg_get_function_identity_arguments(p.oid) = $3
         or not exists (select from pg_proc o where o.pronamespace = p.pronamespace and o.proname = p.proname and o.oid <> p.oid))`;
@@ -30,7 +30,7 @@ const questions: Partial<Record<EngineId, (object: ObjectName) => TextQuestion |
             : undefined,
     pgsql: ({ kind, schema, name, signature }) =>
         kind === "function" || kind === "procedure"
-            ? { statement: { text: pgsqlRoutine, parameters: [schema, name, signature] } }
+            ? { statement: { text: pgsqlRoutine, parameters: [schema, name, signature], readsCatalog: true } }
             : undefined,
 };
 

@@ -22,6 +22,7 @@ create domain app.email as varchar(200) default 'a@b' not null constraint has_at
 create type app.span as range (subtype = numeric)
 create sequence app.free start 100 increment -5 minvalue -1000 maxvalue 100 cache 7 cycle
 create function app.tax(amount numeric, rate numeric default 0.2) returns numeric language sql immutable as 'select amount * rate'
+create domain shade as text; create function app.tax(shade) returns integer language sql as 'select 1'
 create procedure app.nothing(inout n integer) language plpgsql as $$ begin n := n + 1; end $$
 create aggregate app.total(numeric) (sfunc = numeric_add, stype = numeric, initcond = '0')
 create table app.customers (id integer generated always as identity (start with 10) primary key, "Größe" text collate app.nocase unique, mood app.mood default 'sad', mail app.email)
