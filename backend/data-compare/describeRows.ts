@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { historyColumns } from "../metaInfo/mysqlHistory.ts";
-import { objectKey, type Table } from "../metaInfo/schemaModel.ts";
+import { isComputed, objectKey, type Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
@@ -13,9 +13,7 @@ import { describingQuery, wholeQuery } from "./rowsQuery.ts";
 /** Columns in which the database notes when a row has changed, or how often. They differ in every database. */
 function changeMarks(engine: EngineId, table: Table): string[] {
     if (engine === "mssql") {
-        const marks = table.columns.filter(
-            ({ type, options }) => /^(?:rowversion|timestamp)$/i.test(type) || "generated always as row" in options,
-        );
+        const marks = table.columns.filter((column) => column.value.from !== "expression" && isComputed(engine, column));
         return marks.map(({ name }) => name);
     }
     return engine === "mysql" ? (historyColumns(table) ?? []) : [];

@@ -3,7 +3,7 @@ import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { sequenceOf } from "../ddl/continueNumbers.ts";
-import type { Table } from "../metaInfo/schemaModel.ts";
+import { isComputed, type Table } from "../metaInfo/schemaModel.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { ComparedColumn, WrittenChange } from "./compareTypes.ts";
 import type { Difference } from "./differences.ts";
@@ -94,7 +94,7 @@ export function changedTable(
                 name: nameOf(column.target.name),
                 type: engineTypes[engine].toCanonical(column.target.type),
                 isAlike: engine === source && areAlike(engine, column),
-                isComputed: value?.from === "expression" || column.target.type === "rowversion",
+                isComputed: (own !== undefined && isComputed(engine, own)) || column.target.type === "rowversion",
                 hasForeignShapes: engine !== source && column.source.kind === "spatial",
                 isNullable: nullable,
                 isStamped: options?.["on update"] !== undefined,

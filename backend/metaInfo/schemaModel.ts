@@ -74,6 +74,12 @@ export type ColumnValue =
     | { from: "identity"; always: boolean; options: Options }
     | { from: "expression"; expression: string; stored: boolean };
 
+/** Whether only the server sets the column's values, so that nothing can be written to it. */
+export const isComputed = (engine: EngineId, { type, value, options }: Pick<Column, "type" | "value" | "options">): boolean =>
+    value.from === "expression"
+    || "generated always as row" in options
+    || (engine === "mssql" && /^(?:rowversion|timestamp)$/i.test(type));
+
 interface Constraint {
     name: string;
     /** False if the server generated the name. Such names are ignored in comparisons. */

@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import type { Column, Index, ObjectName, SchemaObject, Table, View } from "../metaInfo/schemaModel.ts";
+import { isComputed, type Column, type Index, type ObjectName, type SchemaObject, type Table, type View } from "../metaInfo/schemaModel.ts";
 import type { Relation } from "../schema-overview/schemaAnnotationTypes.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import type { ExplorerColumn, ExplorerRelation, TableShape } from "./requests.ts";
@@ -14,7 +14,7 @@ const isSame = (engine: EngineId, one: string, other: string): boolean =>
     one === other || (engine === "sqlite" && one.toLowerCase() === other.toLowerCase());
 
 function whyFixed(engine: EngineId, column: Column | undefined, type: string): ExplorerColumn["fixed"] {
-    if (column?.value.from === "expression" || type === "rowversion") {
+    if ((column && isComputed(engine, column)) || type === "rowversion") {
         return "computed";
     }
     const isGiven = column?.value.from === "identity" && (engine === "mssql" || column.value.always);

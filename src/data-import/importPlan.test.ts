@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import type { GuessedColumn } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { plannedColumns, proposedName, tableColumn } from "./importPlan.ts";
+import { missingColumns, plannedColumns, proposedName, tableColumn } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 
 const column = (name: string, more: Partial<GuessedColumn>): GuessedColumn => ({
@@ -58,6 +58,12 @@ test("the file's own numbers go into a column that counts up, and columns withou
     const counting = { from: "identity", always: true, options: {} } as const;
     expect((["mssql", "pgsql", "oracle"] as const).map((engine) => isComputed(engine, counting))).toEqual([false, false, true]);
     expect(isComputed("pgsql", { from: "expression", expression: "a + 1", stored: true })).toBe(true);
+    // Otherwise, nothing could be imported into a table with such columns, since they never get a value.
+    const changes = [
+        { ...id, type: "timestamp", value: { from: "nothing" } as const },
+        { ...id, type: "datetime2(7)", value: { from: "nothing" } as const, options: { "generated always as row": "start" } },
+    ].map((own) => tableColumn("mssql", own, { kind: "other", engine: "mssql", type: "" }));
+    expect(missingColumns(changes, [])).toEqual([]);
 
     const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: 1 } as const;
     const table = [tableColumn("pgsql", { ...id, value: counting }, { kind: "integer", bits: 32 })];

@@ -1,7 +1,7 @@
 import type { CanonicalType } from "../../backend/cross-engine/canonicalType.ts";
 import type { FileColumn, FileForm, FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { FileSeen, GuessedColumn, OfferedType } from "../../backend/data-import/requests.ts";
-import type { Column } from "../../backend/metaInfo/schemaModel.ts";
+import { isComputed, type Column } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { shortName } from "../../language/sqlNames.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
@@ -19,14 +19,14 @@ export interface TableColumn {
     isComputed: boolean;
 }
 
-export const tableColumn = (engine: EngineId, { name, type, nullable, value }: Column, canonical: TableColumn["type"]): TableColumn => ({
-    name,
-    written: type,
+export const tableColumn = (engine: EngineId, column: Column, canonical: TableColumn["type"]): TableColumn => ({
+    name: column.name,
+    written: column.type,
     type: canonical,
-    takesNull: nullable,
-    hasValue: value.from !== "nothing",
+    takesNull: column.nullable,
+    hasValue: column.value.from !== "nothing",
     // Other servers accept an import's own numbers even if they refuse them in other statements.
-    isComputed: value.from === "expression" || (engine === "oracle" && value.from === "identity" && value.always),
+    isComputed: isComputed(engine, column) || (engine === "oracle" && column.value.from === "identity" && column.value.always),
 });
 
 /** One of the file's columns, and what becomes of it. */
