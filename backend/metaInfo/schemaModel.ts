@@ -76,9 +76,7 @@ export type ColumnValue =
 
 /** Whether only the server sets the column's values, so that nothing can be written to it. */
 export const isComputed = (engine: EngineId, { type, value, options }: Pick<Column, "type" | "value" | "options">): boolean =>
-    value.from === "expression"
-    || "generated always as row" in options
-    || (engine === "mssql" && /^(?:rowversion|timestamp)$/i.test(type));
+    value.from === "expression" || "generated always as row" in options || (engine === "mssql" && /^(?:rowversion|timestamp)$/i.test(type));
 
 interface Constraint {
     name: string;

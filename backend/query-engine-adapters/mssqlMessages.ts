@@ -9,7 +9,7 @@ export interface MssqlNotice {
     message: string;
     /** Empty outside of procedures, functions and triggers. */
     procName: string;
-    /** Counted from 1, in the batch or in the procedure. */
+    /** Counted from 1, in the batch or in the procedure. If the batch creates the procedure, both are the same. */
     lineNumber: number;
 }
 
@@ -29,6 +29,11 @@ function placeIn(text: string, line: number, message: string): Place | undefined
     return placeOfWord(text, named, from, to) ?? placeOfWord(text, named, from) ?? placeOfLine(text, line);
 }
 
+/** Whether the batch creates or changes this procedure, function, trigger or view. Such a batch does nothing else. */
+const defines = (text: string, procName: string): boolean =>
+    /^(?:\s|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)*(?:create|alter)\s+(?:or\s+alter\s+)?(?:proc|function|trigger|view)/i.test(text)
+    && text.toLowerCase().includes(procName.split(".").at(-1)!.toLowerCase());
+
 /** Returns undefined for messages that only repeat what the session shows anyway. */
 export function mssqlMessage(notice: MssqlNotice, text: string): Message | undefined {
     const { number, message, procName, lineNumber } = notice;
@@ -39,7 +44,7 @@ export function mssqlMessage(notice: MssqlNotice, text: string): Message | undef
     if (notice.class <= 10) {
         return { severity: /^warning\b/i.test(message) && number < firstOwnNumber ? "warning" : "info", text: message, ...code };
     }
-    if (procName) {
+    if (procName && !defines(text, procName)) {
         return { severity: "error", text: message, ...code, detail: `In ${procName}, line ${lineNumber}` };
     }
     const place = placeIn(text, lineNumber, message);

@@ -96,6 +96,18 @@ test("results, counts and messages arrive in the server's order, and errors have
     ]);
 });
 
+test("an error in the text of a procedure is marked there", async () => {
+    const session = await open(() =>
+        Buffer.concat([
+            say.message(137, 15, 'Must declare the scalar variable "@b".', 3, "dbo.total"),
+            say.done({ failed: true, last: true }),
+        ]),
+    );
+    const text = "-- sums up\nALTER PROCEDURE total AS\nSELECT @b";
+    expect((await recordRun(session, text)).told).toMatchObject([{ code: "137", place: { from: text.length - 2, to: text.length } }]);
+    expect((await recordRun(session, "EXEC total")).told).toMatchObject([{ code: "137", detail: "In dbo.total, line 3" }]);
+});
+
 test("the session keeps track of its transaction and database", async () => {
     const answers: Record<string, Buffer> = {
         begin: Buffer.concat([say.transactionBegins(77), done]),
