@@ -95,6 +95,8 @@ test.runIf(mariadb)("MySQL's counts of changed rows are correct, and a closed ta
     // The second START commits what the first one began.
     const changes = ["start transaction", "delete from test.numbers", "start transaction", "insert into test.numbers values (3)"];
     expect((await sessions.run("tab", ...changes)).state).toMatchObject({ transaction: "open", pendingRows: 1 });
+    // MariaDB doesn't count these rows.
+    expect((await sessions.run("tab", "delete from test.numbers returning number")).state.pendingRows).toBeUndefined();
 
     // A stopped `sleep` still returns a row, which must not be kept.
     await sessions.handlers.run("tab", [{ text: "select sleep(60)" }]);

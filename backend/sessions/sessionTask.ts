@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { EngineId } from "../../language/engines.ts";
 import { estimatePlan, runWithPlan } from "../execution-plan/explainers.ts";
 import type { ConnectError } from "../network/connectError.ts";
-import { changesStructure, firstWord } from "../query-engine-adapters/firstWord.ts";
+import { changesData, changesStructure, firstWord } from "../query-engine-adapters/firstWord.ts";
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import { Brake } from "./brake.ts";
@@ -30,6 +30,16 @@ const endsTransaction = new Set(["commit", "end", "rollback", "abort"]);
 
 /** In MySQL, beginning a transaction commits the open one. MariaDB's BEGIN NOT ATOMIC is only a block. */
 const beginsNext = (text: string): boolean => /^(?:begin|start)$/.test(firstWord(text)) && !/\bnot\s+atomic\b/i.test(text);
+
+/** Whether a statement may have changed rows that the server didn't count: in a program, in a WITH, or in MariaDB with RETURNING. */
+function hidesChanges(text: string, engine: EngineId, isCounted: boolean): boolean {
+    const word = firstWord(text);
+    return (
+        ["call", "do", "exec", "execute"].includes(word)
+        || (engine === "oracle" && ["begin", "declare"].includes(word))
+        || (!isCounted && changesData(text) && /\b(?:insert|update|delete|merge|replace)\b/i.test(text))
+    );
+}
 
 /** MySQL's name for the number of rows that the last statement changed. */
 const asksCount = /\brow_count\b/i;
@@ -113,9 +123,11 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
             sink.message({ severity: "error", text: "Cancelled." });
             return false;
         }
+        let isCounted = false;
         const counting: Sink = {
             ...sink,
             changed(rows) {
+                isCounted = true;
                 if (pendingRows !== undefined && !statement.takenBack) {
                     pendingRows += rows;
                 }
@@ -132,6 +144,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 pendingRows = undefined;
             } else if (engine === "mysql" && succeeded && beginsNext(statement.text)) {
                 pendingRows = 0;
+            } else if (succeeded && !statement.takenBack && hidesChanges(statement.text, engine, isCounted)) {
+                pendingRows = undefined;
             }
             return succeeded;
         } catch (error) {
