@@ -13,5 +13,5 @@ const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "
 export const usualSchema = ({ connection, database }: DatabasePlace): string | undefined =>
     connection.engine === "oracle" ? (database ?? startDatabase(connection)) : usualSchemas[connection.engine];
 
-/** What people call the places in which a session can start. */
-export const databasesWord = ({ engine }: SavedConnection): string => (engine === "oracle" ? "schemas" : "databases");
+/** What people call a place in which a session can start. */
+export const databaseWord = ({ engine }: SavedConnection): string => (engine === "oracle" ? "schema" : "database");

@@ -5,7 +5,7 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { openScriptOn } from "../connections/connectionForms.ts";
 import { connectionMenu, openForm, removeConnection } from "../connections/connectionMenu.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
-import { databasesWord } from "../connections/databasePlace.ts";
+import { databaseWord } from "../connections/databasePlace.ts";
 import { importInto } from "../data-import/openImport.ts";
 import { namesDatabase } from "../metaInfo/databaseNames.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -66,7 +66,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                     ? [
                           buildEntry(meant.connection),
                           {
-                              label: `Refresh its ${databasesWord(meant.connection)}`,
+                              label: `Refresh its ${databaseWord(meant.connection)}s`,
                               icon: "refresh" as const,
                               run: () => void listDatabases(meant.connection.id),
                           },

@@ -10,7 +10,7 @@ import {
 } from "../../backend/metaInfo/schemaModel.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { prepareParser } from "../../language/parseClient.ts";
-import { databasesWord, type DatabasePlace } from "../connections/databasePlace.ts";
+import { databaseWord, type DatabasePlace } from "../connections/databasePlace.ts";
 import { namesDatabase } from "../metaInfo/databaseNames.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
@@ -319,7 +319,7 @@ function databasesOf(connection: SavedConnection, id: string): Children | undefi
 /** After a restart the tree is open as before, but the server hasn't been asked yet. When this node is opened, the databases replace it. */
 const otherDatabasesNode = (connection: SavedConnection, id: string): DatabaseNode => ({
     id: nodeIdOf(id, "", "others"),
-    label: `Other ${databasesWord(connection)}`,
+    label: `Other ${databaseWord(connection)}s`,
     sign: <Icon name="folder" />,
     meant: { is: "group" },
     children() {

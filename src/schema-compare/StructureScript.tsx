@@ -1,4 +1,5 @@
 import { useEffect, type ReactNode } from "react";
+import { databaseWord } from "../connections/databasePlace.ts";
 import { ScriptButtons } from "../connections/ScriptButtons.tsx";
 import { startDatabase, type SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ChangeStep } from "../../backend/schema-compare/compareTypes.ts";
@@ -77,8 +78,7 @@ export function StructureScript({ tab, comparison, target, name }: Props): React
                 <>
                     <p>
                         {target.production && <Badge kind="error">Production</Badge>} {target.name}
-                        {database !== undefined && `, ${target.engine === "oracle" ? "schema" : "database"} ${database}`}.{" "}
-                        {counted(count, "statement")}
+                        {database !== undefined && `, ${databaseWord(target)} ${database}`}. {counted(count, "statement")}
                         {isTransactional
                             ? " in one transaction: either all changes are made, or none."
                             : ". Each change is permanent at once, since this server can't roll them back."}

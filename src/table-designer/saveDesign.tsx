@@ -4,6 +4,7 @@ import type { ReadDesign } from "../../backend/table-designer/requests.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { engines } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { databaseWord } from "../connections/databasePlace.ts";
 import { Badge } from "../pieces/Signs.tsx";
 import { ask, type Question } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -41,7 +42,7 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
         ? `Drop ${dropped[0]}${steps.every((step) => step.does === "drop") ? "" : ", change the rest"}`
         : `Change ${name} and lose data`;
     const database = state.database ?? (connection && startDatabase(connection));
-    const where = `${connection?.name}, ${database ? `database ${database}, ` : ""}${name}`;
+    const where = `${connection?.name}, ${connection && database ? `${databaseWord(connection)} ${database}, ` : ""}${name}`;
     return {
         title:
             losing.length === 0 ? `${does} ${name}?` : isOnlyDropping ? `Drop ${dropped[0]} permanently?` : `Change ${name} and lose data?`,
