@@ -113,7 +113,7 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
 
     function changeCloud(environment: AzureEnvironmentId): void {
         const known = useAzureSettings.getState().signIns.find((one) => one.environment === environment);
-        change({ environment, ...(way === "signIn" && { signIn: known?.id }) });
+        change({ environment, ...(way === "signIn" && { signIn: known?.id, endpoints: undefined }) });
         void azureRequests.use(environment);
     }
 
@@ -172,7 +172,8 @@ export default function AccountForm({ id, state, setState }: TabProps<AccountFor
                             />
                             {way === "signIn" ? (
                                 <OfferedAccounts
-                                    key={draft.signIn}
+                                    // Signing in again may give access to more accounts.
+                                    key={`${draft.signIn} ${signingIn === undefined}`}
                                     signIn={draft.signIn!}
                                     typed={draft.account}
                                     choose={({ name, endpoints }) => change({ account: name, endpoints })}

@@ -1,5 +1,6 @@
 import type { QueueClient, QueueServiceClient } from "@azure/storage-queue";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { serviceError } from "../serviceErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import { inPlaceOf, textsOf } from "./messageTexts.ts";
 import type { QueueMessage, QueuePort, TakenMessage } from "./queuePort.ts";
 import { mostPeeked } from "./requests.ts";
@@ -65,6 +66,19 @@ export function createSdkQueuePort(service: () => Promise<QueueServiceClient>): 
         giveBack: async (queue, { id, receipt }: TakenMessage) =>
             void (await (await queueOf(queue)).updateMessage(id, receipt, undefined, 0)),
         delete: async (queue, { id, receipt }) => void (await (await queueOf(queue)).deleteMessage(id, receipt)),
-        clear: async (queue) => void (await (await queueOf(queue)).clearMessages()),
+        async clear(queue) {
+            const client = await queueOf(queue);
+            for (;;) {
+                try {
+                    await client.clearMessages();
+                    return;
+                } catch (error) {
+                    // One request only deletes a part of a long queue, and the service then expects the next one.
+                    if ((serviceError(error) as StorageError).code !== "OperationTimedOut") {
+                        throw error;
+                    }
+                }
+            }
+        },
     };
 }

@@ -34,6 +34,8 @@ export function passes(refused: unknown): boolean {
 export interface Patience {
     /** Repeats the work until the service accepts it. `tries` is the number of previous attempts. */
     repeat<Result>(work: (tries: number) => Promise<Result>): Promise<Result>;
+    /** Called when something has arrived, since the work may take hours until it succeeds. */
+    arrived(): void;
     /** Returns what the transfer is waiting for. */
     why(): string | undefined;
 }
@@ -50,6 +52,12 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
         if (why !== reason) {
             why = reason;
             changed();
+        }
+    }
+
+    function arrived(): void {
+        if (!pause) {
+            tell(undefined);
         }
     }
 
@@ -71,9 +79,7 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
                     const result = await work(tries);
                     next = first;
                     successes++;
-                    if (!pause) {
-                        tell(undefined);
-                    }
+                    arrived();
                     return result;
                 } catch (error) {
                     const refused = serviceError(error);
@@ -91,6 +97,7 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
                 }
             }
         },
+        arrived,
         why: () => why,
     };
 }

@@ -148,12 +148,15 @@ test("a transfer that waits for its account's key doesn't delay others, and can 
     await manager.end();
 });
 
-test("a paused transfer shows how much of a large file has arrived, even after a restart", async () => {
+test("a paused transfer shows how much of a large file has arrived, even after a restart, and no earlier failure", async () => {
     const large: Partial<TransferBackend> = {
         async *plan() {
             yield [{ path: "large", size: 5 }];
         },
-        run: async (_order, _item, { progress, signal }) => {
+        run: async (_order, _item, { isAgain, progress, signal }) => {
+            if (!isAgain) {
+                throw new StorageRefusal(storageError("unreachable", "The service is busy."));
+            }
             progress(3);
             await new Promise((_, reject) => {
                 signal.addEventListener("abort", () => reject(signal.reason as Error));
@@ -164,6 +167,7 @@ test("a paused transfer shows how much of a large file has arrived, even after a
     const manager = await open("paused", large);
     const id = manager.start(order("x"), "x", "");
     await expect.poll(() => stateOf(manager, id)!.bytes).toEqual({ all: 5, done: 3 });
+    expect(stateOf(manager, id)!.why).toBeUndefined();
     manager.pause(id);
     await manager.end();
     expect(stateOf(manager, id)).toMatchObject({ state: "paused", bytes: { done: 3 } });

@@ -219,6 +219,7 @@ export class TransferRun {
                 this.underWay.set(at, (this.underWay.get(at) ?? 0) + bytes);
                 if (!hadArrived && bytes > 0) {
                     this.speed.add(bytes);
+                    this.patience.arrived();
                 }
                 changed();
             },
