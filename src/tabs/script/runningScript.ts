@@ -136,8 +136,13 @@ export async function stepsOf(
     now: ScriptNow | undefined,
 ): Promise<RunStep[] | undefined> {
     const engine = connectionOf(connection)?.engine;
-    const selection = now?.selection ?? (what === "script" ? { start: 0, end: 0, cursor: 0 } : undefined);
-    if (now === undefined || selection === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
+    if (now === undefined) {
+        // Running it later could run a selection that the user hasn't seen yet.
+        tell("Nothing has run, because the script was still opening. Run it again.", { failed: true });
+        return undefined;
+    }
+    const selection = now.selection ?? (what === "script" ? { start: 0, end: 0, cursor: 0 } : undefined);
+    if (selection === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
         return undefined;
     }
     const { text } = now;
