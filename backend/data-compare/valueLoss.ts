@@ -8,10 +8,15 @@ const fractionOf = (text: string): number => /\.(\d*?)0*(?=\D|$)/.exec(text)?.[1
 
 const isNumber = (text: string): boolean => !numberKey(text).startsWith("8");
 
-/** Returns a check for values that a column of this type silently changes. SQLite's columns store everything. */
+const isLong = (text: string): boolean => /^-?\d+$/.test(text) && BigInt.asIntN(64, BigInt(text)) === BigInt(text);
+
+const changesAsDouble = (text: string): boolean => isNumber(text) && numberKey(String(Number(text))) !== numberKey(text);
+
+/** Returns a check for values that a column of this type silently changes. */
 export function valueLoss(engine: EngineId, type: CanonicalType): ((text: string) => boolean) | undefined {
     if (engine === "sqlite") {
-        return undefined;
+        const hasNumbers = type.kind === "integer" || type.kind === "decimal" || type.kind === "float";
+        return hasNumbers ? (text) => !isLong(text) && changesAsDouble(text) : undefined;
     }
     switch (type.kind) {
         case "integer":
@@ -20,11 +25,10 @@ export function valueLoss(engine: EngineId, type: CanonicalType): ((text: string
             const { precision, scale = precision === undefined ? undefined : 0 } = type;
             return scale === undefined ? undefined : (text) => isNumber(text) && fractionOf(text) > scale;
         }
-        case "float": {
-            const kept =
-                type.bits === 32 ? (text: string) => shortFloat(String(Math.fround(Number(text)))) : (text: string) => String(Number(text));
-            return (text) => isNumber(text) && numberKey(kept(text)) !== numberKey(text);
-        }
+        case "float":
+            return type.bits === 32
+                ? (text) => isNumber(text) && numberKey(shortFloat(String(Math.fround(Number(text))))) !== numberKey(text)
+                : changesAsDouble;
         case "date":
             return (text) => /\d[ T](?=.*[1-9])\d\d:/.test(text.replace(/[-+]\d\d(?::?\d\d)?$/, ""));
         case "time":

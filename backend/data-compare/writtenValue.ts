@@ -31,7 +31,7 @@ const isMoment = /^\d{4,}-\d\d-\d\d[ T]\d\d:/;
 
 function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
     if (type.kind === "date") {
-        return /^\d{4}-\d\d-\d\d[ T]/.test(text) && engine !== "oracle" ? inUtc(text).slice(0, 10) : text;
+        return /^\d{4}-\d\d-\d\d[ T]\d/.test(text) && engine !== "oracle" ? inUtc(text).slice(0, 10) : text;
     }
     // MySQL reads timestamps in the session's time zone, which the script sets to UTC.
     const isWithZone = type.kind === "timestamp" && type.hasZone && engine !== "mysql";
