@@ -2,7 +2,6 @@ import type { FileHandle } from "node:fs/promises";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { Target } from "../connections/savedConnection.ts";
-import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
@@ -10,7 +9,6 @@ import { readTables } from "../metaInfo/tableReader.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { textFold } from "../result-cache/sqliteTypeEncoding.ts";
-import type { ResultColumn } from "../sessions/engineSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import {
     takenCount,
@@ -27,8 +25,8 @@ import { followingRows } from "./followingRows.ts";
 import { onlyOwnRows } from "./ownRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
 import { runChanges, type ChangeNews, type ChangesMade } from "./runChanges.ts";
-import { scriptFrame } from "./scriptFrame.ts";
-import { changedTable, foldsTexts, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
+import { scriptFrame, skipNumbers } from "./scriptFrame.ts";
+import { changedTable, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
 import { keyTextOf, ownForm } from "./valueForm.ts";
 
 /** A table to change, and the rows in which it differs. */
@@ -61,14 +59,12 @@ const partLength = 1_000_000;
 /** The script isn't secret, so its file gets the usual permissions, limited by the user's umask. */
 const usualMode = 0o666;
 
-const isText = (engine: EngineId, { type }: ResultColumn): boolean => ownForm(engineTypes[engine].toCanonical(type)) === "text";
-
-function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): OrderedTable["keyTexts"] {
-    return columns.map(({ target }) => {
-        const keyText = keyTextOf(ownForm(engineTypes[engine].toCanonical(target.type)), true);
-        return isText(engine, target) && foldsTexts.has(engine) ? (value) => textFold(keyText(value)) : keyText;
+/** Texts that the column's collation may treat as equal become the same text. */
+const keyTextsOf = ({ columns }: ChangedTable): OrderedTable["keyTexts"] =>
+    columns.map(({ type, foldsTexts }) => {
+        const keyText = keyTextOf(ownForm(type), true);
+        return foldsTexts ? (value) => textFold(keyText(value)) : keyText;
     });
-}
 
 /** Warnings about values that a column can't store unchanged. */
 const lossNotes = ({ table, columns, losses }: TableChanges): string[] =>
@@ -98,7 +94,6 @@ const viewOf = ({ schema, name }: { schema: string; name: string }): Table => ({
 
 class Changes {
     public readonly all: ChangedTable[];
-    public readonly filled: ChangedTable[];
     private readonly engine: EngineId;
     private readonly tables: { written: ChangedTable; ordered: OrderedTable; close: () => void }[];
 
@@ -123,14 +118,15 @@ class Changes {
                     }
                 }
             };
+            const written = changedTable(engine, source, table, columns, known[at]!.table, isRepeating, known[at]!.only);
             return {
-                written: changedTable(engine, source, table, columns, known[at]!.table, isRepeating, known[at]!.only),
+                written,
                 ordered: {
                     table: known[at]!.table ?? viewOf(table),
                     columns: columns.map(({ target }) => target.name),
                     key: columns.flatMap(({ isKey }, column) => (isKey ? column : [])),
-                    foldsKey: foldsTexts.has(engine) && columns.some(({ isKey, target }) => isKey && isText(engine, target)),
-                    keyTexts: keyTextsOf(engine, columns),
+                    foldsKey: written.columns.some(({ isKey, foldsTexts }) => isKey && foldsTexts),
+                    keyTexts: keyTextsOf(written),
                     ofKind,
                     at: (number) => [...differences.read(number, number + 1)][0]!,
                 },
@@ -138,9 +134,14 @@ class Changes {
             };
         });
         this.all = this.tables.map(({ written }) => written);
-        this.filled = this.tables
-            .filter((_, at) => takenCount(tables[at]!.taken.missing, tables[at]!.counts.missing) > 0)
-            .map(({ written }) => written);
+    }
+
+    /** Statements that keep the numbers of new rows free. */
+    public skipped(): string[] {
+        const { engine } = this;
+        return engine === "pgsql" || engine === "mysql"
+            ? this.tables.flatMap(({ written, ordered }) => skipNumbers(engine, written, ordered.ofKind("missing")))
+            : [];
     }
 
     public *written(): Generator<WrittenChange> {
@@ -172,7 +173,7 @@ class Changes {
 
 export default job(
     async (
-        { target, source, tables, does }: ChangesOrder,
+        { target, source, tables: chosen, does }: ChangesOrder,
         send: (news: ChangeNews) => Promise<void>,
         signal,
     ): Promise<ShownScript | string | ChangesMade> => {
@@ -181,6 +182,9 @@ export default job(
         // Reading the catalog changes the session's settings, so it uses a session of its own.
         const reader = await openEngineSession(target, () => {});
         const ask = askSession(reader);
+        const triggersOf = await actingTriggers(engine, ask);
+        // Triggers may add rows to the other tables. Their numbers come after those of the rows that are added here.
+        const tables = chosen.toSorted((one, other) => triggersOf(one.table).length - triggersOf(other.table).length);
         const definitions = await readTables(
             engine,
             ask,
@@ -188,7 +192,6 @@ export default job(
         );
         const ownRowsOf = await onlyOwnRows(engine, ask);
         const known = tables.map(({ table }, at) => ({ table: definitions[at], only: ownRowsOf(table) }));
-        const triggersOf = await actingTriggers(engine, ask);
         const followersOf = await followingRows(engine, ask);
         const notes: string[] = [];
         const lasting: string[] = [];
@@ -225,12 +228,21 @@ export default job(
                 throw new Error(why);
             }
         }
-        const frame = scriptFrame(engine, changes.all, changes.filled);
+        if (typeof does === "object" && "show" in does) {
+            const shown: WrittenChange[] = [];
+            for (const change of changes.written()) {
+                if (shown.push(change) >= does.show) {
+                    break;
+                }
+            }
+            return { changes: shown, notes };
+        }
+        const frame = scriptFrame(engine, changes.all, changes.skipped());
 
         function* script(): Generator<string> {
             // Otherwise Oracle's console would ask for a value at each "&".
             yield engine === "oracle" ? "SET DEFINE OFF\n" : "";
-            yield* frame.before.map((text) => `${text};\n`);
+            yield* [...frame.first, ...frame.before].map((text) => `${text};\n`);
             for (const change of changes.written()) {
                 yield `${scriptLine(change)};\n`;
             }
@@ -250,28 +262,19 @@ export default job(
             }
             return text;
         }
-        if ("write" in does) {
-            const write = async (handle: FileHandle): Promise<void> => {
-                let part = "";
-                for (const line of script()) {
-                    part += line;
-                    if (part.length > partLength) {
-                        signal.throwIfAborted();
-                        await handle.appendFile(part);
-                        part = "";
-                    }
+        const write = async (handle: FileHandle): Promise<void> => {
+            let part = "";
+            for (const line of script()) {
+                part += line;
+                if (part.length > partLength) {
+                    signal.throwIfAborted();
+                    await handle.appendFile(part);
+                    part = "";
                 }
-                await handle.appendFile(part);
-            };
-            await explained(does.write, () => replaceFile(does.write, write, usualMode));
-            return 0;
-        }
-        const shown: WrittenChange[] = [];
-        for (const change of changes.written()) {
-            if (shown.push(change) >= does.show) {
-                break;
             }
-        }
-        return { changes: shown, notes };
+            await handle.appendFile(part);
+        };
+        await explained(does.write, () => replaceFile(does.write, write, usualMode));
+        return 0;
     },
 );

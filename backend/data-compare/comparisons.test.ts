@@ -492,6 +492,14 @@ test.runIf(postgresql && mariadb)("values that the other column would change are
     await compare("pgsql", "mysql", pairs);
     const { notes } = await comparisons.script.lasting(call, "tab", all(pairs, "missing"));
     expect(notes.map((note) => /^narrow\.(\w) .* 1 value /.exec(note)?.[1])).toEqual(["a", "b", "c", "d", "e"]);
+
+    // SQLite stores whole numbers of 64 bits, and doubles.
+    await run("sqlite", "create table narrow (id int primary key, a decimal)");
+    await run("pgsql", "drop table narrow", "create table narrow (id int primary key, a numeric)");
+    await run("pgsql", "insert into narrow values (1, 9223372036854775807), (2, 1.50), (3, 12345678901234.5678)");
+    const toSqlite = [pairOf("sqlite", "pgsql", "narrow", ["id", "a"])];
+    await compare("sqlite", "pgsql", toSqlite);
+    expect((await comparisons.script.lasting(call, "tab", all(toSqlite, "missing"))).notes).toEqual([expect.stringContaining("1 value ")]);
 });
 
 test.runIf(postgresql)("cancelling during a commit reports the server's answer, not a cancellation", async () => {
@@ -567,6 +575,8 @@ test.runIf(mariadb)("shapes of two engines are equal if their texts are, and non
 
 describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", (target) => {
     const source = `${target} other`;
+    /** MySQL and MariaDB ignore the case of letters by default. */
+    const folding = target === "sqlite" ? "collate nocase" : "";
 
     test("changes come in an order that the keys allow, even if rows refer to each other", async () => {
         const people = "id int primary key, code varchar(10) unique, boss int, place smallint not null unique";
@@ -590,7 +600,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
             "insert into orders values (1, 4), (2, 5), (4, 5)",
         );
         // Some databases treat these as the same key.
-        await run(target, "create table folded (code varchar(9) primary key)", "insert into folded values ('abc')");
+        await run(target, `create table folded (code varchar(9) ${folding} primary key)`, "insert into folded values ('abc')");
         await run(source, "create table folded (code varchar(9) primary key)", "insert into folded values ('ABC')");
         const pairs = [
             pairOf(target, source, "folded", ["code"]),
@@ -617,7 +627,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
 
     test("only one of several equal rows is deleted, by a script too, and never one that only looks equal to the server", async () => {
         for (const side of [target, source]) {
-            await run(side, "drop table if exists alike", "create table alike (word varchar(9), other int)");
+            await run(side, "drop table if exists alike", `create table alike (word varchar(9) ${folding}, other int)`);
         }
         await run(target, "insert into alike values ('a', 1), ('a', 1), ('a', 1), ('A', 1), ('b', null), ('b', null)");
         await run(source, "insert into alike values ('a', 1), ('A', 1), ('b', null)");
@@ -638,29 +648,38 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         await expect(comparisons.scriptText.lasting(call, "tab", all(byWord, "extra"))).rejects.toThrow("Rows of alike have the same key");
     });
 
-    test("triggers that act on the changed rows are reported in advance", async () => {
+    test("triggers are reported in advance, and can write to a table that gets new rows, too", async () => {
+        const id = { pgsql: "id serial primary key", mysql: "id int auto_increment primary key" }[target] ?? "id integer primary key";
         for (const side of [target, source]) {
             await run(
                 side,
                 "drop table if exists watched",
+                "drop table if exists noted",
                 "create table watched (id int primary key)",
+                `create table noted (${id}, word varchar(9))`,
                 `insert into watched values (${side.length})`,
             );
         }
+        await run(source, "insert into noted (word) values ('a'), ('b')");
+        const insert = "insert into noted (word) values (''new'');";
         const trigger = {
             pgsql: [
-                "create or replace function act() returns trigger language plpgsql as 'begin return new; end'",
+                `create or replace function act() returns trigger language plpgsql as 'begin ${insert} return new; end'`,
                 "create trigger acts before insert on watched for each row execute function act()",
             ],
-            mysql: ["create trigger acts before insert on watched for each row set @acted = 1"],
-        }[target] ?? ["create trigger acts after insert on watched begin select 1; end"];
+        }[target] ?? [
+            `create trigger acts after insert on watched ${target === "mysql" ? "for each row" : ""} begin ${insert.replaceAll("''", "'")} end`,
+        ];
         await run(target, ...trigger);
-        const pairs = [pairOf(target, source, "watched", ["id"])];
+        const pairs = [pairOf(target, source, "watched", ["id"]), pairOf(target, source, "noted", ["id", "word"])];
         await compare(target, source, pairs);
         expect((await comparisons.script.lasting(call, "tab", all(pairs, "missing"))).notes).toEqual([
             "The trigger acts of watched runs for each change and may alter what is written, here or elsewhere.",
         ]);
         expect((await comparisons.script.lasting(call, "tab", all(pairs))).notes).toEqual([]);
+        await comparisons.run.lasting(call, "tab", all(pairs, "missing"));
+        const [, noted] = await compare(target, source, pairs);
+        expect(countsOf(noted!)).toMatchObject({ equal: 2, changed: 0, extra: 1 });
     });
 
     const falling = ["generated by default as identity (increment by -1)", "default nextval('falling_numbers')"];

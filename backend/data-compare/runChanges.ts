@@ -117,7 +117,7 @@ const wordsOf = (error: unknown): string => {
  */
 export async function runChanges(
     target: Target,
-    { before, after, last }: ScriptFrame,
+    { first, before, after, last }: ScriptFrame,
     lasting: readonly string[],
     changes: Iterable<WrittenChange>,
     tell: (news: ChangeNews) => Promise<void>,
@@ -160,6 +160,10 @@ export async function runChanges(
         }
     }
 
+    for (const text of first) {
+        // A login that may change the rows may not have the right to change the sequence.
+        await ask({ text }).catch(() => {});
+    }
     try {
         for (const text of before) {
             await ask({ text });
@@ -200,7 +204,6 @@ export async function runChanges(
         throw new Error(`${wordsOf(error)} ${stays}${statement}`, { cause: error });
     }
     for (const text of last) {
-        // A login that may change the rows may not have the right to change the sequence.
         await ask({ text }).catch(() => {});
     }
     await session.close();

@@ -1,10 +1,13 @@
 import type { EngineId } from "../../language/engines.ts";
 import { continueNumbers } from "../ddl/continueNumbers.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
+import type { Difference } from "./differences.ts";
 import type { ChangedTable } from "./scriptGenerator.ts";
 
 /** The statements around the changes. */
 export interface ScriptFrame {
+    /** Runs before the transaction, and may fail. */
+    first: string[];
     before: string[];
     after: string[];
     /** Runs after the commit, and may fail. */
@@ -23,16 +26,35 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
     sqlite: { before: "PRAGMA foreign_keys = ON", after: "PRAGMA foreign_keys = OFF" },
 };
 
-/** `all` are the tables that change, and `filled` those that get new rows. */
-export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], filled: readonly ChangedTable[]): ScriptFrame {
+/**
+ * Moves the sequences of a table past the numbers that its new rows bring along. This comes first, because triggers and other users take
+ * numbers while the rows are being added.
+ */
+export function skipNumbers(engine: "pgsql" | "mysql", { columns }: ChangedTable, added: Iterable<Difference>): string[] {
+    const numbered = columns.flatMap(({ name, sequence }, at) =>
+        sequence === undefined ? [] : { at, name, sequence, ends: [] as bigint[] },
+    );
+    for (const { wanted } of numbered.length > 0 ? added : []) {
+        for (const column of numbered) {
+            const [number] = /^-?\d+/.exec(String(wanted[column.at])) ?? [];
+            if (number !== undefined) {
+                const [lowest = BigInt(number), highest = lowest] = column.ends;
+                column.ends = [BigInt(number) < lowest ? BigInt(number) : lowest, BigInt(number) > highest ? BigInt(number) : highest];
+            }
+        }
+    }
+    return numbered.flatMap(({ name, sequence, ends: [lowest, highest] }) =>
+        lowest === undefined ? [] : continueNumbers(engine, sequence, `(SELECT ${lowest} AS ${name} UNION ALL SELECT ${highest!})`, name),
+    );
+}
+
+/** `all` are the tables that change. */
+export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], first: string[]): ScriptFrame {
     const { begin, commit } = explorerProviders[engine];
     const { before, after } = settings[engine] ?? {};
     const hasMoney = engine === "pgsql" && all.some(({ columns }) => columns.some(({ target }) => /^money\b/.test(target.type)));
-    const numbers = (counted: "pgsql" | "mysql"): string[] =>
-        filled.flatMap(({ path, columns }) =>
-            columns.flatMap(({ name, sequence }) => (sequence === undefined ? [] : continueNumbers(counted, sequence, path, name))),
-        );
     return {
+        first,
         before: [
             ...(before === undefined ? [] : [before]),
             ...(begin === undefined ? [] : [begin]),
@@ -40,6 +62,6 @@ export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], fill
             ...(hasMoney ? ["SET LOCAL lc_monetary = 'C'"] : []),
         ],
         after: [commit],
-        last: [...(after === undefined ? [] : [after]), ...(engine === "pgsql" || engine === "mysql" ? numbers(engine) : [])],
+        last: after === undefined ? [] : [after],
     };
 }

@@ -10,10 +10,11 @@ import type { Difference } from "./differences.ts";
 import { placeholder } from "./placeholder.ts";
 import { bytesOf } from "./rowsQuery.ts";
 import { keyOf } from "../table-explorer/tableShape.ts";
+import { ownForm } from "./valueForm.ts";
 import { convertedValue, ownValue } from "./writtenValue.ts";
 
 /** Engines that by default treat texts as equal if they differ only in case or accents. */
-export const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
+const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
 
 export const quoteBacktickIdentifier = (name: string): string => quotedName("mysql", name);
 
@@ -24,6 +25,8 @@ interface WrittenColumn extends ComparedColumn {
     /** Whether the source's values are written like the column's own. */
     isAlike: boolean;
     isComputed: boolean;
+    /** Whether the database may treat texts as equal that differ only in case or accents. */
+    foldsTexts: boolean;
     /** Whether the source's values are shapes in another engine's binary format. */
     hasForeignShapes: boolean;
     /** Whether the database generates the numbers and needs an extra clause or setting to accept others. */
@@ -63,6 +66,13 @@ const wantedValue = (engine: EngineId, { target, source, type, isAlike }: Writte
     // SQLite's values keep the type that they had in their own column.
     isAlike ? ownValue(engine, engine === "sqlite" ? source : target, value) : convertedValue(engine, target, type, value);
 
+/** Whether the database may ignore case in a column or in one of its indexes. Any collation of their own counts. */
+const foldsColumn = (engine: EngineId, type: string, table: Table | undefined, name: string): boolean =>
+    foldsTexts.has(engine)
+    || type === "citext"
+    || table?.columns.find((column) => column.name === name)?.options.collate !== undefined
+    || table?.indexes.some(({ parts }) => parts.some(({ column, options }) => column === name && options.collate !== undefined)) === true;
+
 /** `table` is the table's current definition, or undefined for a view. */
 export function changedTable(
     engine: EngineId,
@@ -84,15 +94,17 @@ export function changedTable(
         rowsPath: only + path,
         findsOneOfLikeRows: isRepeating && table !== undefined && key.size === table.columns.length,
         hasKey: known.length > 0,
-        isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
+        isKeyByLetters: known.length === 0 || known.some((name) => !key.has(name)),
         columns: columns.map((column) => {
             const own = table?.columns.find((other) => other.name === column.target.name);
             const { value, nullable = true, options } = own ?? {};
             const sequence = own && sequenceOf(engine, path, own);
+            const type = engineTypes[engine].toCanonical(column.target.type);
             return {
                 ...column,
                 name: nameOf(column.target.name),
-                type: engineTypes[engine].toCanonical(column.target.type),
+                type,
+                foldsTexts: ownForm(type) === "text" && foldsColumn(engine, column.target.type, table, column.target.name),
                 isAlike: engine === source && areAlike(engine, column),
                 isComputed: (own !== undefined && isComputed(engine, own)) || column.target.type === "rowversion",
                 hasForeignShapes: engine !== source && column.source.kind === "spatial",
@@ -144,7 +156,7 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
         if (type.kind === "float" && type.bits === 32 && /^[-\d.e+]+$/i.test(written)) {
             return `${name} = ${roundedNumbers[engine]?.(written) ?? written}`;
         }
-        if (isKeyByLetters && type.kind === "text") {
+        if (isKeyByLetters && column.foldsTexts && type.kind === "text") {
             return `${name} = ${written} AND ${bytesOf[engine](name)} = ${bytesOf[engine](written)}`;
         }
         if (engine === "mysql" && type.kind === "json") {
