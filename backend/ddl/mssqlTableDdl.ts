@@ -64,7 +64,9 @@ function createIndexText(table: TableName, index: Index): string {
     const kind = kindText(index);
     const on = `INDEX ${name(index.name)} ON ${path(table)}`;
     if (using.endsWith("columnstore")) {
-        const columns = using.startsWith("clustered") ? "" : ` (${namesInSql("mssql", included(index))})`;
+        // The catalog lists them as included columns, and the designer as others.
+        const names = index.parts.map(({ column }) => column);
+        const columns = using.startsWith("clustered") ? "" : ` (${namesInSql("mssql", names)})`;
         return `CREATE ${kind} ${on}${columns}${optionText(index.options, "where")}${indexWords(index)}`;
     }
     if (using === "xml" || using === "spatial") {

@@ -27,10 +27,19 @@ export function completedDesign(engine: EngineId, before: TableDesign | undefine
     return {
         ...design,
         columns: columns.map((column) => completedColumn(engine, before, isRequired(column) ? { ...column, nullable: false } : column)),
-        indexes: indexes.map((index) =>
+        indexes: withOneClustered(engine, indexes).map((index) =>
             index.name === "" && !isKey(index) ? { ...index, name: freeName(index.parts), named: true } : index,
         ),
     };
+}
+
+/** In SQL Server, a table can be stored in the order of one index only. By default, that is the primary key. */
+function withOneClustered(engine: EngineId, indexes: readonly Index[]): Index[] {
+    const hasOther =
+        engine === "mssql" && indexes.some(({ role, options }) => role !== "primary key" && /^clustered/i.test(options.using ?? ""));
+    return indexes.map((index) =>
+        hasOther && index.role === "primary key" ? { ...index, options: { ...index.options, using: "nonclustered" } } : index,
+    );
 }
 
 /** Types whose values contain no letters. */

@@ -161,6 +161,20 @@ const cases: Case[] = [
             EXEC sp_addextendedproperty @name = N'MS_Description', @value = N'old', @level0type = N'SCHEMA', @level0name = N'dbo', @level1type = N'TABLE', @level1name = N'Client', @level2type = N'COLUMN', @level2name = N'Fax'`,
     ],
     [
+        "mssql",
+        (design) => {
+            design.indexes.push(
+                index("IX_Store", "index", ["Group", "Limit"], { options: { using: "nonclustered columnstore" } }),
+                index("IX_Order", "index", ["Group"], { options: { using: "clustered" } }),
+            );
+        },
+        `
+            ALTER TABLE dbo.Customer DROP CONSTRAINT PK_Customer
+            ALTER TABLE dbo.Customer ADD CONSTRAINT PK_Customer PRIMARY KEY NONCLUSTERED (Id) -- fails: 318 values of Id occur in several rows.
+            CREATE NONCLUSTERED COLUMNSTORE INDEX IX_Store ON dbo.Customer ([Group], [Limit])
+            CREATE CLUSTERED INDEX IX_Order ON dbo.Customer ([Group])`,
+    ],
+    [
         "oracle",
         (design, of) => {
             of("PHONE").name = "Telephone";

@@ -188,7 +188,14 @@ function setKeyKind(draft: Draft, { list, row }: Entry, kind: string): Draft {
     return { ...rest, indexes: [...rest.indexes, { id: row.id, now }] };
 }
 
-const actions = ["", "cascade", "set null", "set default", "restrict"];
+/** What each engine can do besides refusing the change. */
+const actions: Record<EngineId, readonly string[]> = {
+    mssql: ["cascade", "set null", "set default"],
+    mysql: ["cascade", "set null", "restrict"],
+    oracle: ["cascade", "set null"],
+    pgsql: ["cascade", "set null", "set default", "restrict"],
+    sqlite: ["cascade", "set null", "set default", "restrict"],
+};
 
 const foreignCell = (title: string, { read, write, choices }: Omit<Typed<"foreignKeys">, "title">): Cell => ({
     ...cellOf("foreignKeys", { title, read: (key, around) => (isForeign(key) ? read(key, around) : ""), write, choices }),
@@ -203,12 +210,12 @@ const actionCell = (title: string, field: "onDelete" | "onUpdate"): Cell =>
             if (engine === "oracle" && field === "onUpdate" && action !== "") {
                 throw new Error("Oracle has no action for updated keys.");
             }
-            if (!actions.includes(action)) {
-                throw new Error(`"${text}" isn't one of ${actions.slice(1).join(", ")}.`);
+            if (action !== "" && !actions[engine].includes(action)) {
+                throw new Error(`"${text}" isn't one of ${actions[engine].join(", ")}.`);
             }
             return { ...key, [field]: action };
         },
-        choices: () => actions.slice(1),
+        choices: ({ engine }) => actions[engine],
     });
 
 /** If the name is empty, the server generates one. */
