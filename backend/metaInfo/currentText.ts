@@ -20,7 +20,8 @@ const pgsqlRoutine = `select pg_get_functiondef(p.oid) from pg_proc p join pg_na
 const questions: Partial<Record<EngineId, (object: ObjectName) => TextQuestion | undefined>> = {
     mssql: ({ schema, name }) => ({
         statement: {
-            text: "SELECT m.definition, m.uses_ansi_nulls, m.uses_quoted_identifier FROM sys.sql_modules AS m WHERE m.object_id = OBJECT_ID(@p1)",
+            text: `SELECT m.definition, m.uses_ansi_nulls, m.uses_quoted_identifier, OBJECTPROPERTY(m.object_id, 'IsIndexed')
+                FROM sys.sql_modules AS m WHERE m.object_id = OBJECT_ID(@p1)`,
             parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
         },
     }),
@@ -61,7 +62,8 @@ export async function readCurrentText(
         return undefined;
     }
     if (engine === "mssql") {
-        return withSettings(mssqlAltering(mssqlModuleText(text, object.schema, object.name)), row);
+        const own = withSettings(mssqlAltering(mssqlModuleText(text, object.schema, object.name)), row);
+        return row[3] === "1" ? `-- Running this drops the indexes of the view. Create them again afterwards.\nGO\n${own}` : own;
     }
     return engine === "mysql" ? withoutDefiner(text) : text.trim();
 }
