@@ -1,5 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
+import { StatementError } from "../sessions/backendSession.ts";
+import type { Cell } from "../sessions/engineSession.ts";
 import { mssqlUnwritten } from "./mssqlUnwritten.ts";
 import { mysqlUnseen } from "./mysqlUnseen.ts";
 import { pgsqlUnwritten } from "./pgsqlUnwritten.ts";
@@ -9,7 +11,16 @@ import { unseenKinds } from "./unseenKinds.ts";
 const leftOut =
     (question: string) =>
     async (ask: AskRows): Promise<string[]> => {
-        const rows = await ask({ text: question });
+        let rows: Cell[][];
+        try {
+            rows = await ask({ text: question });
+        } catch (error) {
+            if (!(error instanceof StatementError)) {
+                throw error;
+            }
+            // Everything else can still be copied.
+            return [`Other kinds of objects are left out. The server didn't say which: ${error.message}`];
+        }
         return rows.map(([what, count, names]) => {
             const more = Number(count) - 3;
             return `${String(what)} are left out: ${String(names)}${more > 0 ? ` and ${more} more` : ""}.`;
