@@ -99,10 +99,11 @@ export const mssqlQueries = {
         "name version collation",
         "SELECT DB_NAME(), CAST(SERVERPROPERTY('ProductVersion') AS nvarchar(128)), CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS nvarchar(128))",
     ),
-    /** In Azure, a database only lists itself and `master`. */
+    /** In Azure, a database only lists itself and `master`. There, `master` may not know which of the others the login can open. */
     databases: catalogQuery(
         "name mayOpen",
-        "SELECT d.name, HAS_DBACCESS(d.name) FROM sys.databases AS d WHERE d.source_database_id IS NULL ORDER BY d.name",
+        `SELECT d.name, CASE WHEN CAST(SERVERPROPERTY('EngineEdition') AS int) = 5 AND DB_NAME() = N'master' THEN 1 ELSE HAS_DBACCESS(d.name) END
+        FROM sys.databases AS d WHERE d.source_database_id IS NULL ORDER BY d.name`,
     ),
     schemas: catalogQuery(
         "id name",
