@@ -16,6 +16,9 @@ test.each<[EngineId, string, string, boolean]>([
     ["mysql", "`net` > 1 and `x``y` < 2", "x`y", true],
     ["mssql", "(CONVERT([date],[Made])>[Limit])", "date", false],
     ["mssql", "(CONVERT([date],[Made])>[Limit])", "Made", true],
+    ["mssql", "(datepart(year,[Made]))", "Year", false],
+    ["mysql", "timestampdiff(YEAR,`born`,`died`)", "year", false],
+    ["mysql", "to_days(`a`) > datediff(b, `c`)", "b", true],
     ["sqlite", "cast(a as text) <> ''", "text", false],
     ["pgsql", "NET > 1", "net", true],
 ])("%s: %s speaks of %s: %s", (engine, expression, column, expected) => {

@@ -25,7 +25,14 @@ const types = String.raw`::\s*(?:(?:character|bit) varying|double precision|time
 const others = String.raw`\bextract\s*\(\s*\w+\s+from\b|\binterval\s+'[^']*'\s+\w+|\bcollate\s+\S+|\b(?:next|last)val\s*\([^)]*\)`;
 const names = String.raw`"(?<double>(?:[^"]|"")+)"|${"`(?<back>(?:[^`]|``)+)`"}|(?<![\w\])])\[(?<bracket>(?:[^\]]|\]\])+)\]|(?<plain>[\p{L}_\0][\p{L}\p{N}_$#@]*)`;
 
-const [usual, mysql] = [texts, mysqlTexts].map((quoted) => new RegExp([comments, quoted, types, others, names].join("|"), "giu"));
+/** Functions whose first argument is a unit of time. MySQL's DATEDIFF has none. */
+const units = String.raw`\bdate(?:part|name|add|diff|diff_big|trunc|_bucket)\s*\(\s*\w+\s*,`;
+const mysqlUnits = String.raw`\btimestamp(?:add|diff)\s*\(\s*\w+\s*,`;
+
+const [usual, mysql] = [
+    [texts, units],
+    [mysqlTexts, mysqlUnits],
+].map((own) => new RegExp([comments, ...own, types, others, names].join("|"), "giu"));
 
 /** Finds names that may be columns. Names of functions and tables don't count, nor do fields of a value. */
 function namesIn(engine: EngineId, expression: string): FoundName[] {
