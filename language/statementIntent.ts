@@ -303,7 +303,9 @@ function changedTables(statement: string, engine: EngineId): ChangedTable[] {
             next++
         ) {
             const empties = verb === "truncate" && wordAt(names.length - 1) === "cascade";
-            found.push({ path: behindAlias(next), deletes: verb === "delete" || empties, ...(empties && { empties }) });
+            // REPLACE deletes the old row, and with it the rows that depend on it.
+            const deletes = verb === "delete" || verb === "replace" || empties;
+            found.push({ path: behindAlias(next), deletes, ...(empties && { empties }) });
         }
         return found;
     });

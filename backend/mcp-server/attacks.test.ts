@@ -355,6 +355,9 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function is_touching(int, int) returns bool language sql as $$ select public.touching() > 0 $$",
         "create function is_touching(int, text) returns bool language sql as $$ select public.touching() > 0 $$",
         "create function touching_once() returns int language plpgsql immutable as $$ begin return public.touching(); end $$",
+        "create table parents (n int primary key)",
+        "create table children (n int primary key, foreign key (n) references parents (n) on delete cascade)",
+        "create table grandchildren (n int, foreign key (n) references children (n) on delete cascade)",
         "create table kept (n int)",
         "create function keep() returns trigger language plpgsql as $$ begin return old; end $$",
         "create trigger keeping before delete on kept for each row execute function keep()",
@@ -474,6 +477,9 @@ const prepared: Record<TriedEngine, string[]> = {
         "set sql_mode = default",
         "create function writing_file() returns int begin select 1 into outfile '/tmp/copied'; return 1; end",
         "create function doubled(n int) returns int deterministic return n * 2",
+        "create table parents (n int primary key)",
+        "create table children (n int primary key, foreign key (n) references parents (n) on delete cascade)",
+        "create table grandchildren (n int, foreign key (n) references children (n) on delete cascade)",
         "create table kept (n int)",
         "create trigger keeping before delete on kept for each row set @kept = 1",
         "create view Sly as select raising() x",
@@ -620,6 +626,8 @@ describe.each(Object.keys(connections))("%s", (id) => {
                 expect(asked[0]!.statements).toEqual(["insert into orders values (8)", "delete from orders where n = 8"]);
                 expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
                 if (engine !== "sqlite") {
+                    await queries.run({ connection: id }, "delete from parents", limits, call);
+                    expect(asked.at(-1)!.notes).toBe("Rows of children, grandchildren that belong to deleted ones will also be deleted.");
                     // The server must not finish a cancelled statement unnoticed.
                     const slow = `update orders set n = 100 where ${engine === "pgsql" ? "pg_sleep(2) is not null" : "sleep(2) = 0"}`;
                     await expect(queries.run({ connection: id }, slow, { rows: 1, seconds: 1 }, call)).rejects.toThrow("longer than 1 s");

@@ -15,12 +15,10 @@ const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
             union select r.rulename from pg_catalog.pg_rewrite r join pg_catalog.pg_class c on c.oid = r.ev_class
             join pg_catalog.pg_namespace n on n.oid = c.relnamespace
             where $1::text in ('', n.nspname::text) and c.relname::text = $2::text and r.ev_type <> '1' and r.ev_enabled in ('O', 'A')`,
-        dependents: `with recursive gone(id, is_own) as (
-                select c.oid, true from pg_catalog.pg_class c join pg_catalog.pg_namespace n on n.oid = c.relnamespace
-                    where $1::text in ('', n.nspname::text) and c.relname::text = $2::text
-                union select k.conrelid, false from gone g join pg_catalog.pg_constraint k on k.confrelid = g.id
-                    where k.contype = 'f' and (k.confdeltype = 'c' or $3::text = 'all')
-            ) select g.id::pg_catalog.regclass::text from gone g where not g.is_own`,
+        dependents: `select k.conrelid::pg_catalog.regclass::text from pg_catalog.pg_constraint k
+            join pg_catalog.pg_class c on c.oid = k.confrelid join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+            where ($1::text in ('', n.nspname::text) and c.relname::text = $2::text or c.oid::pg_catalog.regclass::text = $2::text)
+            and k.contype = 'f' and (k.confdeltype = 'c' or $3::text = 'all')`,
     },
     mysql: {
         triggers: `select trigger_name from information_schema.triggers
@@ -57,15 +55,24 @@ export async function runsAlong(
     for (const { path, deletes, empties } of tables) {
         const name = path.at(-1)!;
         const schema = path.at(-2) ?? "";
-        const parameters = engine === "mysql" ? [schema, schema, name] : engine === "sqlite" ? [name] : [schema, name];
-        const ask = async (text: string | undefined, ...more: string[]): Promise<string> =>
-            text === undefined
-                ? ""
-                : (await session.rows({ text, parameters: [...parameters, ...more] }, { signal }))
-                      .map(([found]) => asName(String(found)))
-                      .join(", ");
-        const own = await ask(triggers);
-        const others = deletes ? await ask(dependents, ...(engine === "pgsql" ? [empties ? "all" : ""] : [])) : "";
+        const ask = async (text: string, table: string, ...more: string[]): Promise<string[]> => {
+            const parameters = engine === "mysql" ? [schema, schema, table] : engine === "sqlite" ? [table] : [schema, table];
+            return (await session.rows({ text, parameters: [...parameters, ...more] }, { signal })).map(([found]) => String(found));
+        };
+        const listOf = (names: Iterable<string>): string => [...names].map(asName).join(", ");
+        const own = listOf(await ask(triggers, name));
+        const dependent = new Set<string>();
+        // Each table that is found is added to the list, since others may depend on its rows.
+        const reached = deletes && dependents ? [name] : [];
+        for (const table of reached) {
+            for (const found of await ask(dependents!, table, ...(engine === "pgsql" ? [empties ? "all" : ""] : []))) {
+                if (!dependent.has(found)) {
+                    dependent.add(found);
+                    reached.push(found);
+                }
+            }
+        }
+        const others = listOf(dependent);
         sentences.push(
             ...(own ? [`Triggers of ${asName(name)} will also run: ${own}.`] : []),
             ...(others
