@@ -86,7 +86,7 @@ Returns how many files there are, what couldn't be written, and which older file
                 text: `Write a blueprint to ${path}`,
                 isQuery: true,
             };
-            return gate.change(readsAndAsks(placeOf({ connection })), call, change, async () => {
+            return gate.change(readsAndAsks(placeOf({ connection }, database)), call, change, async () => {
                 await keepOthers(path, call);
                 const send = (share: number): void => call.progress(share, 1, "Writing");
                 const written = await blueprints.write({ signal: call.signal, send }, { connection: id, database }, withRows, path);

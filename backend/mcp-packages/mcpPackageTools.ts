@@ -41,7 +41,7 @@ export function registerMcpPackageTools(tools: ToolTable, queries: Pick<Assistan
             const signal = withTimeLimit(call.signal, patience);
             return work((statement) => session.rows(statement, { signal }));
         });
-    const ownerInput = { owner: z.string().default("").describe("Its schema; leave it out for the login's own") };
+    const ownerInput = { owner: z.string().default("").describe("Its schema; leave it out for the connection's own") };
 
     tools.add({
         name: "list_packages",

@@ -4,7 +4,7 @@ import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 import type { ChangedTable, QueryCode } from "../../language/statementIntent.ts";
-import { startDatabase, tunnelServers, type SavedConnection, type Target } from "../connections/savedConnection.ts";
+import { startDatabase, startSetting, tunnelServers, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import { counted } from "../counted.ts";
 import { withoutValues } from "../mcp-audit/withoutValues.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -96,9 +96,11 @@ function factsOf({ engine, host, port, user, file, database, schema, tunnel }: S
     return [...own, ...places, ...(user ? [`as ${user}`] : [])];
 }
 
-export function placeOf({ connection }: Pick<Target, "connection">): AssistantPlace {
+/** `database` is the one that a tool works on, if it isn't the connection's own. */
+export function placeOf({ connection }: Pick<Target, "connection">, database?: string): AssistantPlace {
     const { id, name, assistant, engine, readOnly, production } = connection;
-    return { id, name, assistant, engine, readOnly, isProduction: production, facts: factsOf(connection), target: leadsTo(connection) };
+    const facts = factsOf({ ...connection, ...(database && { [startSetting(engine)]: database }) });
+    return { id, name, assistant, engine, readOnly, isProduction: production, facts, target: leadsTo(connection) };
 }
 
 const shown = (value: Cell, longest: number): string | null => {
@@ -369,7 +371,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         async run(at, text, limits, call) {
             const saved = await targetOf(at.connection);
             const target = placedIn(saved, at.database);
-            const place = { ...placeOf(target), target: leadsTo(saved.connection) };
+            const place = placeOf(saved, at.database);
             const { name, engine } = target.connection;
             const database = startDatabase(target.connection);
             const signal = withTimeLimit(call.signal, limits.seconds * 1000);

@@ -59,8 +59,7 @@ export async function runsAlong(
             const parameters = engine === "mysql" ? [schema, schema, table] : engine === "sqlite" ? [table] : [schema, table];
             return (await session.rows({ text, parameters: [...parameters, ...more] }, { signal })).map(([found]) => String(found));
         };
-        const listOf = (names: Iterable<string>): string => [...names].map(asName).join(", ");
-        const own = listOf(await ask(triggers, name));
+        const own = (await ask(triggers, name)).map(asName).join(", ");
         const dependent = new Set<string>();
         // Each table that is found is added to the list, since others may depend on its rows.
         const reached = deletes && dependents ? [name] : [];
@@ -72,7 +71,7 @@ export async function runsAlong(
                 }
             }
         }
-        const others = listOf(dependent);
+        const others = [...dependent].map(asName).join(", ");
         sentences.push(
             ...(own ? [`Triggers of ${asName(name)} will also run: ${own}.`] : []),
             ...(others
