@@ -14,6 +14,7 @@ interface Item {
 
 /** In bytes. */
 const rangePage = 1024 * 1024;
+const longestName = 255;
 
 interface Share extends Item {
     items: Map<string, Item>;
@@ -99,6 +100,9 @@ export async function startStorageShares(
         const [first, ...others] = new URL(address, "http://shares").pathname.split("/").slice(1).map(decodeURIComponent);
         // The client omits the account when it renames something at an IP address.
         const [share = "", ...names] = (first === account ? others : [first!, ...others]).filter((name) => name !== "");
+        if (names.some((name) => name.length > longestName)) {
+            throw new Refusal(400, "InvalidResourceName");
+        }
         const found = shares.get(share);
         const folder = find(found, names.slice(0, -1));
         if (!found || !folder?.items) {

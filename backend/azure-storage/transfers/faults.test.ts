@@ -28,6 +28,8 @@ const files: Record<string, Buffer> = {
     small: randomBytes(1024),
     "one part": randomBytes(3 * mega),
     "many parts": randomBytes(17 * mega + 512),
+    // Almost as long as this computer and file shares allow.
+    ["long ".repeat(50)]: randomBytes(10),
 };
 for (let at = 0; at < 30; at++) {
     files[`few ${at}`] = Buffer.from(`file ${at}`);
