@@ -185,7 +185,15 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             if (!place.assistant) {
                 refuse(place, call, { text, database, allowed: "refused", error: "not open" }, notOpen(place));
             }
-            return run(place, call, { text, database, allowed: "reads only" }, work);
+            return run(place, call, { text, database, allowed: "reads only" }, async () => {
+                const read = await work();
+                // The user may have closed the place to the assistant in the meantime.
+                const now = await places?.now(place.id);
+                if (now && !now.assistant) {
+                    throw new Refusal(notOpen(place));
+                }
+                return read;
+            });
         },
         async change(place, call, { text, shown, title, where, why, button, destroys, database, isQuery, source }, work) {
             const what = { text, database, isQuery };

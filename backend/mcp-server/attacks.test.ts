@@ -794,5 +794,12 @@ test("an answer applies only to what was shown, and only while the place is unch
     source = { target: "copies" };
     tell();
     await expect(copied).rejects.toThrow("has changed Copies");
+
+    // Nothing is passed on that was still being read when the user took the access away.
+    const read = gate.read({ id: "a", name: "Shop", assistant: "read" }, call, {}, async () => {
+        now = { target: "north" };
+        return { answer: "rows" };
+    });
+    await expect(read).rejects.toThrow("hasn't opened Shop");
     expect(done).toEqual(["ran"]);
 });
