@@ -7,6 +7,12 @@ export const lockTimeout = "1205";
 const incomplete =
     "Another session has locked a table, so the server can't return the complete structure. Try again when that session has finished.";
 
+/** PostgreSQL's own words for this are "canceling statement due to lock timeout". */
+export function explainLock(error: unknown): never {
+    const isLocked = error instanceof StatementError && error.code === "55P03";
+    throw isLocked ? new StatementError({ severity: "error", text: incomplete, code: error.code }) : error;
+}
+
 /** Adds the rows of each result to a list. */
 const resultsIn =
     (results: (Cell[][] | undefined)[]): Sink["result"] =>

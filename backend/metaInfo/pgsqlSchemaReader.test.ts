@@ -3,6 +3,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { askCatalog, type AskRows } from "../catalogQuery.ts";
 import { pgsqlQueries, pgsqlTableIndexesSql } from "../pgsqlQueries.ts";
 import { openPgsqlSession } from "../query-engine-adapters/pgsqlSession.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import type { EngineSession } from "../sessions/engineSession.ts";
 import { askSession } from "./askSession.ts";
 import { readCurrentText } from "./currentText.ts";
@@ -198,6 +199,11 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
         // A connection pooler may give the connection to another program, which needs the usual settings.
         const changed = "select name from pg_settings where setting <> reset_val and name in ('lock_timeout', 'search_path')";
         expect(await ask({ text: changed })).toEqual([]);
+    });
+
+    test("a table that another session has locked is given as the reason", async () => {
+        const refusal = new StatementError({ severity: "error", text: "canceling", code: "55P03" });
+        await expect(readPgsqlSchema(() => Promise.reject(refusal))).rejects.toThrow("Another session has locked a table");
     });
 
     test("names alone, and the indexes of one table", async () => {

@@ -3,6 +3,7 @@ import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { pgsqlQueries } from "../pgsqlQueries.ts";
+import { explainLock } from "./askSession.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
     describe,
@@ -472,7 +473,7 @@ class PgsqlStructure {
 
 /** Reads the complete structure of a database. */
 export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
-    const rows = await askAll((statement) => ask({ ...statement, readsCatalog: true }));
+    const rows = await askAll((statement) => ask({ ...statement, readsCatalog: true }).catch(explainLock));
     const [{ version = "", encoding = "", collation = "" } = {}] = rows.database;
     return { engine: "pgsql", version, options: { encoding, collate: collation }, objects: new PgsqlStructure(rows).read() };
 }
