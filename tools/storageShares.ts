@@ -5,10 +5,12 @@ import type { EmulatorAccount, StorageEmulator } from "./storageEmulator.ts";
 
 /** A file has content, a folder has items. */
 interface Item {
+    name: string;
     etag: string;
     changed: Date;
     content?: Buffer;
     contentType?: string;
+    /** By name in lower case, since the service ignores the case of names. */
     items?: Map<string, Item>;
 }
 
@@ -37,7 +39,7 @@ const headersOf = ({ etag, changed, content, contentType = "application/octet-st
 });
 
 const find = (from: Item | undefined, names: readonly string[]): Item | undefined =>
-    names.reduce<Item | undefined>((at, name) => at?.items?.get(name), from);
+    names.reduce<Item | undefined>((at, name) => at?.items?.get(name.toLowerCase()), from);
 
 /** A page of a list, and where the next one begins. */
 function page<Entry>(all: readonly Entry[], query: URLSearchParams, write: (entry: Entry) => string): string {
@@ -50,9 +52,9 @@ const propertiesOf = ({ etag, changed, content }: Item): string =>
     `<Properties>${content ? `<Content-Length>${content.length}</Content-Length>` : ""}`
     + `<Last-Modified>${changed.toUTCString()}</Last-Modified><Etag>${asXml(etag)}</Etag></Properties>`;
 
-function entryOf([name, item]: [string, Item]): string {
+function entryOf(item: Item): string {
     const kind = item.items ? "Directory" : "File";
-    return `<${kind}><Name>${asXml(name)}</Name>${propertiesOf(item)}</${kind}>`;
+    return `<${kind}><Name>${asXml(item.name)}</Name>${propertiesOf(item)}</${kind}>`;
 }
 
 const asList = (page: string): FrontAnswer => ({
@@ -79,10 +81,11 @@ function make(headers: IncomingHttpHeaders, isFolder: boolean, { folder, name, i
         throw new Refusal(409, "ResourceAlreadyExists");
     }
     const made: Item = {
+        name: item?.name ?? name,
         ...stamp(),
         ...(isFolder ? { items: new Map() } : { content: Buffer.alloc(Number(headers["x-ms-content-length"])) }),
     };
-    folder.items!.set(name, made);
+    folder.items!.set(name.toLowerCase(), made);
     return { status: 201, headers: headersOf({ ...made, content: undefined }) };
 }
 
@@ -108,7 +111,7 @@ export async function startStorageShares(
         if (!found || !folder?.items) {
             throw new Refusal(404, found ? "ParentNotFound" : "ShareNotFound");
         }
-        return { share: found, folder, name: names.at(-1) ?? "", item: names.length === 0 ? found : folder.items.get(names.at(-1)!) };
+        return { share: found, folder, name: names.at(-1) ?? "", item: names.length === 0 ? found : find(folder, names.slice(-1)) };
     }
 
     function answerShare(method: string, name: string, comp: string | null, headers: IncomingHttpHeaders): FrontAnswer {
@@ -117,7 +120,7 @@ export async function startStorageShares(
             if (shares.has(name)) {
                 throw new Refusal(409, "ShareAlreadyExists");
             }
-            shares.set(name, { ...stamp(), items: new Map(), quota });
+            shares.set(name, { name, ...stamp(), items: new Map(), quota });
             return { status: 201 };
         }
         const share = shares.get(name);
@@ -148,11 +151,12 @@ export async function startStorageShares(
         if (!source.item) {
             throw new Refusal(404, "ResourceNotFound");
         }
-        if (item && headers["x-ms-file-rename-replace-if-exists"] !== "true") {
+        if (item && item !== source.item && headers["x-ms-file-rename-replace-if-exists"] !== "true") {
             throw new Refusal(409, "ResourceAlreadyExists");
         }
-        source.folder.items!.delete(source.name);
-        folder.items!.set(name, source.item);
+        source.folder.items!.delete(source.name.toLowerCase());
+        source.item.name = name;
+        folder.items!.set(name.toLowerCase(), source.item);
         return { status: 200, headers: headersOf({ ...source.item, content: undefined }) };
     }
 
@@ -171,13 +175,13 @@ export async function startStorageShares(
         }
         if (comp === "list") {
             const entries = [...item.items!].toSorted(([one], [other]) => (one < other ? -1 : 1));
-            return asList(page(entries, query, entryOf));
+            return asList(page(entries, query, ([, entry]) => entryOf(entry)));
         }
         if (method === "DELETE") {
             if (item.items?.size) {
                 throw new Refusal(409, "DirectoryNotEmpty");
             }
-            folder.items!.delete(name);
+            folder.items!.delete(name.toLowerCase());
             return { status: 202 };
         }
         if (comp === "range") {

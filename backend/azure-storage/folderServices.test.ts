@@ -108,6 +108,8 @@ describe.each(Object.entries(services))("%s", (_, service) => {
         await expect(move("there/one.txt", "there/")).rejects.toThrow("already exists");
         await expect(move("there/", "there/in/")).rejects.toThrow("can't be moved into itself");
         await expect(provider.makeFolder(name, "there/one.txt/")).rejects.toThrow("already exists");
+        await move("there/two.txt", "there/Two.txt");
+        expect(await pathsOf(provider.list(name, "there/", signal))).toContain("there/Two.txt");
         const { etag } = (await provider.look(name, "there/one.txt", signal))!;
         await service.write("there/one.txt");
         await expect(provider.read(name, "there/one.txt", 0, 5, etag, signal)).rejects.toThrow();

@@ -27,7 +27,10 @@ export const createHnsMoveOps = ({
                 if (isFolder(from) && to.startsWith(from)) {
                     throw new StorageRefusal(storageError("conflict", `${from} can't be moved into itself. Choose another folder.`));
                 }
-                await checkFree(holder, to, signal);
+                // File shares ignore the case of names, so the item itself would be found. The service refuses names that are taken.
+                if (to.toLowerCase() !== from.toLowerCase()) {
+                    await checkFree(holder, to, signal);
+                }
                 const folder = folderOf(to);
                 const isThere = async (): Promise<boolean> => (await look(holder, folder, signal)) !== undefined;
                 if (folder !== "" && folder !== folderOf(from) && !(await isThere())) {
