@@ -127,6 +127,9 @@ export function timeKey(text: string): string {
     return numberKey(text);
 }
 
+/** Whether a text is a number or a time, including "NaN" and "infinity". */
+export const isMeasure = (text: string): boolean => !timeKey(text).startsWith("8") || /^\s*nan\s*$/i.test(text);
+
 /** The offset after a time of day. */
 const offset = /(?<=:\d\d(?:\.\d+)?) ?(?:Z|[-+]\d\d(?::?\d\d)*)/;
 export const hasOffset = (text: string): boolean => offset.test(text);
