@@ -246,16 +246,20 @@ test("a move that would lose or overwrite something is refused before anything c
     expect(await read("taken.txt")).toBe("taken.txt");
 });
 
-test("a signed address is enough to move files", async () => {
-    await write("signed/a ?.txt");
+test("a signed address is enough to move files, unless it would lose their tags", async () => {
+    await write("signed/a ?.txt", "signed/a ?.txt", { tags: { kind: "draft" } });
     const { account } = emulatorAccess(emulator);
-    const signed = client.generateAccountSasUrl(new Date(Date.now() + 60_000), AccountSASPermissions.parse("rwdlactf"), "sco");
-    const clients = createStorageClients(async () => ({
-        account: { ...account, access: "address" },
-        secrets: { signature: new URL(signed).search.slice(1) },
-    }));
-    const signedProvider = createBlobProvider(createSdkBlobPort(await clients.blob(account.id)));
-    await signedProvider.rename.run(container, "signed/", "moved by address/", signal, () => {});
+    const moveWith = async (rights: string): Promise<void> => {
+        const signed = client.generateAccountSasUrl(new Date(Date.now() + 60_000), AccountSASPermissions.parse(rights), "sco");
+        const clients = createStorageClients(async () => ({
+            account: { ...account, access: "address" },
+            secrets: { signature: new URL(signed).search.slice(1) },
+        }));
+        const signedProvider = createBlobProvider(createSdkBlobPort(await clients.blob(account.id)));
+        await signedProvider.rename.run(container, "signed/", "moved by address/", signal, () => {});
+    };
+    await expect(moveWith("rwdlac")).rejects.toThrow("It has tags");
+    await moveWith("rwdlactf");
     expect(await read("moved by address/a ?.txt")).toBe("signed/a ?.txt");
 });
 

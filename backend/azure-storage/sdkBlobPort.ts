@@ -56,11 +56,22 @@ const blobIn = ({ name, properties, metadata, snapshot, deleted, hasVersionsOnly
 });
 
 /** Returns nothing if the blob has none: some accounts and signatures don't support tags at all. */
-export const tagsOf = async (
+export async function tagsOf(
     blob: BlobClient,
     { tagCount = 0 }: Pick<BlobGetPropertiesResponse, "tagCount">,
     abortSignal?: AbortSignal,
-): Promise<Record<string, string> | undefined> => (tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : undefined);
+): Promise<Record<string, string> | undefined> {
+    try {
+        return tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : undefined;
+    } catch (error) {
+        if ((error as { statusCode?: number }).statusCode !== 403) {
+            throw error;
+        }
+        const why = "It has tags that you aren't allowed to read, so the copy would lose them.";
+        const needed = "For tags, a sign-in needs the role Storage Blob Data Owner, and a signed address its own permission.";
+        throw new StorageRefusal(storageError("denied", `${why} ${needed}`));
+    }
+}
 
 export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
     function blobOf(container: string, name: string): BlobClient {
