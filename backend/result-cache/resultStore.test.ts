@@ -41,7 +41,7 @@ function keep(id: string, kinds: ValueKind[], rows: Cell[][]): void {
 const long = "z".repeat(600);
 const people: Cell[][] = [
     ["10", "Zoë", "2024-03-01 10:00:00+01", null],
-    ["9", "anna", "2024-03-01 09:30:00+00", Buffer.from("00ff", "hex")],
+    ["9", "anna  ", "2024-03-01 09:30:00+00", Buffer.from("00ff", "hex")],
     ["18446744073709551615", "Ärne", null, Buffer.from("ff", "hex")],
     ["18446744073709551614", "Bert 100%", "0044-03-15 BC", Buffer.alloc(0)],
     [null, `${long}b`, "2024-03-01 09:15:00+00", null],
@@ -66,7 +66,7 @@ test("rows are sorted and filtered by the meaning of their values", async () => 
         expect(findRow(search)).toEqual(first < 0 ? null : { row: first, columns: [1] });
         source.close();
         remove(arrangement);
-        return found.map((name) => name.replace(long, ""));
+        return found.map((name) => name.replace(long, "").trimEnd());
     };
     expect(names([{ column: 0 }])).toEqual(["b", "a", "anna", "Zoë", "Bert 100%", "Ärne"]);
     expect(names([{ column: 0, descending: true }])).toEqual(["Ärne", "Bert 100%", "Zoë", "anna", "a", "b"]);
@@ -79,6 +79,9 @@ test("rows are sorted and filtered by the meaning of their values", async () => 
         [{ column: 0, is: "more", value: "18446744073709551614" }, ["Ärne"]],
         [{ column: 0, is: "equal", value: "9.0" }, ["anna"]],
         [{ column: 1, is: "equal", value: "zoe" }, ["Zoë"]],
+        [{ column: 1, is: "equal", value: "Anna" }, ["anna"]],
+        [{ column: 1, is: "equal", value: "anna " }, []],
+        [{ column: 1, is: "more", value: "anna" }, ["Zoë", "Ärne", "Bert 100%", "b", "a"]],
         [{ column: 1, is: "contained", value: "0%" }, ["Bert 100%"]],
         [{ column: 1, is: "contained", value: "ÄR" }, ["Ärne"]],
         [{ column: 1, is: "contained", value: "zb" }, ["b"]],

@@ -46,8 +46,11 @@ export function condition(value: string, kind: SortKind, { is, value: wanted = "
     if (exact === "") {
         return `${hex(value)} ${sign} ${digits(wanted)}`;
     }
-    if (exact === "text_key" && is === "equal") {
-        return `text_fold(${value}) = text_fold(${literal(wanted)})`;
+    if (exact === "text_key") {
+        // CHAR columns fill their texts up with spaces, which servers ignore when they compare.
+        const text = wanted.endsWith(" ") ? value : `rtrim(${value})`;
+        const key = is === "equal" ? "text_fold" : exact;
+        return `${key}(${text}) ${sign} ${key}(${literal(wanted)})`;
     }
     if (exact === "time_key" && timePart.test(wanted)) {
         return `substr(${value}, 1, ${wanted.length}) ${sign} ${literal(wanted)}`;
