@@ -89,15 +89,25 @@ function make(headers: IncomingHttpHeaders, isFolder: boolean, { folder, name, i
     return { status: 201, headers: headersOf({ ...made, content: undefined }) };
 }
 
+export interface StorageShares extends StorageEmulator {
+    /** The names of files that another program has open, so that they can't be replaced or deleted. */
+    opened: Set<string>;
+    end: () => Promise<void>;
+}
+
 /**
  * File shares in memory, since the emulator doesn't support any. They work with the official client, but prove nothing about how the real
  * service behaves.
  */
-export async function startStorageShares(
-    emulator: StorageEmulator,
-    account: EmulatorAccount = "shopfiles",
-): Promise<StorageEmulator & { end: () => Promise<void> }> {
+export async function startStorageShares(emulator: StorageEmulator, account: EmulatorAccount = "shopfiles"): Promise<StorageShares> {
     const shares = new Map<string, Share>();
+    const opened = new Set<string>();
+
+    function checkClosed(item: Item | undefined): void {
+        if (item && opened.has(item.name)) {
+            throw new Refusal(409, "SharingViolation");
+        }
+    }
 
     function placeOf(address: string): Place {
         const [first, ...others] = new URL(address, "http://shares").pathname.split("/").slice(1).map(decodeURIComponent);
@@ -154,6 +164,8 @@ export async function startStorageShares(
         if (item && item !== source.item && headers["x-ms-file-rename-replace-if-exists"] !== "true") {
             throw new Refusal(409, "ResourceAlreadyExists");
         }
+        checkClosed(item);
+        checkClosed(source.item);
         source.folder.items!.delete(source.name.toLowerCase());
         source.item.name = name;
         folder.items!.set(name.toLowerCase(), source.item);
@@ -181,6 +193,7 @@ export async function startStorageShares(
             if (item.items?.size) {
                 throw new Refusal(409, "DirectoryNotEmpty");
             }
+            checkClosed(item);
             folder.items!.delete(name.toLowerCase());
             return { status: 202 };
         }
@@ -227,5 +240,5 @@ export async function startStorageShares(
     }
 
     const { port, end } = await startFront(answer);
-    return { ...emulator, file: port, end };
+    return { ...emulator, file: port, opened, end };
 }

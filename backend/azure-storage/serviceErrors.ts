@@ -11,6 +11,8 @@ interface ServiceFailure {
     details?: { errorCode?: string; odataError?: { code?: string; message?: { value?: string } } };
 }
 
+const isOpen = ["conflict", "Another program has the file open. Close it there, then try again."] as const;
+
 /** By the service's code. The text says what happened and what to do next. */
 const known: Record<string, readonly [StorageErrorCategory, string]> = {
     AuthenticationFailed: [
@@ -79,7 +81,9 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ResourceAlreadyExists: ["conflict", "Something with this name already exists. Choose another name."],
     DirectoryNotEmpty: ["conflict", "The folder isn't empty: something may just have been added. Delete its content first."],
     ParentNotFound: ["missing", "The target folder no longer exists. Refresh the list."],
-    SharingViolation: ["conflict", "Another program has the file open. Close it there, then try again."],
+    SharingViolation: isOpen,
+    FileLockConflict: isOpen,
+    CannotDeleteFileOrDirectory: isOpen,
     DeletePending: ["conflict", "It will be deleted as soon as the last program that has it open closes it."],
     ReadOnlyAttribute: [
         "conflict",

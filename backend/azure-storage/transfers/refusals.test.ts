@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients, emulatorTools } from "../../../tools/storageEmulator.ts";
 import { startStorageLake } from "../../../tools/storageLake.ts";
+import { startStorageShares } from "../../../tools/storageShares.ts";
 import { dataLakeOf } from "../hns/dataLakes.ts";
 import type { BlobType } from "../upload-options/blobTypesPort.ts";
 import { openTransfers } from "./ipcHandlers.ts";
@@ -89,3 +90,24 @@ test("replacing a blob of another type is refused before anything is sent", asyn
     expect(await namesIn("typed/")).toEqual(["typed/report.bin"]);
     expect((await container.getBlobClient("typed/report.bin").downloadToBuffer()).toString()).toBe("old");
 }, 60_000);
+
+test("a small file in a share that another program has open isn't replaced, and nothing unfinished stays beside it", async () => {
+    const shares = await startStorageShares(emulator);
+    const clients = emulatorClients(shares);
+    const { shareClient } = await (await clients.share("shopfiles")).createShare(name);
+    writeFileSync(join(folder, "open.txt"), "new");
+    await shareClient.rootDirectoryClient.getFileClient("open.txt").uploadData(Buffer.from("old"));
+    shares.opened.add("open.txt");
+    const manager = await openTransfers(emulatorTools(clients, join(folder, "opened")));
+    const options = { ifThere: "replace", blobType: "block", metadata: {} } as const;
+    const to = { account: "shopfiles", kind: "share", name } as const;
+    manager.start({ kind: "upload", from: [join(folder, "open.txt")], to, folder: "", options }, "x", "");
+    await expect.poll(() => manager.list()[0]).toMatchObject({ state: "failed", why: expect.stringContaining("has the file open") });
+    const names: string[] = [];
+    for await (const item of shareClient.rootDirectoryClient.listFilesAndDirectories()) {
+        names.push(item.name);
+    }
+    expect(names).toEqual(["open.txt"]);
+    await manager.end();
+    await shares.end();
+});

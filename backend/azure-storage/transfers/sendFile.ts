@@ -122,13 +122,17 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
                     writer.write(path, job, bytes, properties, ifThere === "replace" ? undefined : null, signal, onProgress),
                 );
             } catch (error) {
-                // Most names are free, so this is only checked after a conflict.
-                if (ifThere === "replace" || !isConflict(error) || !(await look())) {
+                if (!isConflict(error)) {
                     throw error;
                 }
-                const isOurs = await isThereAlready();
+                // Most names are free, so this is only checked after a conflict.
+                const isTaken = ifThere !== "replace" && (await look()) !== undefined;
+                const isOurs = isTaken && (await isThereAlready());
                 await writer.discard(path, job);
                 run.keep(undefined);
+                if (!isTaken) {
+                    throw error;
+                }
                 if (!isOurs) {
                     return ifThere === "skip" ? "skipped" : "there";
                 }
