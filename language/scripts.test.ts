@@ -142,6 +142,11 @@ test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "x $a$b'", [["x"], ["$a$"], ["'"]]],
     ["oracle", "begin\n  savepoint x\n  update t set a = 1 where b = “x”;\nend;", [["update"], ["“"], ["”"]]],
     ["oracle", "begin\n  selct a into b from t where b = 1 and c = 2;\n  null;", [["begin"], ["selct"]]],
+    [
+        "oracle",
+        "create package body p is procedure q is begin if a then b; x\nend if; end;\nprocedure r is v number; begin null; end; end;",
+        [["end"]],
+    ],
     ["mssql", "BEGIN\n SELECT a FORM t WHERE b = 1 AND c = 2\nEND", [["FORM"]]],
     ["mssql", ":setvar db Shop\nUSE [$(db)];\n:r a.sql\nSELECT $(x)\nGO 5\nSELECT );", [[")"]]],
 ])("in %s %j has just these marks", async (dialect, text, expected) => {

@@ -1,5 +1,8 @@
 import type { Word } from "../reader/index.ts";
 import type { Part, PartKind } from "./partedText.ts";
+import { longestWhole } from "./statementErrors.ts";
+
+const endsAnother = /^(?:CASE|IF|LOOP|REPEAT|WHILE)$/;
 
 /** Walks through the words outside of all parentheses. */
 class Walk {
@@ -47,11 +50,25 @@ class Walk {
         return this.at > this.words.length;
     }
 
-    /** Returns a statement, and stops before its semicolon. */
+    /** Returns the next of the wanted words, without moving. */
+    public next(wanted: RegExp): string {
+        let distance = 0;
+        while (this.at + distance < this.words.length && !wanted.test(this.key(distance))) {
+            distance += 1;
+        }
+        return this.key(distance);
+    }
+
+    /** Returns a statement, and stops before its semicolon, or before an END that can't be part of it. */
     public take(kind: PartKind = "statement", end = /^;$/): Part {
         const first = this.words[this.at]!;
-        while (!this.isOver && !end.test(this.key())) {
-            this.at += 1;
+        let cases = first.key === "CASE" ? 1 : 0;
+        for (this.at += 1; !this.isOver && !end.test(this.key()); this.at += 1) {
+            // In MySQL, END is also a name.
+            if (cases === 0 && this.key() === "END" && endsAnother.test(this.key(1))) {
+                break;
+            }
+            cases += this.key() === "CASE" ? 1 : this.key() === "END" && cases > 0 ? -1 : 0;
         }
         return { start: first.start, end: this.isOver ? this.end : this.words[this.at - 1]!.end, kind };
     }
@@ -61,20 +78,28 @@ class Walk {
 type Section = "declarations" | "statements";
 
 /** Entries among declarations that aren't plain variables or cursors. */
-const otherDeclaration = /^(?:BEGIN|END|FUNCTION|LANGUAGE|PRAGMA|PROCEDURE|SUBTYPE|TYPE|;|\$.*)$/;
+const otherDeclaration = /^(?:BEGIN|END|LANGUAGE|PRAGMA|SUBTYPE|TYPE|;|\$.*)$/;
+/** The words that may come before a method of an object type. */
+const beforeMethod = /^(?:CONSTRUCTOR|FINAL|INSTANTIABLE|MAP|MEMBER|NOT|ORDER|OVERRIDING|STATIC)$/;
 
 /** Returns the statements of a block, a routine or a package that contain no others, up to their semicolons. */
 export function plSqlStatements(words: readonly Word[]): Part[] {
     const walk = new Walk(words);
     const found: Part[] = [];
     const open: Section[] = [];
+    /** A mistake in a short package is easier to explain if its declarations stay together. */
+    const beforeText = (words.at(-1)?.end ?? 0) > longestWhole ? /^(?:BODY|FUNCTION|PACKAGE|PROCEDURE)$/ : /^(?:FUNCTION|PROCEDURE)$/;
     let isHead = false;
     /** Whether a declaration may start at the next word. */
     let isStart = false;
     let cases = 0;
     while (!walk.isOver) {
         const key = walk.key();
-        const declares = isStart && open.at(-1) === "declarations" && !otherDeclaration.test(key);
+        const mayDeclare = isStart && open.at(-1) === "declarations";
+        const isMethod = beforeMethod.test(key) && /^(?!NOT$|DEFAULT$)\w/.test(walk.key(2));
+        // `PRCEDURE p IS` isn't a variable either.
+        const hasText = key !== "CURSOR" && /^(?:AS|IS)$/.test(walk.next(/^(?:;|:|AS|DEFAULT|IS)$/));
+        const declares = mayDeclare && !otherDeclaration.test(key) && !isMethod && !hasText;
         isStart = /^(?:DECLARE|;)$/.test(key);
         if (key === "BEGIN" || key === "DECLARE") {
             if (key === "BEGIN" && open.at(-1) === "declarations") {
@@ -83,7 +108,8 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
             open.push(key === "BEGIN" ? "statements" : "declarations");
             walk.at += 1;
         } else if (declares) {
-            found.push(walk.take("declaration", /^(?:;|BEGIN)$/));
+            // A routine after it means that its semicolon isn't written yet.
+            found.push(walk.take("declaration", /^(?:;|BEGIN|FUNCTION|PROCEDURE)$/));
         } else if (open.at(-1) !== "statements") {
             if (key === "END" && cases === 0) {
                 open.pop();
@@ -95,7 +121,7 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
                 isStart = true;
             }
             cases += key === "CASE" ? 1 : key === "END" && cases > 0 ? -1 : 0;
-            isHead = /^(?:FUNCTION|PROCEDURE)$/.test(key) || (isHead && !endsHead && key !== ";");
+            isHead = beforeText.test(key) || (isHead && !endsHead && key !== ";");
             walk.at += 1;
         } else if (/^(?:IF|ELSIF|WHEN)$/.test(key)) {
             open.push(...(key === "IF" ? (["statements"] as const) : []));

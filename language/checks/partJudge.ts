@@ -100,7 +100,8 @@ export class PartJudge {
     private judgeParts(batch: Batch): StatementFacts {
         const { facts, broken, readTo } = this.judgeStatements(batch);
         const { errors, unchecked } = this.judgeFrame(batch, broken);
-        return sum([facts, { errors: errors.filter(({ start }) => start < readTo), unchecked }]);
+        const told = new Set(facts.errors.map(({ start }) => start));
+        return sum([facts, { errors: errors.filter(({ start }) => start < readTo && !told.has(start)), unchecked }]);
     }
 
     /** Remembers that all parts of a text are correct. */
@@ -140,7 +141,9 @@ export class PartJudge {
             const alone = isSound ? { errors: mistakes, unchecked } : this.judgeStretch(batch, statement);
             if (isSound || alone.errors.length === 0) {
                 if (!isSound && batch.variables.length === 0 && !batch.isCut) {
-                    this.shapes.put(this.shapeOf(batch, statement), { isSound: true, mistakes: [], unchecked: alone.unchecked });
+                    const valid = { isSound: true, mistakes: [], unchecked: alone.unchecked };
+                    this.shapes.put(this.shapeOf(batch, statement), valid);
+                    this.parts.put(this.textOf(batch, statement), valid);
                 }
                 found.push(alone);
                 continue;
@@ -244,8 +247,10 @@ export class PartJudge {
             this.lastFaulty = undefined;
             return { isSound: true, mistakes: [...this.pass(parsed, text), ...laxitiesIn(text, this.language.engine)], unchecked: 0 };
         };
-        const shape = this.shapes.of(this.shapeOf(batch, stretch), read);
-        const facts = shape.isSound && shape.mistakes.length === 0 ? shape : this.parts.of(text, read);
+        const facts = this.parts.of(text, () => {
+            const shape = this.shapes.of(this.shapeOf(batch, stretch), read);
+            return shape.isSound && shape.mistakes.length === 0 ? shape : read();
+        });
         return { ...facts, mistakes: facts.mistakes.map((mistake) => moved(mistake, stretch.start - before.length)) };
     }
 

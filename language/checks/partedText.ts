@@ -28,11 +28,20 @@ export interface PartLanguage {
     spell?: (words: readonly Word[], at: number) => string | undefined;
 }
 
-/** Returns a text without its statements. Two of several in a row are replaced, since an IF may take one of them. */
-function frameOf(text: string, words: readonly Word[], parts: readonly Part[], { forms, spell }: PartLanguage): Excerpt {
+const semicolon = /\s*;/y;
+
+/**
+ * Returns a text without its statements. Of several in a row, only the first is replaced, so typing another one doesn't change the result.
+ * In T-SQL, an IF or ELSE takes the first, so there the next one is replaced, too.
+ */
+function frameOf(text: string, words: readonly Word[], parts: readonly Part[], { engine, forms, spell }: PartLanguage): Excerpt {
     const frame = new Excerpt(text);
+    const mostAfterBranch = engine === "mssql" ? 2 : 1;
     let next = 0;
-    let inRow = 0;
+    /** How many more parts of this row are replaced. */
+    let room = 1;
+    let isOmitted = false;
+    let kind: PartKind | undefined;
     let last = 0;
     let isBesidePart = false;
     const separate = (to: number): void => {
@@ -48,8 +57,7 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
         }
         const around = parts[next];
         if (!around || word.start < around.start) {
-            // The semicolon of an omitted statement is omitted, too.
-            if (word.key !== ";" || inRow <= 2) {
+            if (word.key !== ";" || !isOmitted) {
                 const other = spell?.(words, at);
                 separate(word.start);
                 if (other === undefined) {
@@ -57,13 +65,23 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
                 } else {
                     frame.write(other, word);
                 }
-                inRow = word.key === ";" ? inRow : 0;
                 isBesidePart = false;
+            }
+            if (word.key !== ";") {
+                room = word.key === "ELSE" ? mostAfterBranch : 1;
+                kind = undefined;
+                isOmitted = false;
             }
             last = word.end;
         } else if (word.start === around.start) {
-            inRow = around.kind === "statement" ? inRow + 1 : 0;
-            if (inRow <= 2) {
+            if (around.kind !== kind) {
+                room = kind === "condition" ? mostAfterBranch : room;
+                kind = around.kind;
+            }
+            semicolon.lastIndex = around.end;
+            isOmitted = room === 0 && (engine === "mssql" || semicolon.test(text));
+            if (!isOmitted) {
+                room = Math.max(0, room - 1);
                 isBesidePart = last > 0;
                 separate(word.start);
                 frame.write(forms[around.kind]!.standIn, around);
@@ -72,7 +90,8 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
             last = around.end;
         }
     }
-    return frame;
+    // An error at the end isn't about the last word that was copied.
+    return isOmitted ? frame.write("", { start: last, end: last }) : frame;
 }
 
 /** A text that has been split into parts. */
@@ -89,6 +108,9 @@ export interface PartedText {
     isMisread: boolean;
 }
 
+/** In characters: how much code between two parts is compared after each change. */
+const longestGap = 2000;
+
 /** The number of texts to remember, for users who switch between several scripts. */
 const mostRemembered = 4;
 
@@ -102,6 +124,19 @@ function isVersionOf(before: string, text: string): boolean {
 function leadOf(text: string, { kind, start }: Part): string {
     const [word = ""] = /\w+(?=\s*$)/.exec(text.slice(Math.max(0, start - 30), start)) ?? [];
     return kind === "declaration" ? "DECLARE " : kind === "statement" ? "BEGIN " : `BEGIN ${word} `;
+}
+
+/** Returns an earlier text after a change that moved some of its parts. */
+function movedTo(before: PartedText, text: string, place: number, same: readonly Part[], later: readonly Part[]): PartedText {
+    const by = text.length - before.text.length;
+    return {
+        ...before,
+        text,
+        isNew: false,
+        start: before.start > place ? before.start + by : before.start,
+        parts: [...same, ...later.map(({ kind, start, end }) => ({ kind, start: start + by, end: end + by }))],
+        frame: before.frame.changedTo(text, place, by),
+    };
 }
 
 /** Splits texts into parts. After a change inside a statement, only that one and its neighbours are read again. */
@@ -136,28 +171,44 @@ export class TextParter {
         };
     }
 
-    /** Returns an updated version of an earlier text that has changed inside one of its statements. */
+    /** Returns an updated version of an earlier text that has changed inside one of its statements, or in blanks or comments. */
     private changed(text: string): PartedText | undefined {
-        for (const before of this.last) {
+        for (const before of this.last.filter((one) => !one.openBracket)) {
+            const { parts } = before;
             const by = text.length - before.text.length;
             const { first: from, last } = commonEnds(before.text, text);
             const end = before.text.length - last;
-            const at = before.parts.findIndex((part) => part.start < from && end <= part.end);
-            const isSame = at >= 0 && !before.openBracket && this.isSameAround(before, text, at, by);
-            if (isSame) {
-                const own = before.parts[at]!;
-                return {
-                    ...before,
-                    text,
-                    isNew: false,
-                    parts: before.parts.map((part, index) =>
-                        index < at ? part : { kind: part.kind, start: part.start + (index > at ? by : 0), end: part.end + by },
-                    ),
-                    frame: before.frame.changedTo(text, own.start, by),
-                };
+            const at = parts.findIndex((part) => part.start < from && end <= part.end);
+            if (at >= 0 && this.isSameAround(before, text, at, by)) {
+                const own = parts[at]!;
+                return movedTo(before, text, own.start, [...parts.slice(0, at), { ...own, end: own.end + by }], parts.slice(at + 1));
+            }
+            const next = parts.findIndex(({ start }) => start >= end);
+            const behind = next < 0 ? parts.length : next;
+            const gap = { start: parts[behind - 1]?.end ?? 0, end: parts[behind]?.start ?? before.text.length };
+            const isBetween = gap.start <= from && gap.end - gap.start < longestGap;
+            if (isBetween && this.isSameCode(before.text.slice(gap.start, gap.end), text.slice(gap.start, gap.end + by))) {
+                // A word may end or begin at the change, but not both.
+                const place = /\s/.test(before.text[from - 1] ?? "") ? from - 1 : from;
+                return movedTo(before, text, place, parts.slice(0, behind), parts.slice(behind));
             }
         }
         return undefined;
+    }
+
+    /** Whether two texts between parts differ only in blanks and comments. Positions of errors also depend on new lines. */
+    private isSameCode(before: string, text: string): boolean {
+        const codeOf = (gap: string): string => {
+            let code = "";
+            let at = 0;
+            for (const { start, end } of [...wordsIn(gap, this.language.engine), { start: gap.length, end: gap.length }]) {
+                const blank = gap.slice(at, start);
+                code += (blank.includes("\n") ? "\n" : blank && " ") + gap.slice(start, end);
+                at = end;
+            }
+            return code;
+        };
+        return codeOf(before) === codeOf(text);
     }
 
     /** Whether a changed part is still a single one, and the parts after it stay the same. */
