@@ -1,6 +1,7 @@
 import { useEffect, useRef, type ReactNode } from "react";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { CellEditor } from "./cellEditor.ts";
+import { listenToComposing } from "./composing.ts";
 import { copySelection, textToPaste } from "./copying.ts";
 import { paste } from "./editing.ts";
 import { FindBar } from "./FindBar.tsx";
@@ -80,8 +81,10 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
         model.finishEditing = () => editor.finish();
         listenToKeys(shown, model, editor, actions);
         listenToPointer(shown, model, editor, actions);
+        listenToComposing(shown, model, editor);
+        const isInField = ({ target }: Event): boolean => (target as Element).matches("input, textarea");
         root.addEventListener("copy", (event) => {
-            if (event.target === root) {
+            if (!isInField(event)) {
                 event.preventDefault();
                 actions.copy(false);
             }
@@ -92,7 +95,7 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
         };
         root.addEventListener("paste", (event) => {
             const copied = event.clipboardData;
-            if (event.target === root && model.source.key && copied) {
+            if (!isInField(event) && model.source.key && copied) {
                 event.preventDefault();
                 const text = textToPaste(copied.getData("text/plain"));
                 if (text === undefined) {

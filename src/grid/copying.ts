@@ -2,6 +2,7 @@ import { decodeShape, shapeWkt } from "../../backend/exportTransforms/index.ts";
 import { tableOf } from "./cellSelection.ts";
 import { changedRows } from "./changedRows.ts";
 import { copyCell } from "./copiedText.ts";
+import { fill } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import { hexadecimal } from "./hexadecimal.ts";
 import { meantRanges } from "./meantRanges.ts";
@@ -58,7 +59,8 @@ let latest: { parts?: string[] | undefined } | undefined;
 /** The text that the user wants to paste, which the clipboard may not contain yet. Undefined while it is still being read. */
 export const textToPaste = (clipboard: string): string | undefined => (latest ? latest.parts?.join("") : clipboard);
 
-async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: string) => void) => Promise<string[]>): Promise<void> {
+/** Returns whether the clipboard contains the text. */
+async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: string) => void) => Promise<string[]>): Promise<boolean> {
     let given: AbortSignal | undefined;
     const { edition } = model;
     const own: typeof latest = {};
@@ -78,6 +80,7 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
         // The browser only allows clipboard access in direct response to a key or click, so it is requested now and waits for the text.
         const given = copied.then((parts) => (parts ? text : Promise.reject(new Error("The clipboard has no text."))));
         await navigator.clipboard.write([new ClipboardItem({ "text/plain": given })]);
+        return true;
     } catch (error) {
         // If there is no text, the user has cancelled or has already been told the reason.
         const isThere = (await copied) !== undefined;
@@ -87,17 +90,21 @@ async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: s
                 : "Nothing was copied, because other rows were requested in the meantime.";
             model.changed(0, 0);
         }
+        return false;
     } finally {
         latest = latest === own ? undefined : latest;
     }
 }
 
 /** Copies the selection, including rows that aren't loaded yet. A single cell is copied as its plain value. */
-export const copySelection = (model: GridModel, withNames: boolean): Promise<void> =>
+export const copySelection = (model: GridModel, withNames: boolean): Promise<boolean> =>
     copy(model, (signal, say) => partsOf(model, withNames, signal, say));
 
+/** Copies the selection and then empties it. */
+export const cutSelection = (model: GridModel): Promise<void> => fill(model, null, copySelection(model, false));
+
 /** Copies the shape in the active cell as well-known text. */
-export const copyShape = (model: GridModel): Promise<void> =>
+export const copyShape = (model: GridModel): Promise<boolean> =>
     copy(model, async () => {
         const { row, column: place } = model.selection.active;
         const column = model.columns.order[place]!;

@@ -173,10 +173,10 @@ const whyNotUndone = ({ source }: GridModel): string | undefined => (source.isSa
 /** Whether changes can be undone. If not, the user is told why. */
 export const mayUndo = (model: GridModel): boolean => !isLocked(model, whyNotUndone(model));
 
-/** Undoes the latest step. */
-export function undo(model: GridModel): void {
+/** Undoes the latest step, or repeats the one that was undone last. */
+export function undo(model: GridModel, repeats = false): void {
     if (mayUndo(model)) {
-        model.changes.undo();
+        model.changes[repeats ? "redo" : "undo"]();
         model.changed();
     }
 }
@@ -189,8 +189,8 @@ export function takeBack(model: GridModel, name: string): void {
     }
 }
 
-/** Sets all selected cells to one value. */
-export async function fill(model: GridModel, value: Value): Promise<void> {
+/** Sets all selected cells to one value, once `isReady` resolves to true. */
+export async function fill(model: GridModel, value: Value, isReady: Promise<boolean> = Promise.resolve(true)): Promise<void> {
     if (isLocked(model)) {
         return;
     }
@@ -210,7 +210,8 @@ export async function fill(model: GridModel, value: Value): Promise<void> {
             ),
         );
         const rows = await readCells(model, cells, found);
-        return () => setCells(model, cells, rows);
+        const isMeant = await isReady;
+        return () => isMeant && setCells(model, cells, rows);
     });
 }
 

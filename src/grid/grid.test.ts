@@ -251,6 +251,16 @@ test("unsaved changes stay with their row when the order changes", async () => {
     // The copied value can be pasted before the clipboard contains it.
     await press("Control+C", "ArrowUp", "Control+V");
     await expect.poll(async () => (await waiting())[1]!.values[1]).toBe("Bonn");
+    await press("Control+X", "ArrowDown", "Control+V");
+    await expect.poll(async () => (await waiting()).slice(0, 2).map(({ values }) => values[1])).toEqual(["Bonn", null]);
+
+    // An accent and its letter arrive without a key of their own.
+    const keyboard = await page.context().newCDPSession(page);
+    await keyboard.send("Input.imeSetComposition", { text: "´", selectionStart: 1, selectionEnd: 1 });
+    await keyboard.send("Input.insertText", { text: "Á" });
+    await page.keyboard.type("vila");
+    await press("Enter");
+    await expect.poll(async () => (await waiting())[0]!.values[1]).toBe("Ávila");
 });
 
 test("keys pressed before the rows have arrived change the intended cells", async () => {

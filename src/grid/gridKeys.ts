@@ -1,5 +1,6 @@
 import type { Place } from "./cellSelection.ts";
 import type { CellEditor } from "./cellEditor.ts";
+import { cutSelection } from "./copying.ts";
 import { addRow, deleteRows, fill, undo } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
@@ -81,7 +82,9 @@ function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: Ce
             f: () => actions.search(),
             ...(shiftKey && { c: () => actions.copy(true) }),
             ...(canEdit && {
-                z: () => undo(model),
+                x: () => cutSelection(model),
+                z: () => undo(model, shiftKey),
+                y: () => undo(model, true),
                 delete: () => deleteRows(model),
             }),
         };

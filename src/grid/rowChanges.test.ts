@@ -18,6 +18,12 @@ test("a value changed back to the original is no longer a change, and every step
     changes.undo();
     changes.undo();
     expect(changes.rows.get(row)!.values).toEqual(new Map([[2, "shipped"]]));
+    changes.redo();
+    expect(changes.rows.get(row)!.values).toEqual(new Map([[2, "returned"]]));
+    changes.undo();
+    changes.setCells([cell("lost", "shipped")]);
+    changes.redo();
+    expect(changes.rows.get(row)!.values).toEqual(new Map([[2, "lost"]]));
 });
 
 test("a new row keeps its typed values, and disappears when it is deleted", () => {

@@ -81,6 +81,8 @@ export class RowChanges {
     /** Each operation adds the rows that it will change, and removes them when it has ended. */
     public readonly awaited = new Set<readonly AwaitedRow[]>();
     private past: Rows[] = [];
+    /** The changes before each undo. The latest one is last. */
+    private undone: Rows[] = [];
     private lastNew = 0;
     private known: { rows: Rows; added: readonly string[] } | undefined;
 
@@ -153,33 +155,45 @@ export class RowChanges {
 
     /** Everything that the task changes is undone in one step, even if it fails halfway. */
     public asOneStep(task: () => void): void {
-        const { rows, past } = this;
+        const { rows, past, undone } = this;
         this.past = [];
         try {
             task();
             this.past = [...past, rows];
         } catch (error) {
-            this.rows = rows;
-            this.past = past;
+            Object.assign(this, { rows, past, undone });
             throw error;
         }
     }
 
     /** Undoes the latest step. */
     public undo(): void {
-        this.rows = this.past.pop() ?? this.rows;
+        this.exchange(this.past, this.undone);
+    }
+
+    /** Repeats the latest step that was undone. */
+    public redo(): void {
+        this.exchange(this.undone, this.past);
+    }
+
+    private exchange(from: Rows[], to: Rows[]): void {
+        const rows = from.pop();
+        if (rows) {
+            to.push(this.rows);
+            this.rows = rows;
+        }
     }
 
     /** Called after the changes have been saved or discarded. */
     public clear(): void {
-        this.rows = new Map();
-        this.past = [];
+        this.restore(new Map());
     }
 
     /** Restores changes from earlier. */
     public restore(rows: Rows): void {
         this.rows = rows;
         this.past = [];
+        this.undone = [];
         this.lastNew = this.added.reduce((last, name) => Math.max(last, Number(name.replace("new ", ""))), this.lastNew);
     }
 
@@ -222,6 +236,7 @@ export class RowChanges {
         const rows = new Map(this.rows);
         change(rows);
         this.past = [...this.past, this.rows].slice(-Math.max(1, Math.floor(mostKept / (rows.size + 1))));
+        this.undone = [];
         this.rows = rows;
     }
 }

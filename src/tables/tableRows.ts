@@ -17,6 +17,7 @@ import { counted } from "../pieces/shownTimes.ts";
 import { rowName } from "../grid/rowChanges.ts";
 import { shapeValue } from "../grid/shapeText.ts";
 import { tableRequests, until } from "./tableRequests.ts";
+import { typedDate } from "./typedDate.ts";
 
 const pageRows = 200;
 /** When reading rows again, at most this many are requested at once. */
@@ -109,6 +110,10 @@ export class TableRows implements PagedSource {
     public isGiven(column: number): boolean {
         const { fixed, hasDefault } = this.columns[column]!;
         return fixed !== undefined || (hasDefault && this.shape.key.includes(column));
+    }
+
+    public kept(column: number, typed: string): string {
+        return typedDate(this.engine, this.columns[column]!.kind, typed);
     }
 
     public named(column: number, value: string): string | undefined {

@@ -1,0 +1,68 @@
+// Some letters take several keys: an accent and a vowel, or the keys of an input method. The browser only combines them in an element where
+// text can be entered, so the grid is one.
+import type { CellEditor } from "./cellEditor.ts";
+import type { GridModel } from "./gridModel.ts";
+import type { GridView } from "./gridView.ts";
+
+interface TextUpdate extends Event {
+    text: string;
+}
+
+/** What this file uses of the browser's interface for entering text without a field. */
+declare class EditContext extends EventTarget {
+    public readonly text: string;
+    public updateText(from: number, to: number, text: string): void;
+    public updateControlBounds(bounds: DOMRect): void;
+    public updateSelectionBounds(bounds: DOMRect): void;
+}
+
+const nothing = "\u200b";
+
+/** Opens the active cell with text that arrives without a key of its own. */
+export function listenToComposing(view: GridView, model: GridModel, editor: CellEditor): void {
+    if (!("EditContext" in globalThis) || !model.source.key) {
+        return;
+    }
+    const { root } = view;
+    const context = new EditContext();
+    // Shows the unfinished letters. The browser also needs a text for its cursor, and would otherwise scroll to one in the cells.
+    const shown = document.createElement("span");
+    shown.className = "grid-composed";
+    const letters = document.createTextNode(nothing);
+    shown.append(letters);
+    let isComposing = false;
+    const open = (text: string): void => {
+        context.updateText(0, context.text.length, "");
+        if (text !== "") {
+            void editor.open(text);
+        }
+    };
+    context.addEventListener("compositionstart", () => {
+        isComposing = true;
+        const { left, top } = view.box(model.selection.active);
+        Object.assign(shown.style, { left: `${left}px`, top: `${top}px` });
+        shown.classList.add("shown");
+    });
+    context.addEventListener("textupdate", (event) => {
+        if (isComposing) {
+            letters.data = context.text;
+            const bounds = shown.getBoundingClientRect();
+            context.updateControlBounds(bounds);
+            context.updateSelectionBounds(bounds);
+        } else {
+            open((event as TextUpdate).text);
+        }
+    });
+    context.addEventListener("compositionend", (event) => {
+        isComposing = false;
+        shown.classList.remove("shown");
+        letters.data = nothing;
+        open((event as CompositionEvent).data);
+    });
+    for (const child of root.children) {
+        (child as HTMLElement).contentEditable = "false";
+    }
+    root.prepend(shown);
+    Object.assign(root, { editContext: context });
+    root.addEventListener("focus", () => getSelection()!.collapse(letters, 0));
+}
