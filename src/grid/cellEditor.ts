@@ -8,6 +8,9 @@ import type { AwaitedRow } from "./rowChanges.ts";
 
 const mostLines = 8;
 
+/** In characters. The browser would take many seconds to show a longer text in the field, and for each key. */
+const mostTyped = 1_000_000;
+
 interface ChangeableCell {
     /** The column's number in the source. */
     column: number;
@@ -153,9 +156,10 @@ export class CellEditor {
         }
         const cell = isWanted() ? this.changeable(place) : undefined;
         const { kind } = model.source.columns[model.columns.order[place.column]!]!;
-        if (cell?.isCut && kind === "binary") {
+        const length = cell?.isCut ? model.cutFrom(place.row, cell.column)! : (cell?.value?.length ?? 0);
+        if ((cell?.isCut && kind === "binary") || (typed === undefined && length > mostTyped)) {
             this.opening = undefined;
-            this.refuse(model.cutFrom(place.row, cell.column)!);
+            this.refuse(length, kind === "binary" ? "byte" : "character");
             return;
         }
         const whole = cell?.isCut ? model.wholeValue(place.row, cell.column) : (cell?.value ?? null);
@@ -246,8 +250,8 @@ export class CellEditor {
         };
     }
 
-    private refuse(bytes: number): void {
-        this.model.problem = `This value has ${counted(bytes, "byte")}, too many to edit by typing. Paste a new value, or set it to NULL.`;
+    private refuse(length: number, unit = "byte"): void {
+        this.model.problem = `This value has ${counted(length, unit)}, too many to edit by typing. Paste a new value, or set it to NULL.`;
         this.model.changed(0, 0);
     }
 
