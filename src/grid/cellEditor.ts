@@ -156,10 +156,9 @@ export class CellEditor {
         }
         const cell = isWanted() ? this.changeable(place) : undefined;
         const { kind } = model.source.columns[model.columns.order[place.column]!]!;
-        const length = cell?.isCut ? model.cutFrom(place.row, cell.column)! : (cell?.value?.length ?? 0);
-        if ((cell?.isCut && kind === "binary") || (typed === undefined && length > mostTyped)) {
+        if (cell?.isCut && kind === "binary") {
             this.opening = undefined;
-            this.refuse(length, kind === "binary" ? "byte" : "character");
+            this.refuse(model.cutFrom(place.row, cell.column)!);
             return;
         }
         const whole = cell?.isCut ? model.wholeValue(place.row, cell.column) : (cell?.value ?? null);
@@ -170,8 +169,9 @@ export class CellEditor {
         if (this.opening === opening) {
             this.opening = undefined;
         }
-        if (there instanceof Uint8Array) {
-            this.refuse(there.length);
+        const isText = typeof there === "string";
+        if (there instanceof Uint8Array || (isText && typed === undefined && there.length > mostTyped)) {
+            this.refuse(there.length, isText ? "character" : "byte");
             return;
         }
         if (there === undefined || !isStill) {

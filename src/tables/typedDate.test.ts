@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { typedDate } from "./typedDate.ts";
 
+const read = (typed: string): string => typedDate("pgsql", "timestamp", typed);
+
 test("a date with dots means the same on every server", () => {
-    const read = (typed: string): string => typedDate("pgsql", "timestamp", typed);
     expect(["03.04.2024", "3.4.24 14:30", "31.12.1968, 08:00", "1.2.68"].map(read)).toEqual([
         "2024-04-03",
         "2024-04-03 14:30",
