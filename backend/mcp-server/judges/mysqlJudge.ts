@@ -131,6 +131,8 @@ const placeOf = ({ path }: NameInCode, current: string): Place => ({
  */
 const beforeTable = /^(?:from|join|straight_join|table)$/;
 const beforeMoreTables = /^[,(]$/;
+/** Without quotes, no table can have such a name. Looking up a long list of numbers would take seconds. */
+const isNumber = /^[\d.]+$/;
 
 /**
  * Whether the brackets belong to a harmless call, provided that there is no stored function with that name. With a space before the
@@ -224,6 +226,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 }
                 if (
                     !call
+                    && !isNumber.test(word)
                     && !reserved.has(word)
                     && (beforeTable.test(behind) || (hasFrom && beforeMoreTables.test(behind)))
                     && isNew(written)
