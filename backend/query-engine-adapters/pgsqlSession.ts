@@ -84,7 +84,8 @@ class PgsqlSession implements EngineSession {
     private async runWhole(statement: Statement, sink: Sink): Promise<boolean> {
         await this.readTexts(sink);
         const isAlone = (statement.parameters ?? statement.others ?? statement.readsCatalog) !== undefined;
-        const command = await (this.target.connection.readOnly ? this.runReadOnly(statement, sink) : this.send(statement, sink, isAlone));
+        const mayWrite = this.target.connection.readOnly && !statement.readsCatalog;
+        const command = await (mayWrite ? this.runReadOnly(statement, sink) : this.send(statement, sink, isAlone));
         await this.readTexts(sink);
         if (this.unknownTypes.size > 0 && this.transaction() === "none") {
             // Not in an open transaction, which would fail if this query were cancelled. If it fails here, the names are read next time.
