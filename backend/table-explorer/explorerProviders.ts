@@ -25,6 +25,19 @@ function mssqlType(type: string): string {
     return name ? `${/^n/i.test(name) ? "n" : ""}varchar(max)` : type;
 }
 
+/** SQL Server would read 12,5 as 125 in an amount of money, and the login's language would decide whether 01/02/2027 is in January. */
+function refuseUnclear({ type, kind }: ValueColumn, value: string): void {
+    const [what, advice] =
+        type.endsWith("money") && value.includes(",")
+            ? ["numbers", "Write it with a point, as in 12.5"]
+            : /^(?:date|timestamp|instant)$/.test(kind) && !/^\s*\d{4}/.test(value)
+              ? ["days", "Write the year first, as in 2027-01-31"]
+              : [];
+    if (what !== undefined) {
+        throw new Error(`"${value.slice(0, 40)}" could be read as different ${what}. ${advice}.`);
+    }
+}
+
 /** The server converts values for these types itself. */
 const unconverted = /^(?:n?text|xml|sql_variant|udt|geometry|geography|hierarchyid)\b/i;
 
@@ -265,6 +278,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             if (typeof value !== "string") {
                 return binaryValueSql("mssql", value);
             }
+            refuseUnclear(column, value);
             const parameter = `@p${numberOf(values, value)}`;
             // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");

@@ -103,6 +103,12 @@ test.each(["mssql", "oracle"] as const)(
     },
 );
 
+test("SQL Server doesn't guess what a number or a date means", () => {
+    const { value } = explorerProviders.mssql;
+    expect(() => value({ type: "money", kind: "number" }, "12,5", { parameters: [] })).toThrow("different numbers");
+    expect(() => value({ type: "datetime", kind: "timestamp" }, "01/02/2027", { parameters: [] })).toThrow("different days");
+});
+
 const oracleSql = (type: string, kind: ValueKind, value: string): string =>
     explorerProviders.oracle.value({ type, kind }, value, { parameters: [] });
 

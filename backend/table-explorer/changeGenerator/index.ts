@@ -1,5 +1,6 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { valueSql } from "../../sqlValues.ts";
+import { explorerProviders } from "../explorerProviders.ts";
 import { byName, type RowEdit, type WrittenEdit } from "../requests.ts";
 import { deleteText, updateText, type ChangedTable, type ChangeGenerator, type WriteValue } from "./changeUtils.ts";
 import { mssqlChangeGenerator } from "./mssqlChangeGenerator.ts";
@@ -30,7 +31,11 @@ export function changeText(table: ChangedTable, edit: RowEdit, write: WriteValue
 
 /** Returns the statements for display, with their values as literals. */
 export function writtenEdits(table: ChangedTable, edits: readonly RowEdit[]): WrittenEdit[] {
-    const literal: WriteValue = (column, value) => valueSql(table.engine, column, value);
+    const literal: WriteValue = (column, value) => {
+        // Throws if the value can't be saved.
+        explorerProviders[table.engine].value(column, value, { parameters: [] });
+        return valueSql(table.engine, column, value);
+    };
     return edits.map((edit) => {
         try {
             return { sql: `${changeText(table, { ...edit, values: byName(edit.values) }, literal)};` };
