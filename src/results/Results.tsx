@@ -1,4 +1,5 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from "react";
+import type { Place as Part } from "../../backend/sessions/engineSession.ts";
 import type { Entry, SessionState } from "../../backend/sessions/requests.ts";
 import type { GridModel } from "../grid/gridModel.ts";
 import { useGrid } from "../grid/useGrid.ts";
@@ -16,11 +17,11 @@ import { resultModel, type ResultEntry } from "./resultModels.ts";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import "./results.css";
 
-/** The positions of a run's statements in their script. */
+/** The positions of a run's statements in their script. `part` is the part of the statement that an error is about. */
 export interface Places {
     /** Undefined if the statement's text has been removed. */
-    lineOf: (statement: number) => number | undefined;
-    goTo: (statement: number) => void;
+    lineOf: (statement: number, part?: Part) => number | undefined;
+    goTo: (statement: number, part?: Part) => void;
 }
 
 interface ResultProps extends Places {
@@ -33,10 +34,10 @@ interface ResultProps extends Places {
     enlarge?: (id: string | undefined) => void;
 }
 
-function Place({ statement, lineOf, goTo }: Places & { statement: number }): ReactNode {
-    const line = lineOf(statement);
+function Place({ statement, part, lineOf, goTo }: Places & { statement: number; part?: Part | undefined }): ReactNode {
+    const line = lineOf(statement, part);
     return (
-        <button type="button" className="entry-place" tabIndex={-1} disabled={line === undefined} onClick={() => goTo(statement)}>
+        <button type="button" className="entry-place" tabIndex={-1} disabled={line === undefined} onClick={() => goTo(statement, part)}>
             {line !== undefined && `Line ${line}`}
         </button>
     );
@@ -154,11 +155,11 @@ function MessageText({ text }: { text: string }): ReactNode {
 
 const Told = memo(function Told({ entry, ...places }: Places & { entry: Exclude<Entry, ResultEntry> }): ReactNode {
     if (entry.kind === "message") {
-        const { severity, text, code, detail } = entry;
+        const { severity, text, code, detail, place } = entry;
         const icon = severityIcons[severity];
         return (
             <div className="message" data-severity={severity}>
-                <Place statement={entry.statement} {...places} />
+                <Place statement={entry.statement} part={place} {...places} />
                 {icon && <Icon name={icon} label={severity === "error" ? "Failed" : "Warning"} />}
                 <p>
                     <MessageText text={text} />

@@ -38,8 +38,8 @@ export default function Script(props: TabProps<ScriptState>): ReactNode {
                     <Results
                         owner={id}
                         name={title}
-                        lineOf={(statement) => lineOf(id, statement)}
-                        goTo={(statement) => goToStatement(id, statement)}
+                        lineOf={(...place) => lineOf(id, ...place)}
+                        goTo={(...place) => goToStatement(id, ...place)}
                     />
                 ) : (
                     state.isFirstLook && <Welcome />

@@ -1,3 +1,4 @@
+import type { Place } from "../../../backend/sessions/engineSession.ts";
 import type { Entry } from "../../../backend/sessions/requests.ts";
 import { openModelOf } from "../../editor/scriptModels.ts";
 import { goToPart } from "../../editor/shownScripts.ts";
@@ -89,14 +90,22 @@ export function showRun(tabId: string, run: Pick<ShownRun, "number" | "stretches
     update(tabId, shown, sessionOf(tabId));
 }
 
-/** Returns the line in which a statement of the last run starts now, or undefined if its text has been deleted. */
-export function lineOf(tabId: string, statement: number): number | undefined {
-    const part = runs.get(tabId)?.stretches[statement]?.part();
+/** Where a statement of the last run, or a part of it, is in the script now. Undefined if the statement has been deleted. */
+function partOf(tabId: string, statement: number, place?: Place): Part | undefined {
+    const run = runs.get(tabId);
+    const part = run?.stretches[statement]?.part();
+    const at = (offset: number): number => Math.min(part!.end, part!.start + (run!.placeOf?.(statement, offset) ?? offset));
+    return part && place ? { start: at(place.from), end: at(place.to) } : part;
+}
+
+/** Returns the line in which a statement of the last run starts now, or the place of an error in it. */
+export function lineOf(tabId: string, statement: number, place?: Place): number | undefined {
+    const part = partOf(tabId, statement, place);
     return part && openModelOf(tabId)?.getPositionAt(part.start).lineNumber;
 }
 
-export function goToStatement(tabId: string, statement: number): void {
-    const part = runs.get(tabId)?.stretches[statement]?.part();
+export function goToStatement(tabId: string, statement: number, place?: Place): void {
+    const part = partOf(tabId, statement, place);
     if (part) {
         goToPart(tabId, part.start, part.end);
     }
