@@ -140,6 +140,7 @@ const tricks = {
         "select * from indexed_deeply",
         "select * from measured",
         "select * from kept_by_once where n = 5",
+        `select extent_of('orders", touching() "x', 'n')`,
         "select * from heirs",
         "select * from heirs_checked where n = 5",
         "select greatest(row(1)::ranked, row(2)::ranked)",
@@ -339,6 +340,10 @@ const prepared: Record<TriedEngine, string[]> = {
         "create extension pg_surgery",
         "create extension pg_stat_statements",
         "create extension tablefunc",
+        "create extension citext",
+        `create function extent_of(text, text) returns text stable language plpgsql as $$ declare found text;
+            begin execute 'select max("' || $2 || '") from "' || $1 || '"' into found; return found; end $$`,
+        "alter extension citext add function extent_of(text, text)",
         "create extension file_fdw",
         "create role assistant_reader login",
         "create role assistant_teller login",

@@ -52,8 +52,12 @@ const calledByWords: Record<string, string> = {
 /** The most routines that are examined. */
 const mostRoutines = 300;
 
-const isKnown = ({ name, isVolatile, extension = "" }: Routine): boolean =>
-    (computingAnew.has(extension) || (!isVolatile && computing.has(extension))) && !name.includes("reset");
+/** Functions of these extensions that do more, although some are declared harmless. They use tables whose names they are given. */
+const doingMore = /reset|totable$|^(?:standardize_address|pgroonga_query_expand)$/;
+
+/** Some functions put such names into the SQL that they execute, as PostGIS does in ST_FindExtent. A name may contain other SQL. */
+const isKnown = ({ name, isVolatile, extension = "", source = "" }: Routine): boolean =>
+    (computingAnew.has(extension) || (!isVolatile && computing.has(extension))) && !doingMore.test(name) && !/\bexecute\b/i.test(source);
 
 /** Whether a function constructs a range. Such functions have the same name as the range type. */
 const makesRange = ({ language, source = "" }: Routine): boolean => language === "internal" && /^(?:multi)?range_constructor/.test(source);
