@@ -127,15 +127,15 @@ export function timeKey(text: string): string {
     return numberKey(text);
 }
 
-/** Whether a text is a number or a time, including "NaN" and "infinity". */
-export const isMeasure = (text: string): boolean => !timeKey(text).startsWith("8") || /^\s*nan\s*$/i.test(text);
-
-/** The offset after a time of day. */
-const offset = /(?<=:\d\d(?:\.\d+)?) ?(?:Z|[-+]\d\d(?::?\d\d)*)/;
+/** The offset after a time of day. Oracle may write a region instead: "Europe/Berlin". */
+const offset = /(?<=:\d\d(?:\.\d+)?) ?(?:Z|[-+]\d\d(?::?\d\d)*|[A-Z]\w+\/\S+)/;
 export const hasOffset = (text: string): boolean => offset.test(text);
 
 /** Sorts times as they are shown, without their offset. */
 const shownTimeKey = (text: string): string => timeKey(text.replace(offset, ""));
+
+/** Whether a text is a number or a time, including "NaN" and "infinity". */
+export const isMeasure = (text: string): boolean => !shownTimeKey(text).startsWith("8") || /^\s*nan\s*$/i.test(text);
 
 /** Removes accents and converts to lower case. */
 export const textFold = (text: string): string => text.normalize("NFD").replaceAll(/\p{M}/gu, "").toLowerCase();
