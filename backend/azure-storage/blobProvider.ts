@@ -48,11 +48,11 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
 
     return {
         async *list(container, folder, signal, withDeleted) {
+            const seen = new Set([folder]);
             for await (const { blobs, prefixes } of port.level(container, folder, signal, withDeleted)) {
                 const marks = blobs.filter(({ isMark, isDeleted }) => isMark && !isDeleted).map(({ name }) => name.replace(/\/?$/, "/"));
-                const folders = new Set([...prefixes, ...marks]);
-                folders.delete(folder);
-                yield [...[...folders].map(folderItem), ...blobs.filter(({ name, isMark }) => name !== folder && !isMark).map(fileOf)];
+                const folders = [...prefixes, ...marks].filter((path) => !seen.has(path) && seen.add(path));
+                yield [...folders.map(folderItem), ...blobs.filter(({ name, isMark }) => name !== folder && !isMark).map(fileOf)];
             }
         },
 
