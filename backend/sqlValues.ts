@@ -1,5 +1,5 @@
 import type { EngineId } from "../language/engines.ts";
-import { nationalInSql, quotedText, textInSql } from "../language/sqlTexts.ts";
+import { nationalInSql, quotedText, textInSql, withoutReturns } from "../language/sqlTexts.ts";
 import { binaryValueSql } from "./binary-value/binaryValueSql.ts";
 import type { Cell, ResultColumn, ValueKind } from "./sessions/engineSession.ts";
 
@@ -57,6 +57,12 @@ function oracleTime(text: string, kind: ValueKind): string {
  */
 const mssqlTime = (text: string, kind: ValueKind): string => quotedText("mssql", kind === "date" ? text : completeTime(text, "T"));
 
+/** SQL Server joins two lines if the first one ends with a backslash, even inside a literal. */
+const mssqlText = (text: string): string =>
+    text.includes("\\\n")
+        ? `cast(${binaryValueSql("mssql", Buffer.from(text, "utf16le"))} as nvarchar(max))`
+        : withoutReturns(text, "nchar", (part) => textInSql("mssql", part));
+
 /** Oracle's shapes arrive as the constructor call that creates them. Oracle doesn't convert a text to a shape. */
 const isOracleShape = (text: string): boolean =>
     text.startsWith("MDSYS.SDO_GEOMETRY(") && /^[(), ]+$/.test(text.replaceAll(/MDSYS\.SDO_\w+|NULL|-?[\d.]+(?:E[-+]?\d+)?/gi, ""));
@@ -92,6 +98,10 @@ export function valueSql(engine: EngineId, { kind, type = "" }: Pick<ResultColum
         case "spatial":
             return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:
-            return isNationalText(engine, type, value) ? nationalInSql(value) : textInSql(engine, value);
+            return engine === "mssql"
+                ? mssqlText(value)
+                : isNationalText(engine, type, value)
+                  ? nationalInSql(value)
+                  : textInSql(engine, value);
     }
 }

@@ -24,6 +24,7 @@ const texts = [
     'say "hi"',
     "it's",
     "one\ntwo",
+    "{cr}\\one\r\ntwo",
     "1,5",
     "007",
     "1/2",

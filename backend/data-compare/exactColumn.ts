@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { quotedText } from "../../language/sqlTexts.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 
 /** How to query a column whose values would otherwise lose precision. */
@@ -33,7 +33,7 @@ const told = (name: string): string =>
 /** Returns a quoted text as an SQL expression. */
 export function toldText(value: Cell): string | undefined {
     const [, text] = (typeof value === "string" && /^'((?:[^']|'')*)'$/.exec(value)) || [];
-    return text === undefined ? undefined : quotedText("sqlite", text.replaceAll("''", "'"));
+    return text === undefined ? undefined : textInSql("sqlite", text.replaceAll("''", "'"));
 }
 
 export function exactColumn(engine: EngineId, type: string, other: { engine: EngineId; type: string }): ExactColumn | undefined {

@@ -121,7 +121,8 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
             if (!makeTable) {
                 return;
             }
-            const statements = (await write("a.sql", { form: "sql", table: "copy" })).toString();
+            // Editors and consoles change line breaks.
+            const statements = (await write("a.sql", { form: "sql", table: "copy" })).toString().replaceAll("\r\n", "\n");
             expect(await whole(await ask(makeTable(select), statements, "select * from copy"))).toEqual(expected);
         });
     });
