@@ -160,6 +160,7 @@ test.each<[EngineId, string, string[]]>([
     ["mssql", "SELECT a FROM t WERE b = 1", ["WERE"]],
     ["pgsql", "CREATE FUNCTION f() RETURNS int AS $$ SELECT ) $$ LANGUAGE sql;", [")"]],
     ["pgsql", "SELECT info FROM t; SELECT ) FROM t;", [")"]],
+    ["oracle", "begin $if $$a $then p $else quite(1 + ) $end; r; end;\n/", [")"]],
     ["oracle", "select mode from t;\nselect ) from t;", [")"]],
     ["sqlite", "SELECT 'a; SELECT 1;", ["'"]],
 ])("in %s %j a real mistake still shows", async (engine, text, expected) => {

@@ -68,7 +68,11 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     }
 
     private factsOf(known: KnownStatement<Facts>): Facts {
-        known.facts ??= this.read(this.parserTextOf(known));
+        if (!known.facts) {
+            const readable = this.parserTextOf(known);
+            const facts = this.read(readable);
+            known.facts = readable.isPartial && facts.unchecked === 0 ? { ...facts, unchecked: 1 } : facts;
+        }
         return known.facts;
     }
 

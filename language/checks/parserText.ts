@@ -8,6 +8,8 @@ export interface ParserText {
     /** The text directly after it: nothing, white space or a semicolon. */
     closing: string;
     variables: Span[];
+    /** Whether the statement has code that isn't in the text. */
+    isPartial?: boolean;
 }
 
 /** Returns a word, a string or a quoted name of the same length as the variable. */
@@ -26,13 +28,45 @@ const beforeJava = /^create\b[^;']{0,200}?\bjava\s+source\b[^;']{0,200}?\s(?:as|
 /** The grammar doesn't know a label before an anonymous block. */
 const firstLabels = /^(?:<<\s*\w+\s*>>\s*)+/;
 
+const blank = (text: string): string => text.replaceAll(/[^\n]/g, " ");
+
+/** Keeps only the longest branch of each `$IF`. The compiler also reads just one, and all of them together aren't valid. */
+function withOneBranch(text: string): string {
+    const open: { start: number; branches: Span[] }[] = [];
+    const omitted: Span[] = [];
+    for (const { key, start, end } of text.includes("$") ? wordsIn(text, "oracle") : []) {
+        const branches = open.at(-1)?.branches;
+        if (/^\$(?:IF|ERROR)$/.test(key)) {
+            open.push({ start, branches: [] });
+        } else if (branches && /^\$(?:ELSE|ELSIF|END|THEN)$/.test(key)) {
+            const last = branches.at(-1);
+            if (last && last.end < 0) {
+                last.end = start;
+            }
+            if (key === "$THEN" || key === "$ELSE") {
+                branches.push({ start: end, end: -1 });
+            } else if (key === "$END") {
+                const [kept = { start: end, end }] = branches.toSorted((one, other) => other.end - other.start - (one.end - one.start));
+                omitted.push({ start: open.pop()!.start, end: kept.start }, { start: kept.end, end });
+            }
+        }
+    }
+    let result = "";
+    let at = 0;
+    for (const { start, end } of omitted.toSorted((one, other) => one.start - other.start)) {
+        result += text.slice(at, Math.max(at, start)) + blank(text.slice(Math.max(at, start), Math.max(at, end)));
+        at = Math.max(at, end);
+    }
+    return result + text.slice(at);
+}
+
 /** Returns an Oracle text up to the line where SQL*Plus stops reading, or to where Java begins. */
 function listenedTo(script: string): string {
     const head = beforeJava.exec(script)?.[0];
     if (head) {
         return head.padEnd(script.length);
     }
-    const text = script.replace(firstLabels, (labels) => " ".repeat(labels.length));
+    const text = withOneBranch(script.replace(firstLabels, (labels) => " ".repeat(labels.length)));
     let signs: Set<number> | undefined;
     for (const { index, 0: line } of text.matchAll(endOfBuffer)) {
         signs ??= new Set(wordsIn(text, "oracle").flatMap(({ start, kind }) => (kind === "sign" ? start : [])));
@@ -75,5 +109,6 @@ export function parserText(script: string, engine: EngineId, statement: Statemen
         .filter(({ variable }) => variable)
         .map(({ start, end }) => ({ start: start - statement.start, end: end - statement.start }));
     text += script.slice(at, statement.end);
-    return { text: readable[engine]?.(text) ?? text, closing, variables };
+    const read = readable[engine]?.(text) ?? text;
+    return { text: read, closing, variables, isPartial: engine === "oracle" && /\$if\b/i.test(text) };
 }

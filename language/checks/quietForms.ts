@@ -616,6 +616,7 @@ export const quietForms: Record<DialectId, string> = {
         CREATE * TRIGGER * INSTEAD OF » CREATE *
         * IS JSON FORMAT » OSON *
         CREATE MATERIALIZED VIEW * » ON QUERY COMPUTATION *
+        CREATE * » RECOVERABLE|UNRECOVERABLE *
     `,
     mysql: `
         GRANT * TO * » REQUIRE *

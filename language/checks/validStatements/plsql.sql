@@ -225,3 +225,8 @@ create table t (a number generated always as (b * 12) virtual visible, c blob ch
 create materialized view v refresh force on demand using enforced constraints disable on query computation enable query rewrite as select a from t;
 create or replace trigger t instead of create on schema begin null; end;
 /
+begin
+  $if $$web $then htp.p('a') $else $if $$log $then log('b') $else null $end $end;
+  insert into t values (1, $if $$web $then v('USER') $else user $end, 2);
+end;
+/
