@@ -27,7 +27,7 @@ function refusalText({ why, stays = [], isPartlySaved }: NonNullable<Saved["refu
 
 function theirChange({ now }: Conflict): string {
     if (!now) {
-        return "Somebody else has deleted this row, or changed its key.";
+        return "Somebody else has deleted this row or changed its key, or you may not change it.";
     }
     const values = Object.entries(now).map(([name, value]) => `${name} is now ${shown(value)}`);
     return `Somebody else has changed this row: ${values.join(", ")}.`;
