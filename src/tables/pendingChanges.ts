@@ -29,19 +29,21 @@ export const editsOf = (model: TableModel, rows: Iterable<[string, RowChange]> =
         return { ...editOf(model, name, change), ...(seen && { seen }) };
     });
 
-/** Replaces the saved rows with their current values in the database. Returns whether all of them are known. */
+/** Replaces the saved rows with their current values in the database. Returns whether the shown rows are now the right ones. */
 function putSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved): boolean {
     const saved = new Map(rows.map((row) => [row.name, row]));
     const deleted = new Set(edits.filter(({ does }) => does === "delete").map(({ name }) => name));
+    // The filter may have hidden a row only because of its old values.
+    const hasHidden = model.isFiltered && edits.some(({ name, does }) => does === "update" && !model.tableRows.rowNamed(name));
     model.withoutRows(deleted, () => model.tableRows.remove(deleted));
     for (const { name, does } of edits) {
         const row = saved.get(name);
-        // A row that was changed while a filter hid it stays hidden.
+        // Not a changed row that isn't shown: its place is unknown.
         if (row && (does === "insert" || model.tableRows.rowNamed(name))) {
             model.tableRows.put(name, row.values, row.cut);
         }
     }
-    return edits.every(({ name, does }) => does === "delete" || saved.has(name));
+    return !hasHidden && edits.every(({ name, does }) => does === "delete" || saved.has(name));
 }
 
 /** Returns a saved row. `row` contains its current values, if they are known. Null if the row can't be identified any more. */

@@ -427,6 +427,13 @@ test("a row moved by an edit is shown once, and all rows can be counted again", 
         await model.more();
     }
     expect(model.savedRowCount).toBe(1000);
+
+    // A filter for a value that hasn't been saved yet hides its row until then.
+    await fill(model, "zora");
+    await model.filterBy(1, "= zora");
+    expect(model.savedRowCount).toBe(0);
+    await saveChanges("tab", model);
+    expect(model.value(0, 1)).toBe("zora");
 });
 
 /** Returns the same numbers for the same seed. */
