@@ -21,6 +21,8 @@ export interface ExportOrder {
     /** The file of the result, and that of its filter and order. */
     result: string;
     arrangement: string | undefined;
+    /** The numbers of the columns to write, and their descriptions. */
+    chosen: number[];
     columns: ResultColumn[];
     engine: EngineId;
     rows: number;
@@ -76,7 +78,7 @@ function createTextFile(file: FileHandle, writer: TextWriter): RowsFile {
 /** Writes all rows in steps. Returns the number of values that were cut off. */
 async function writeRows(
     handle: FileHandle,
-    { result, arrangement, columns, engine, rows, file, as }: ExportOrder,
+    { result, arrangement, chosen, columns, engine, rows, file, as }: ExportOrder,
     send: (written: number) => Promise<void>,
     signal: AbortSignal,
 ): Promise<number> {
@@ -100,9 +102,8 @@ async function writeRows(
         }
         signal.throwIfAborted();
     };
-    const all = columns.map((_, column) => column);
     // If there was no disk space from the start, the result's file has no tables either.
-    for (const row of rows > 0 ? createTempSqliteReadPath(result, arrangement).rows(0, rows, all) : []) {
+    for (const row of rows > 0 ? createTempSqliteReadPath(result, arrangement).rows(0, rows, chosen) : []) {
         waiting.push(row);
         for (const value of row) {
             length += value?.length ?? 0;

@@ -20,9 +20,16 @@ export interface Exported {
 export interface ResultsExportRequests {
     /**
      * Writes all rows of a result, as filtered and ordered, to a file. "~" is the user's home folder. The file appears when it is complete.
-     * An existing file is only replaced with `replace`. Otherwise this fails with the kind "exists".
+     * An existing file is only replaced with `replace`. Otherwise this fails with the kind "exists". `columns` contains the numbers of the
+     * columns to write, in their order; all by default.
      */
-    write: (result: string, file: string, as: ExportForm, replace: boolean) => Lasting<{ rows: number; of: number }, Exported>;
+    write: (
+        result: string,
+        file: string,
+        as: ExportForm,
+        replace: boolean,
+        columns?: number[],
+    ) => Lasting<{ rows: number; of: number }, Exported>;
 }
 
 export const RESULTS_EXPORT_CHANNELS = {

@@ -49,14 +49,14 @@ test("an existing file is only replaced on request, and only by a complete one",
     );
 });
 
-test("rows are written as filtered and ordered", async () => {
+test("rows and columns are written as filtered and ordered", async () => {
     const call = { signal: new AbortController().signal, send: async () => {} };
     const filter = { column: 2, is: "equal", value: "3" } as const;
     const { id, rows } = await watched.handlers.arrange.lasting(call, result, [{ column: 0, descending: true }], [filter]);
-    const { file } = await watched.write(id, join(files, "b.json"), { form: "json" });
+    const { file } = await watched.exports.write.lasting(call, id, join(files, "b.json"), { form: "json" }, false, [2, 0]);
     const written = JSON.parse(readFileSync(file, "utf8")) as { i: number }[];
     expect(written).toHaveLength(rows);
-    expect(written.slice(0, 2).map(({ i }) => i)).toEqual([200_000, 199_993]);
+    expect(written.slice(0, 2).map(Object.entries)).toEqual([200_000, 199_993].map((i) => Object.entries({ rest: 3, i })));
 });
 
 test("a workbook tells how many values were cut off, also if their bytes would fit", async () => {

@@ -12,18 +12,29 @@ const patience = 60_000;
 export function createResultsExport(processes: Processes, results: ResultStore): Handlers<ResultsExportRequests> {
     return {
         write: {
-            async lasting({ signal, send }, id, typed, as, replace) {
+            async lasting({ signal, send }, id, typed, as, replace, wanted) {
                 const { columns, engine, rows, state } = results.get(id);
                 if (state === "arriving") {
                     throw new Error(`Rows are still arriving, ${rows} so far. Export them once all have arrived.`);
                 }
                 const file = wholePath(typed);
+                const chosen = wanted ?? columns.map((_, column) => column);
                 // The next run may remove the result long before its last row has been written.
                 const notes = await results.whileKept(id, ({ path, arrangement }) =>
                     doJob(
                         processes,
                         "export",
-                        { result: path, arrangement: arrangement?.path, columns, engine, rows, file, as, replace },
+                        {
+                            result: path,
+                            arrangement: arrangement?.path,
+                            chosen,
+                            columns: chosen.map((column) => columns[column]!),
+                            engine,
+                            rows,
+                            file,
+                            as,
+                            replace,
+                        },
                         signal,
                         (written) => void send({ rows: written, of: rows }),
                         patience,

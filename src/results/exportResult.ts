@@ -10,11 +10,12 @@ import { counted } from "../pieces/shownTimes.ts";
 
 const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
 
-/** Writes all rows, as filtered and ordered, to a file in the user's downloads folder. */
+/** Writes all rows and the visible columns, as filtered and ordered, to a file in the user's downloads folder. */
 async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm): Promise<void> {
     try {
         await writeDownload(name, extension, async (file) => {
-            const writing = requests.write(resultModel(entry).shownRows.id ?? entry.id, file, form, false);
+            const { shownRows, columns } = resultModel(entry);
+            const writing = requests.write(shownRows.id ?? entry.id, file, form, false, columns.order);
             const shown = tellWork(`Writing ${file}`, () => writing.cancel());
             try {
                 const { rows, notes } = await writing.onPart(({ rows, of }) =>
